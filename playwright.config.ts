@@ -1,0 +1,21 @@
+import { defineConfig } from '@playwright/test';
+
+import { findChromium } from './tools/chromium';
+
+export default defineConfig({
+  testDir: 'src',
+  testMatch: '**/roads/**/*.test.ts',
+  outputDir: 'test-results',
+  fullyParallel: true,
+  workers: process.env['CI'] ? 4 : 2,
+  timeout: 60000,
+  expect: { timeout: 15000 },
+  forbidOnly: !!process.env['CI'],
+  reporter: [['line'], ['json', { outputFile: '.cache/roads.json' }]],
+  use: {
+    viewport: { width: 390, height: 844 },
+    launchOptions: { executablePath: findChromium() },
+    screenshot: 'only-on-failure',
+    trace: 'retain-on-failure',
+  },
+});

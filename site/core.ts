@@ -1,0 +1,67 @@
+import { PracticeError, definePractice } from './practice';
+
+/** Signing in, and what the site says about itself. */
+export default definePractice({
+  publicFunctions: ['tool_mobile_get_public_config', 'core_auth_create_token'],
+  functions: {
+    tool_mobile_get_public_config: (_, { site, world }) => ({
+      wwwroot: site.url,
+      sitename: world.siteName,
+      logourl: '',
+      compactlogourl: '',
+      authinstructions: '<p>Students and teachers get their account from the office in room 12.</p>',
+      registerauth: 'email',
+      typeoflogin: 1,
+      launchurl: `${site.url}/app/launch`,
+      enablewebservices: true,
+      maintenanceenabled: false,
+      identityproviders: [],
+      tool_mobile_disabledfeatures: '',
+    }),
+
+    core_auth_create_token: ({ username, password }, { site, world }) => {
+      const user = world.getUser(String(username).toLowerCase());
+      if (!user || user.password !== password || user.suspended) {
+        throw new PracticeError('invalidlogin', 'Your user name or password is wrong. Try again.');
+      }
+
+      return { token: site.createToken(user), privatetoken: site.createToken(user, site.privateTokens) };
+    },
+
+    core_site_get_info: (_, { site, world, user }) => ({
+      siteurl: site.url,
+      sitename: world.siteName,
+      siteid: world.siteCourseId,
+      username: user.username,
+      fullname: `${user.firstname} ${user.lastname}`,
+      firstname: user.firstname,
+      lastname: user.lastname,
+      userid: user.id,
+      userpictureurl: user.picture ? site.fileUrl(user.picture) : '',
+      userhomepage: 1,
+      userquota: 104857600,
+      lang: user.lang ?? 'en',
+      release: '3.9.2',
+      functions: site.functionNames.map((name) => ({ name })),
+      downloadfiles: true,
+      uploadfiles: true,
+      usermaxuploadfilesize: 20971520,
+      advancedfeatures: [],
+      filekey: site.createToken(user, site.fileKeys),
+      userissiteadmin: !!user.isAdmin,
+    }),
+
+    tool_mobile_get_config: () => ({
+      tool_mobile_disabledfeatures: '',
+      tool_mobile_custommenuitems: '',
+    }),
+
+    tool_mobile_create_autologin_key: ({ privatetoken }, { site, user }) => {
+      if (site.privateTokens.get(privatetoken) !== user) {
+        throw new PracticeError('invalidprivatetoken', 'The site can\'t sign you in automatically.');
+      }
+
+      return { autologinurl: `${site.url}/app/autologin`, key: site.createToken(user, site.fileKeys) };
+    },
+  },
+});

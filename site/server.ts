@@ -1,0 +1,274 @@
+import { randomBytes } from 'node:crypto';
+import { readdirSync } from 'node:fs';
+import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+import core from './core';
+import { type Practice, type PracticeContext, PracticeError } from './practice';
+import { type PracticeFile, type PracticeUser, PracticeWorld } from './world';
+
+/** How the site misbehaves when a function is called. */
+export type PracticeFault =
+  | { kind: 'late'; ms: number }
+  | { kind: 'stall' }
+  | { kind: 'drop' }
+  | { kind: 'text'; text: string }
+  | { kind: 'error'; errorcode: string; message: string };
+
+const BODY_LIMIT = 1048576;
+const SOURCES = join(import.meta.dirname, '../src');
+
+/**
+ * A small site that speaks the client's server interface, with believable content. It keeps its state for as long as it
+ * runs, and checks tokens and rights as a real one must.
+ */
+export class PracticeSite {
+  readonly world = new PracticeWorld();
+  readonly tokens = new Map<string, PracticeUser>();
+  readonly privateTokens = new Map<string, PracticeUser>();
+  /** Keys that open files in addresses, and nothing else. */
+  readonly fileKeys = new Map<string, PracticeUser>();
+  /** By function name, or "*" for every function; files by "file". */
+  readonly faults = new Map<string, PracticeFault>();
+  /** Names of the functions called so far, in order. */
+  readonly calls: string[] = [];
+  url = '';
+
+  private readonly server: Server = createServer((request, response) => void this.answer(request, response));
+  private readonly practices: Practice[] = [];
+  private readonly publicFunctions = new Set<string>();
+
+  /** Starts a site on a free port, or on the given one. */
+  static async start(port = 0, host = '127.0.0.1'): Promise<PracticeSite> {
+    const site = new PracticeSite();
+    await site.load();
+    await new Promise<void>((resolve, reject) => {
+      site.server.once('error', reject);
+      site.server.listen(port, host, resolve);
+    });
+    site.url = `http://${host}:${(site.server.address() as AddressInfo).port}`;
+
+    return site;
+  }
+
+  async stop(): Promise<void> {
+    this.server.closeAllConnections();
+    await new Promise((resolve) => this.server.close(resolve));
+  }
+
+  get functionNames(): string[] {
+    return this.practices.flatMap(({ functions }) => Object.keys(functions ?? {}));
+  }
+
+  /** Address of a file of the site. */
+  fileUrl(path: string): string {
+    return `${this.url}/pluginfile/${path.split('/').map(encodeURIComponent).join('/')}`;
+  }
+
+  createToken(user: PracticeUser, store = this.tokens): string {
+    const token = randomBytes(16).toString('hex');
+    store.set(token, user);
+
+    return token;
+  }
+
+  private async load(): Promise<void> {
+    const files = readdirSync(SOURCES, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.name === 'practice.ts')
+      .map((entry) => join(entry.parentPath, entry.name))
+      .sort();
+    const features = await Promise.all(files.map((file) => import(/* @vite-ignore */ pathToFileURL(file).href)));
+
+    this.practices.push(core, ...features.map((feature) => feature.default as Practice));
+    for (const practice of this.practices) {
+      practice.publicFunctions?.forEach((name) => this.publicFunctions.add(name));
+      practice.setup?.(this.world, this);
+    }
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url ?? '/', this.url);
+    response.setHeader('Access-Control-Allow-Origin', '*');
+    response.setHeader('Access-Control-Expose-Headers', 'Content-Length, Content-Range, ETag, Last-Modified');
+
+    try {
+      if (request.method === 'OPTIONS') {
+        response.writeHead(204, {
+          'Access-Control-Allow-Headers': 'Authorization, Content-Type, Range, If-Range',
+          'Access-Control-Allow-Methods': 'GET, HEAD, POST',
+          'Access-Control-Max-Age': '7200',
+        });
+        response.end();
+      } else if (url.pathname === '/app/call' && request.method === 'POST') {
+        await this.call(request, response);
+      } else if (url.pathname.startsWith('/pluginfile/')) {
+        await this.sendFile(request, response, url);
+      } else {
+        this.showPage(request, response, url);
+      }
+    } catch (error) {
+      if (!response.headersSent) {
+        response.writeHead(500, { 'Content-Type': 'text/plain' });
+      }
+      response.end(String(error));
+    }
+  }
+
+  private async call(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const body = JSON.parse((await readBody(request)).toString()) as { function: string; params: any };
+    this.calls.push(body.function);
+
+    if (await this.misbehave(body.function, response)) {
+      return;
+    }
+
+    let answer: object;
+    try {
+      answer = { data: (await this.run(body.function, body.params ?? {}, this.userOf(request))) ?? null };
+    } catch (error) {
+      answer = {
+        error:
+          error instanceof PracticeError
+            ? { errorcode: error.errorcode, message: error.message }
+            : { errorcode: 'servererror', message: 'The site could not do that.', debuginfo: String(error) },
+      };
+    }
+    response.writeHead(200, { 'Content-Type': 'application/json' });
+    response.end(JSON.stringify(answer));
+  }
+
+  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<unknown> {
+    const run = this.practices
+      .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
+      .find((candidate) => candidate);
+
+    if (!run) {
+      throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
+    }
+    if (!this.publicFunctions.has(name)) {
+      if (!user || user.suspended) {
+        throw new PracticeError('invalidtoken', 'You are no longer signed in.');
+      }
+      if (user.mustChangePassword) {
+        throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
+      }
+      if (user.mustAcceptPolicy && !name.includes('policy') && name !== 'core_site_get_info' && name !== 'tool_mobile_get_config') {
+        throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
+      }
+    }
+
+    return run(params, { site: this, world: this.world, user } as PracticeContext);
+  }
+
+  /** Whether the fault has taken the place of an answer. */
+  private async misbehave(name: string, response: ServerResponse): Promise<boolean> {
+    const fault = this.faults.get(name) ?? this.faults.get('*');
+
+    switch (fault?.kind) {
+      case 'late':
+        await new Promise((resolve) => setTimeout(resolve, fault.ms));
+
+        return false;
+      case 'stall':
+        return true;
+      case 'drop':
+        response.destroy();
+
+        return true;
+      case 'text':
+        response.writeHead(200, { 'Content-Type': 'text/html' });
+        response.end(fault.text);
+
+        return true;
+      case 'error':
+        response.writeHead(200, { 'Content-Type': 'application/json' });
+        response.end(JSON.stringify({ error: { errorcode: fault.errorcode, message: fault.message } }));
+
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  private userOf(request: IncomingMessage): PracticeUser | undefined {
+    return this.tokens.get(/^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '');
+  }
+
+  private async sendFile(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
+    if (await this.misbehave('file', response)) {
+      return;
+    }
+    const path = url.pathname.slice('/pluginfile/'.length).split('/').map(decodeURIComponent).join('/');
+    const file = this.world.files.get(path);
+    const user = this.userOf(request) ?? this.fileKeys.get(url.searchParams.get('filekey') ?? '');
+
+    if (!file) {
+      response.writeHead(404).end();
+    } else if (!file.isPublic && !(user && (file.allowed?.(user) ?? true))) {
+      response.writeHead(403).end();
+    } else {
+      sendContent(request, response, file);
+    }
+  }
+
+  private showPage(request: IncomingMessage, response: ServerResponse, url: URL): void {
+    const page = this.practices.map(({ pages }) => pages?.[url.pathname]).find((candidate) => candidate);
+
+    if (page) {
+      page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
+    } else {
+      response.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' });
+      response.end(`<!doctype html><title>${this.world.siteName}</title><h1>${this.world.siteName}</h1><p>There is no such page.</p>`);
+    }
+  }
+}
+
+export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+
+  for await (const chunk of request) {
+    size += chunk.length;
+    if (size > limit) {
+      throw new Error('The request is too large');
+    }
+    chunks.push(chunk);
+  }
+
+  return Buffer.concat(chunks);
+}
+
+function sendContent(request: IncomingMessage, response: ServerResponse, file: PracticeFile): void {
+  const content = typeof file.content === 'function' ? file.content() : file.content;
+  const etag = `"${file.timemodified}-${content.length}"`;
+  const headers = {
+    'Content-Type': file.mimetype,
+    'Accept-Ranges': 'bytes',
+    'Last-Modified': new Date(file.timemodified * 1000).toUTCString(),
+    ETag: etag,
+  };
+  const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '');
+  const isSameFile = !request.headers['if-range'] || request.headers['if-range'] === etag;
+
+  if (!range || !(range[1] || range[2]) || !isSameFile) {
+    response.writeHead(200, { ...headers, 'Content-Length': content.length });
+    response.end(request.method === 'HEAD' ? undefined : content);
+
+    return;
+  }
+
+  const start = range[1] ? Number(range[1]) : Math.max(0, content.length - Number(range[2]));
+  const end = range[1] && range[2] ? Math.min(Number(range[2]), content.length - 1) : content.length - 1;
+  if (start > end) {
+    response.writeHead(416, { 'Content-Range': `bytes */${content.length}` }).end();
+  } else {
+    response.writeHead(206, {
+      ...headers,
+      'Content-Length': end - start + 1,
+      'Content-Range': `bytes ${start}-${end}/${content.length}`,
+    });
+    response.end(request.method === 'HEAD' ? undefined : content.subarray(start, end + 1));
+  }
+}

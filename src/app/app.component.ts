@@ -1,0 +1,51 @@
+import { Component, NgZone, type OnInit, inject } from '@angular/core';
+import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
+import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
+
+import { CoreNavComponent } from '@components/nav/nav';
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { CoreDatabaseStateComponent } from './database-state';
+
+/** The root component. It holds the stack on which every other page is shown. */
+@Component({
+  selector: 'ion-app',
+  imports: [CoreDatabaseStateComponent, CoreNavComponent],
+  template: `<core-nav #nav [root]="rootPage" />
+    <core-database-state />`,
+})
+export class TarnelMobileApp implements OnInit {
+  rootPage = 'CoreLoginInitPage';
+
+  private readonly events = inject(CoreEventsProvider);
+  private readonly keyboard = inject(Keyboard);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
+  private readonly zone = inject(NgZone);
+
+  constructor() {
+    defineApp();
+  }
+
+  ngOnInit(): void {
+    // The device's plugin and the desktop shell call it from outside, where nothing refreshes the screens.
+    window.handleOpenURL = (url) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
+
+    const keyboardChanged = (height: number): void =>
+      this.zone.run(() => this.events.trigger(CoreEventsProvider.KEYBOARD_CHANGE, height));
+    this.keyboard.onKeyboardShow()?.subscribe((data: { keyboardHeight: number }) => keyboardChanged(data.keyboardHeight));
+    this.keyboard.onKeyboardHide()?.subscribe(() => keyboardChanged(0));
+
+    this.events.on(CoreEventsProvider.LOGOUT, () => {
+      void this.navigator.closeAll();
+      void this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true });
+    });
+  }
+
+  /** The players of activities call it when they are about to be left, so that no menu of theirs stays behind. */
+  closeModal(): void {
+    void this.navigator.closeModal();
+  }
+}

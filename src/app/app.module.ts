@@ -1,0 +1,41 @@
+import { NgModule, inject } from '@angular/core';
+import { Platform } from '@ionic/angular/platform';
+
+import { CoreFileProvider } from '@providers/file';
+import { CoreInitDelegate } from '@providers/init';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { FEATURES } from './features';
+
+/** Starts the application. The features are constructed before it, so what they register takes part in the start-up. */
+@NgModule({ imports: [FEATURES] })
+export class AppModule {
+  constructor() {
+    const init = inject(CoreInitDelegate);
+    const platform = inject(Platform);
+    const sites = inject(CoreSitesProvider);
+    const file = inject(CoreFileProvider);
+    const priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY;
+
+    init.registerProcess({
+      name: 'CorePlatformReady',
+      priority: priority + 400,
+      blocking: true,
+      load: () => platform.ready(),
+    });
+    init.registerProcess({
+      name: 'CoreRestoreSession',
+      priority: priority + 200,
+      blocking: false,
+      load: () => sites.restoreSession(),
+    });
+    init.registerProcess({
+      name: 'CoreClearTmpFolder',
+      priority: priority + 150,
+      blocking: false,
+      load: () => file.clearTmpFolder(),
+    });
+
+    void init.executeInitProcesses();
+  }
+}

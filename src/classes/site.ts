@@ -1,0 +1,427 @@
+import type { CoreAppProvider } from '@providers/app';
+import type { CoreDbProvider } from '@providers/db';
+import type { CoreEventsProvider } from '@providers/events';
+import type { CoreFileProvider } from '@providers/file';
+import type { CoreSiteBrowser } from '@providers/site-browser';
+import type { CoreWSProvider } from '@providers/ws';
+
+import { CoreWSError } from './errors';
+import type {
+  CoreSiteConfigRecord,
+  CoreSiteInfoRecord,
+  CoreSitePublicConfigRecord,
+  ServerAnswer,
+  ServerParams,
+} from './server';
+import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
+
+/** How a request is answered. Flags may be given as 1 and 0, as templates of sites write them; they are on by default. */
+export interface CoreSiteWSPreSets {
+  /** Groups cached answers, to mark them stale together. */
+  cacheKey?: string;
+  updateFrequency?: number;
+  getFromCache?: boolean | number;
+  saveToCache?: boolean | number;
+  /** An old answer is better than none. */
+  emergencyCache?: boolean | number;
+  timeout?: number;
+}
+
+export interface CoreSiteValues {
+  id: string;
+  siteUrl: string;
+  token: string;
+  info?: CoreSiteInfoRecord;
+  privateToken?: string;
+  config?: CoreSiteConfigRecord;
+  loggedOut?: boolean;
+}
+
+export interface CoreSiteServices {
+  app: CoreAppProvider;
+  db: CoreDbProvider;
+  events: CoreEventsProvider;
+  file: CoreFileProvider;
+  ws: CoreWSProvider;
+  browser: CoreSiteBrowser;
+  /** Names of the bus's events, which this class must not import. */
+  eventNames: { sessionExpired: string; passwordChangeForced: string; sitePolicyNotAgreed: string };
+}
+
+export const WS_CACHE_TABLE: CoreDbTableSchema = {
+  name: 'wscache',
+  columns: [
+    { name: 'id', type: 'TEXT', primaryKey: true },
+    { name: 'data', type: 'TEXT' },
+    { name: 'key', type: 'TEXT' },
+    { name: 'expirationTime', type: 'INTEGER' },
+  ],
+};
+
+interface CacheRow {
+  data: string;
+  expirationTime: number;
+}
+
+/** Errors of the server that say something about the session rather than about the call. */
+const SESSION_ERRORS = new Set(['invalidtoken', 'accessexception', 'userdeleted', 'usersuspended']);
+
+/** A stored site account with its session. */
+export class CoreSite {
+  /** How long a cached answer counts as current, in milliseconds. */
+  static readonly FREQUENCY_OFTEN = 120000;
+  static readonly FREQUENCY_USUALLY = 420000;
+  static readonly FREQUENCY_SOMETIMES = 3600000;
+  static readonly FREQUENCY_RARELY = 43200000;
+
+  readonly id: string;
+  token: string;
+  privateToken?: string;
+  infos?: CoreSiteInfoRecord;
+  config?: CoreSiteConfigRecord;
+
+  private readonly siteUrl: string;
+  private loggedOut: boolean;
+  private readonly db: SQLiteDB;
+  private readonly ongoing = new Map<string, Promise<unknown>>();
+
+  constructor(
+    private readonly services: CoreSiteServices,
+    values: CoreSiteValues,
+  ) {
+    this.id = values.id;
+    this.siteUrl = values.siteUrl.replace(/\/+$/, '');
+    this.token = values.token;
+    this.privateToken = values.privateToken;
+    this.infos = values.info;
+    this.config = values.config;
+    this.loggedOut = !!values.loggedOut;
+    this.db = services.db.getDB(CoreSite.databaseName(values.id));
+  }
+
+  static databaseName(siteId: string): string {
+    return `Site-${siteId}`;
+  }
+
+  static folderPath(siteId: string): string {
+    return `sites/${siteId}`;
+  }
+
+  getId(): string {
+    return this.id;
+  }
+
+  getURL(): string {
+    return this.siteUrl;
+  }
+
+  getToken(): string {
+    return this.token;
+  }
+
+  getPrivateToken(): string | undefined {
+    return this.privateToken;
+  }
+
+  getInfo(): CoreSiteInfoRecord | undefined {
+    return this.infos;
+  }
+
+  /** Callers keep the record, so its values change in place. */
+  setInfo(info: CoreSiteInfoRecord): void {
+    if (this.infos) {
+      Object.keys(this.infos).forEach((name) => delete this.infos![name as keyof CoreSiteInfoRecord]);
+      Object.assign(this.infos, info);
+    } else {
+      this.infos = info;
+    }
+  }
+
+  getUserId(): number {
+    return this.infos?.userid ?? 0;
+  }
+
+  getSiteName(): string {
+    return this.infos?.sitename ?? '';
+  }
+
+  getSiteHomeId(): number {
+    return this.infos?.siteid ?? 1;
+  }
+
+  getDb(): SQLiteDB {
+    return this.db;
+  }
+
+  getStoredConfig(): CoreSiteConfigRecord | false;
+  getStoredConfig(name: string): any;
+  getStoredConfig(name?: string): any {
+    return (name ? this.config?.[name] : this.config) || false;
+  }
+
+  isLoggedOut(): boolean {
+    return this.loggedOut;
+  }
+
+  setLoggedOut(loggedOut: boolean): void {
+    this.loggedOut = loggedOut;
+  }
+
+  wsAvailable(name: string): boolean {
+    return !!this.infos?.functions?.some((offered) => offered.name === name);
+  }
+
+  isFeatureDisabled(name: string): boolean {
+    return isFeatureListed(this.config?.tool_mobile_disabledfeatures, name);
+  }
+
+  isVersionGreaterEqualThan(version: string): boolean {
+    return compareVersions(this.infos?.release ?? '', version) >= 0;
+  }
+
+  /** A feature that the site says nothing about is there. */
+  canUseAdvancedFeature(name: string, whenUndefined = true): boolean {
+    const feature = this.infos?.advancedfeatures?.find((candidate) => candidate.name === name);
+
+    return feature ? !!Number(feature.value) : whenUndefined;
+  }
+
+  canDownloadFiles(): boolean {
+    return !!Number(this.infos?.downloadfiles ?? 1);
+  }
+
+  canUploadFiles(): boolean {
+    return !!Number(this.infos?.uploadfiles ?? 1);
+  }
+
+  containsUrl(url: string): boolean {
+    const address = comparableUrl(url ?? '');
+    const own = comparableUrl(this.siteUrl);
+
+    return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
+  }
+
+  /** The answer of a function of the server, cached where the pre-sets let it. */
+  async read<N extends string>(
+    name: N,
+    data: ServerParams<N> = {} as ServerParams<N>,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<ServerAnswer<N>> {
+    const id = requestId(name, data);
+    const useCache = isOn(preSets.getFromCache);
+
+    if (useCache) {
+      const cached = await this.cachedAnswer(id, true);
+      if (cached) {
+        return cached.data;
+      }
+      // Screens that open together ask for the same things.
+      const ongoing = this.ongoing.get(id);
+      if (ongoing) {
+        return ongoing as Promise<ServerAnswer<N>>;
+      }
+    }
+
+    const answer = this.fetch(name, data, preSets, id);
+    this.ongoing.set(id, answer);
+
+    try {
+      return await answer;
+    } finally {
+      if (this.ongoing.get(id) === answer) {
+        this.ongoing.delete(id);
+      }
+    }
+  }
+
+  /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
+  async write<N extends string>(
+    name: N,
+    data: ServerParams<N> = {} as ServerParams<N>,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<ServerAnswer<N>> {
+    return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
+  }
+
+  /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
+  async invalidateWsCacheForKey(key: string): Promise<void> {
+    await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 }, { key });
+  }
+
+  async invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
+    await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, 'substr(key, 1, ?) = ?', [
+      prefix.length,
+      prefix,
+    ]);
+  }
+
+  async invalidateWsCache(): Promise<void> {
+    await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 });
+  }
+
+  getConfig(): Promise<CoreSiteConfigRecord> {
+    return this.read('tool_mobile_get_config', {}, { getFromCache: false, emergencyCache: false });
+  }
+
+  getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
+    return this.services.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl: this.siteUrl });
+  }
+
+  async getDocsUrl(page = ''): Promise<string> {
+    return `${this.siteUrl}/help${page && `/${page}`}`;
+  }
+
+  /** An address from which the web view can show a file of the site. */
+  getFileUrl(url: string): string {
+    if (!this.infos?.filekey || !this.containsUrl(url) || !url.includes('/pluginfile/')) {
+      return url;
+    }
+    const address = new URL(url);
+    address.searchParams.set('filekey', this.infos.filekey);
+
+    return address.href;
+  }
+
+  /** An address that signs the account in and then shows `url`; `url` itself when there is none. */
+  async getAutoLoginUrl(url: string, _showModal = true): Promise<string> {
+    if (!this.privateToken || !this.containsUrl(url) || !this.services.app.isOnline()) {
+      return url;
+    }
+    try {
+      const { autologinurl, key } = await this.write('tool_mobile_create_autologin_key', {
+        privatetoken: this.privateToken,
+      });
+      const address = new URL(autologinurl, `${this.siteUrl}/`);
+      // The key signs the account in, so it goes to its own site only.
+      if (!this.containsUrl(address.href)) {
+        return url;
+      }
+      address.searchParams.set('userid', String(this.getUserId()));
+      address.searchParams.set('key', key);
+      address.searchParams.set('urltogo', url);
+
+      return address.href;
+    } catch {
+      return url;
+    }
+  }
+
+  async openInAppWithAutoLogin(url: string) {
+    return this.services.browser.openInApp(await this.getAutoLoginUrl(url));
+  }
+
+  async openInBrowserWithAutoLogin(url: string): Promise<void> {
+    await this.services.browser.openInSystem(this.getAutoLoginUrl(url));
+  }
+
+  async openInBrowserWithAutoLoginIfSameSite(url: string): Promise<void> {
+    await this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : Promise.resolve(url));
+  }
+
+  getSpaceUsage(): Promise<number> {
+    return this.services.file.getFolderSize(CoreSite.folderPath(this.id));
+  }
+
+  deleteFolder(): Promise<void> {
+    return this.services.file.removeDir(CoreSite.folderPath(this.id));
+  }
+
+  private async fetch<N extends string>(
+    name: N,
+    data: ServerParams<N>,
+    preSets: CoreSiteWSPreSets,
+    id: string,
+  ): Promise<ServerAnswer<N>> {
+    let answer: ServerAnswer<N>;
+
+    try {
+      answer = await this.services.ws.call(this.siteUrl, this.token, name, data, preSets.timeout);
+    } catch (error) {
+      this.treatSessionError(error);
+      const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
+      if (cached) {
+        return cached.data;
+      }
+      throw error;
+    }
+
+    if (isOn(preSets.saveToCache) && id) {
+      await this.db
+        .insertRecord(WS_CACHE_TABLE.name, {
+          id,
+          data: JSON.stringify(answer),
+          key: preSets.cacheKey ?? null,
+          expirationTime: Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY),
+        })
+        // A full disk must not take away an answer that has arrived.
+        .catch(() => undefined);
+    }
+
+    return answer;
+  }
+
+  private async cachedAnswer(id: string, current: boolean): Promise<{ data: any } | undefined> {
+    const [row] = await this.db.getRecords<CacheRow>(WS_CACHE_TABLE.name, { id }).catch(() => []);
+
+    return row && (!current || row.expirationTime > Date.now()) ? { data: JSON.parse(row.data) } : undefined;
+  }
+
+  private treatSessionError(error: unknown): void {
+    if (!(error instanceof CoreWSError)) {
+      return;
+    }
+    const { events, eventNames } = this.services;
+
+    if (SESSION_ERRORS.has(error.errorcode)) {
+      events.trigger(eventNames.sessionExpired, {}, this.id);
+    } else if (error.errorcode === 'forcepasswordchange') {
+      events.trigger(eventNames.passwordChangeForced, {}, this.id);
+    } else if (error.errorcode === 'sitepolicynotagreed') {
+      events.trigger(eventNames.sitePolicyNotAgreed, {}, this.id);
+    }
+  }
+}
+
+/** Flags are on unless they are switched off. */
+function isOn(flag: boolean | number | undefined): boolean {
+  return flag === undefined || !!Number(flag);
+}
+
+/** The same for the same function and parameters, whatever the order in which the parameters were written. */
+function requestId(name: string, data: unknown): string {
+  return `${name}:${JSON.stringify(data, (_, value) =>
+    value && typeof value === 'object' && !Array.isArray(value)
+      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : value,
+  )}`;
+}
+
+export function isFeatureListed(list: string | undefined, name: string): boolean {
+  return (list ?? '').split(',').some((entry) => entry.trim() === name);
+}
+
+/** Without what may differ between two addresses of one site. */
+export function comparableUrl(url: string): string {
+  return url
+    .trim()
+    .replace(/^[a-z][a-z0-9+.-]*:\/\//i, '')
+    .replace(/^www\./i, '')
+    .replace(/^[^/?#]+/, (host) => host.toLowerCase())
+    .replace(/\/+$/, '');
+}
+
+/** Compares the numbers of two versions, such as "3.10.2+" and "3.9": below 0, 0 or above 0. */
+export function compareVersions(first: string, second: string): number {
+  const numbers = (version: string): number[] => (/^\D*([\d.]+)/.exec(version)?.[1] ?? '').split('.').map(Number);
+  const a = numbers(first);
+  const b = numbers(second);
+
+  for (let i = 0; i < Math.max(a.length, b.length); i++) {
+    const difference = (a[i] || 0) - (b[i] || 0);
+    if (difference) {
+      return difference;
+    }
+  }
+
+  return 0;
+}

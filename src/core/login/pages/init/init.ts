@@ -1,0 +1,87 @@
+import { Component, type OnInit, inject } from '@angular/core';
+import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+
+import type { CoreSite } from '@classes/site';
+import { CoreInitDelegate } from '@providers/init';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { CoreLoginHelperProvider } from '../../providers/helper';
+
+/** A site that keeps failing to open must not keep the user on the start screen. */
+const MAX_DECISIONS = 3;
+const VERSION_CHECK_PATIENCE_MS = 600;
+
+/** Covers the screen while the application starts, and decides where it opens. */
+@Component({
+  selector: 'page-core-login-init',
+  imports: [IonContent, IonSpinner],
+  template: `<ion-content class="core-bglogo">
+    <div class="core-start">
+      <img src="assets/img/logo.svg" alt="" width="96" height="96" />
+      <ion-spinner name="crescent" />
+    </div>
+  </ion-content>`,
+  styles: `
+    .core-start {
+      display: flex;
+      flex-direction: column;
+      align-items: center;
+      justify-content: center;
+      gap: var(--space-6);
+      height: 100%;
+    }
+    ion-spinner {
+      --color: var(--brand);
+    }
+  `,
+})
+export class CoreLoginInitPage implements OnInit {
+  private readonly init = inject(CoreInitDelegate);
+  private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly splashScreen = inject(SplashScreen);
+  private decisions = 0;
+
+  async ngOnInit(): Promise<void> {
+    this.splashScreen.hide();
+    await this.init.ready();
+    await this.loadPage();
+  }
+
+  async loadPage(): Promise<void> {
+    const site = this.sites.getCurrentSite();
+
+    if (!site || ++this.decisions > MAX_DECISIONS) {
+      await this.nav.setRoot('CoreLoginSitesPage');
+
+      return;
+    }
+    if (this.loginHelper.isSiteLoggedOut()) {
+      await this.sites.logout();
+
+      return this.loadPage();
+    }
+
+    try {
+      await this.checkVersion(site);
+      await this.loginHelper.goToSiteInitialPage();
+    } catch {
+      return this.loadPage();
+    }
+  }
+
+  /** A slow site doesn't keep the user waiting: its answer is still heeded when it comes. */
+  private async checkVersion(site: CoreSite): Promise<void> {
+    const check = site
+      .getPublicConfig()
+      .catch(() => ({}))
+      .then((config) => this.sites.checkRequiredMinimumVersion(config));
+    check.catch(() => undefined);
+
+    await Promise.race([check, new Promise((resolve) => setTimeout(resolve, VERSION_CHECK_PATIENCE_MS))]);
+  }
+}

@@ -1,0 +1,30 @@
+import { Component, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreModalRef } from '@providers/nav/navigator';
+import { CoreNavParams } from '@providers/nav/page-view';
+
+/** Tells the user that there is no usable site at an address, and what to do about it. */
+@Component({
+  selector: 'page-core-login-site-error',
+  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
+  templateUrl: 'site-error.html',
+})
+export class CoreLoginSiteErrorPage {
+  private readonly modal = inject(CoreModalRef);
+  private readonly params = inject(CoreNavParams);
+
+  readonly siteUrl: string = this.params.get('siteUrl');
+  /** Comes from whatever server the user typed: the template cleans it of everything that could run. */
+  readonly issue: string = this.params.get('issue');
+
+  closeModal(): void {
+    void this.modal.dismiss();
+  }
+}

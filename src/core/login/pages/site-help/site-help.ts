@@ -1,0 +1,39 @@
+import { Component, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreModalRef } from '@providers/nav/navigator';
+
+/** Helps with finding and entering the address of a site. */
+@Component({
+  selector: 'page-core-login-site-help',
+  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  template: `<ion-header>
+      <ion-toolbar>
+        <ion-title>{{ 'core.login.help' | translate }}</ion-title>
+        <button
+          slot="end"
+          type="button"
+          class="core-icon-button"
+          [attr.aria-label]="'core.close' | translate"
+          (click)="closeHelp()"
+        >
+          <core-icon name="close" />
+        </button>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <div class="core-padding core-text" [innerHTML]="'core.login.helpmelogin' | translate"></div>
+    </ion-content>`,
+})
+export class CoreLoginSiteHelpPage {
+  private readonly modal = inject(CoreModalRef);
+
+  closeHelp(): void {
+    void this.modal.dismiss();
+  }
+}

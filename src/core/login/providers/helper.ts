@@ -1,0 +1,210 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreWSError } from '@classes/errors';
+import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
+import { type CoreSite, isFeatureListed } from '@classes/site';
+import { CoreConfigConstants, type CoreFixedSite } from '@configconstants';
+import { openExternally } from '@platform/external';
+import type { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+import { CoreUtilsProvider } from '@providers/utils/utils';
+import { CoreWSProvider } from '@providers/ws';
+
+import type { CorePasswordResetRecord } from '../server';
+import { CoreLoginLaunchProvider } from './launch';
+
+/** Messages of a form control, by the name of the rule that fails. */
+export interface CoreFormErrorMessages {
+  required: string;
+  email: string;
+  pattern?: string;
+  [rule: string]: string | undefined;
+}
+
+/** What the login screens share: the policy of the build and of the site, and the way into a site. */
+@Injectable({ providedIn: 'root' })
+export class CoreLoginHelperProvider {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly launch = inject(CoreLoginLaunchProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+  private readonly ws = inject(CoreWSProvider);
+
+  /** The sites that the build fixes, or false when any site may be added. */
+  getFixedSites(): string | CoreFixedSite[] | false {
+    return CoreConfigConstants.siteurl.length ? CoreConfigConstants.siteurl : false;
+  }
+
+  hasSeveralFixedSites(): boolean {
+    return Array.isArray(CoreConfigConstants.siteurl) && CoreConfigConstants.siteurl.length > 1;
+  }
+
+  /** A list of one site counts as one fixed address. */
+  isFixedUrlSet(): boolean {
+    return !!CoreConfigConstants.siteurl.length && !this.hasSeveralFixedSites();
+  }
+
+  getFixedUrl(): string {
+    const [first] = Array.isArray(CoreConfigConstants.siteurl) ? CoreConfigConstants.siteurl : [CoreConfigConstants.siteurl];
+
+    return typeof first === 'string' ? first : (first?.url ?? '');
+  }
+
+  getDisabledFeatures(config?: CoreSitePublicConfigRecord): string {
+    return config?.tool_mobile_disabledfeatures ?? '';
+  }
+
+  isEmailSignupDisabled(config?: CoreSitePublicConfigRecord, disabledFeatures?: string): boolean {
+    return isFeatureListed(disabledFeatures ?? this.getDisabledFeatures(config), 'CoreLoginEmailSignup');
+  }
+
+  isForgottenPasswordDisabled(config?: CoreSitePublicConfigRecord, disabledFeatures?: string): boolean {
+    return isFeatureListed(disabledFeatures ?? this.getDisabledFeatures(config), 'NoDelegate_ForgottenPassword');
+  }
+
+  getValidIdentityProviders(config?: CoreSitePublicConfigRecord): CoreLoginIdentityProviderRecord[] {
+    const disabled = this.getDisabledFeatures(config);
+
+    return (config?.identityproviders ?? []).filter(
+      ({ name, url }) => name && /^https?:\/\//i.test(url) && !isFeatureListed(disabled, `CoreLoginIdentityProvider_${name}`),
+    );
+  }
+
+  isSSOLoginNeeded(code: CoreLoginType): boolean {
+    return code === CoreLoginType.Browser || code === CoreLoginType.EmbeddedBrowser;
+  }
+
+  confirmAndOpenBrowserForSSOLogin(siteUrl: string, _code: CoreLoginType, service: string, launchUrl?: string): void {
+    this.domUtils.showConfirm(this.translate.instant('core.login.logininsiterequired')).then(
+      () => this.launch.open(siteUrl, this.prepareForSSOLogin(siteUrl, service, launchUrl)),
+      () => undefined,
+    );
+  }
+
+  openBrowserForOAuthLogin(siteUrl: string, provider: CoreLoginIdentityProviderRecord, launchUrl?: string): boolean {
+    if (!provider?.url || !/^https?:\/\//i.test(provider.url)) {
+      return false;
+    }
+    const address = new URL(this.prepareForSSOLogin(siteUrl, this.sites.determineService(siteUrl), launchUrl));
+    address.searchParams.set('provider', provider.url);
+    this.launch.open(siteUrl, address.href);
+
+    return true;
+  }
+
+  /** The address at which a login in the browser begins, and comes back from into the application. */
+  prepareForSSOLogin(siteUrl: string, service: string, launchUrl?: string): string {
+    return this.launch.prepare(siteUrl, service, launchUrl);
+  }
+
+  /** Opens the main menu of the current site, with a page or an address to show in it. */
+  async goToSiteInitialPage(
+    navCtrl?: CoreNavController,
+    page?: string,
+    params?: Record<string, unknown>,
+    _options?: unknown,
+    urlToOpen?: string,
+  ): Promise<void> {
+    await (navCtrl ?? this.navigator.getRoot()).setRoot(
+      'CoreMainMenuPage',
+      { redirectPage: page, redirectParams: params, urlToOpen },
+      { force: true },
+    );
+  }
+
+  /** Tells the user why a login failed. The caller leaves the login screens when the error says `loggedout`. */
+  treatUserTokenError(siteUrl: string, error: unknown, _username?: string, _password?: string): void {
+    const errorcode = error instanceof CoreWSError ? error.errorcode : '';
+
+    if (errorcode === 'forcepasswordchange') {
+      this.domUtils
+        .showConfirm(this.translate.instant('core.login.changepasswordneeded'))
+        .then(() => openExternally(this.textUtils.concatenatePaths(siteUrl, 'login/change_password.php')))
+        .catch(() => undefined);
+    } else if (errorcode === 'usernotconfirmed') {
+      this.domUtils.showAlertTranslated('core.login.mustconfirm', 'core.login.emailconfirmsent');
+    } else {
+      this.domUtils.showErrorModalDefault(error, 'core.login.logintokenerror', true);
+    }
+  }
+
+  isSiteLoggedOut(): boolean {
+    return !!this.sites.getCurrentSite()?.isLoggedOut();
+  }
+
+  /** Opens a stored account at a page, or at its initial page. */
+  async redirect(page: string, params: Record<string, unknown>, siteId: string): Promise<void> {
+    const loading = this.domUtils.showModalLoading();
+
+    try {
+      if (siteId !== this.sites.getCurrentSiteId()) {
+        if (this.sites.isLoggedIn()) {
+          await this.sites.logout();
+        }
+        await this.sites.loadSite(siteId);
+      }
+      await this.openCurrentSite(page, params);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);
+      await this.navigator.setRoot('CoreLoginSitesPage');
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  /** An account that has to sign in again asks for its password first. */
+  async openCurrentSite(page?: string, params?: Record<string, unknown>): Promise<void> {
+    const site = this.sites.getCurrentSite();
+
+    if (site?.isLoggedOut()) {
+      await this.openReconnectPage(site, page, params);
+    } else {
+      await this.goToSiteInitialPage(undefined, page || undefined, params);
+    }
+  }
+
+  async openReconnectPage(site: CoreSite, pageName?: string, pageParams?: Record<string, unknown>): Promise<void> {
+    await this.navigator.setRoot(
+      'CoreLoginReconnectPage',
+      { infoSiteUrl: site.getInfo()?.siteurl, siteUrl: site.getURL(), siteId: site.getId(), pageName, pageParams },
+      { force: true },
+    );
+  }
+
+  forgottenPasswordClicked(
+    navCtrl: CoreNavController,
+    siteUrl: string,
+    username: string,
+    siteConfig?: CoreSitePublicConfigRecord,
+  ): void {
+    if (siteConfig?.forgottenpasswordurl) {
+      this.utils.openInBrowser(siteConfig.forgottenpasswordurl);
+    } else {
+      void navCtrl.push('CoreLoginForgottenPasswordPage', { siteUrl, username });
+    }
+  }
+
+  requestPasswordReset(siteUrl: string, username: string, email: string): Promise<CorePasswordResetRecord> {
+    return this.ws.callAjax('core_auth_request_password_reset', { username, email }, { siteUrl });
+  }
+
+  async openInAppForEdit(siteId: string, path: string, _alertKey?: string, _invalidateCache?: boolean): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.openInAppWithAutoLogin(this.textUtils.concatenatePaths(site.getURL(), path));
+  }
+
+  getLogoutLabel(_site?: CoreSite): string {
+    return 'core.mainmenu.changesite';
+  }
+
+  getErrorMessages(requiredKey: string, emailKey = 'core.login.invalidemail', patternKey?: string): CoreFormErrorMessages {
+    return { required: requiredKey, email: emailKey, pattern: patternKey };
+  }
+}

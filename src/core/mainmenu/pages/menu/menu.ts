@@ -1,0 +1,130 @@
+import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+
+import { CoreMainTabComponent } from '@components/main-tabs/main-tab';
+import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
+import { CoreMainMenuProvider } from '../../providers/mainmenu';
+
+interface Redirect {
+  redirectPage: string;
+  redirectParams?: Record<string, unknown>;
+}
+
+/** The root page of a signed-in site: a row of tabs, each with a stack of its own. */
+@Component({
+  selector: 'page-core-mainmenu',
+  imports: [CoreMainTabsComponent, CoreMainTabComponent, CorePipesModule],
+  templateUrl: 'menu.html',
+  styleUrl: 'menu.scss',
+})
+export class CoreMainMenuPage implements OnInit, OnDestroy {
+  @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
+
+  tabs: CoreMainMenuHandlerData[] = [];
+  loaded = false;
+  showTabs = false;
+  readonly tabsPlacement = 'bottom';
+  redirectPage = '';
+  redirectParams: Record<string, unknown> = {};
+  isOnline = true;
+  /** The connection changed a moment ago. */
+  showNetwork = false;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly delegate = inject(CoreMainMenuDelegate);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly mainMenu = inject(CoreMainMenuProvider);
+  private readonly params = inject(CoreNavParams);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+
+  private readonly mainMenuId = this.app.getMainMenuId();
+  private pendingRedirect?: Redirect = this.params.get('redirectPage') ? (this.params.data as Redirect) : undefined;
+  private urlToOpen?: string = this.params.get('urlToOpen');
+  private opened = false;
+  private networkTimer?: ReturnType<typeof setTimeout>;
+  private handlers: CoreMainMenuHandlerData[] = [];
+
+  private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
+    this.handlers = handlers;
+    this.updateTabs();
+  });
+  private readonly redirectObserver = this.events.on<Redirect>(
+    CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
+    (redirect) => this.redirect(redirect),
+    this.siteId,
+  );
+  private readonly onResize = (): void => this.updateTabs();
+  private readonly onNetwork = (): void => this.networkChanged();
+
+  ngOnInit(): void {
+    this.isOnline = this.app.isOnline();
+    this.showTabs = true;
+    this.app.setMainMenuOpen(this.mainMenuId, true);
+    addEventListener('resize', this.onResize);
+    addEventListener('online', this.onNetwork);
+    addEventListener('offline', this.onNetwork);
+  }
+
+  ionViewDidEnter(): void {
+    this.open();
+  }
+
+  ngOnDestroy(): void {
+    this.handlersSubscription.unsubscribe();
+    this.redirectObserver.off();
+    removeEventListener('resize', this.onResize);
+    removeEventListener('online', this.onNetwork);
+    removeEventListener('offline', this.onNetwork);
+    clearTimeout(this.networkTimer);
+    this.app.setMainMenuOpen(this.mainMenuId, false);
+  }
+
+  private updateTabs(): void {
+    this.tabs = this.handlers.slice(0, this.mainMenu.getNumItems());
+    this.loaded = this.delegate.areHandlersLoaded();
+    this.open();
+  }
+
+  /** Decides once what the menu opens with. */
+  private open(): void {
+    if (this.opened || !this.loaded || !this.tabBar) {
+      return;
+    }
+    this.opened = true;
+    // The tabs of the new list exist after the next check of the template.
+    setTimeout(() => {
+      if (this.pendingRedirect) {
+        this.redirect(this.pendingRedirect);
+        this.pendingRedirect = undefined;
+      } else {
+        this.tabBar.selectFirst();
+      }
+      if (this.urlToOpen) {
+        this.events.trigger(CoreEventsProvider.OPEN_SITE_URL, { url: this.urlToOpen }, this.siteId);
+        this.urlToOpen = undefined;
+      }
+    });
+  }
+
+  private redirect({ redirectPage, redirectParams }: Redirect): void {
+    this.redirectPage = redirectPage;
+    this.redirectParams = redirectParams ?? {};
+    setTimeout(() => void this.tabBar.selectRedirect());
+  }
+
+  private networkChanged(): void {
+    this.isOnline = this.app.isOnline();
+    this.showNetwork = true;
+    clearTimeout(this.networkTimer);
+    // Being offline stays in view: what the user does now is sent later.
+    if (this.isOnline) {
+      this.networkTimer = setTimeout(() => (this.showNetwork = false), 3000);
+    }
+  }
+}

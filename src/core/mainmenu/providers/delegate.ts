@@ -1,0 +1,55 @@
+import { Injectable } from '@angular/core';
+import { BehaviorSubject, type Observable } from 'rxjs';
+
+import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+
+/** One entry of the main menu. The object is live: what the handler changes in it later is shown. */
+export interface CoreMainMenuHandlerData {
+  /** A translation key. */
+  title: string;
+  icon: string;
+  class?: string;
+  page: string;
+  pageParams?: Record<string, unknown>;
+  badge?: number | string;
+  /** The entry has a place for a badge at all. */
+  showBadge?: boolean;
+  /** The badge is being worked out. */
+  loading?: boolean;
+  hide?: boolean;
+}
+
+export interface CoreMainMenuHandler extends CoreDelegateHandler {
+  /** Higher stands further in front. */
+  priority?: number;
+  getDisplayData(): CoreMainMenuHandlerData;
+}
+
+@Injectable({ providedIn: 'root' })
+export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
+  private readonly list = new BehaviorSubject<CoreMainMenuHandlerData[]>([]);
+  /** An entry keeps its object for as long as it is enabled, so that its tab stays the same one. */
+  private readonly data = new Map<CoreMainMenuHandler, CoreMainMenuHandlerData>();
+
+  getHandlers(): Observable<CoreMainMenuHandlerData[]> {
+    return this.list;
+  }
+
+  protected override enabledHandlersChanged(): void {
+    const handlers = Object.values(this.getEnabledHandlers()).sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
+
+    for (const known of this.data.keys()) {
+      if (!handlers.includes(known)) {
+        this.data.delete(known);
+      }
+    }
+    this.list.next(
+      handlers.map((handler) => {
+        const data = this.data.get(handler) ?? handler.getDisplayData();
+        this.data.set(handler, data);
+
+        return data;
+      }),
+    );
+  }
+}

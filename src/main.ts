@@ -1,0 +1,27 @@
+import {
+  importProvidersFrom,
+  inject,
+  provideAppInitializer,
+  provideZoneChangeDetection,
+} from '@angular/core';
+import { bootstrapApplication } from '@angular/platform-browser';
+import { initialize } from '@ionic/core/components';
+
+import { TarnelMobileApp } from '@app/app.component';
+import { AppModule } from '@app/app.module';
+import { registerIcons } from '@components/icon/icons';
+import { CoreAppearanceProvider } from '@providers/appearance';
+import { CoreLangProvider } from '@providers/lang';
+
+// One look everywhere: the theme decides it, not the platform.
+initialize({ mode: 'md', _zoneGate: (run: () => unknown) => run() } as never);
+registerIcons();
+
+bootstrapApplication(TarnelMobileApp, {
+  providers: [
+    provideZoneChangeDetection({ eventCoalescing: true, runCoalescing: true }),
+    provideAppInitializer(() => inject(CoreLangProvider).start()),
+    provideAppInitializer(() => inject(CoreAppearanceProvider).start()),
+    importProvidersFrom(AppModule),
+  ],
+}).catch((error) => console.error(error));

@@ -1,0 +1,24 @@
+/** What the desktop shell puts into the page before the application starts. */
+export interface DesktopShell {
+  send(message: string, data?: unknown): void;
+  on(message: string, callback: (data: any) => void): void;
+  invoke<T = any>(message: string, data?: unknown): Promise<T>;
+  platform: 'darwin' | 'win32' | 'linux';
+}
+
+declare global {
+  interface Window {
+    cordova?: unknown;
+    desktopShell?: DesktopShell;
+    handleOpenURL?: (url: string) => void;
+  }
+}
+
+export function desktopShell(): DesktopShell | undefined {
+  return globalThis.window?.desktopShell;
+}
+
+/** Whether the device bridge is there, and with it the real plugins. */
+export function isDevice(): boolean {
+  return !!globalThis.window?.cordova && !desktopShell();
+}

@@ -1,0 +1,116 @@
+import { Injectable, inject } from '@angular/core';
+import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
+import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
+import { Platform } from '@ionic/angular/platform';
+
+import type { SQLiteDB } from '@classes/sqlitedb';
+import { desktopShell, isDevice } from '@platform/environment';
+
+import { CoreDbProvider } from './db';
+
+/** From this width on, screens show two panes side by side. */
+const WIDE = '(min-width: 768px)';
+
+/** Answers questions about the device and the running application, and hands out the application database. */
+@Injectable({ providedIn: 'root' })
+export class CoreAppProvider {
+  static readonly DBNAME = 'Calvenor';
+
+  private readonly platform = inject(Platform);
+  private readonly network = inject(Network);
+  private readonly keyboard = inject(Keyboard);
+  private readonly db = inject(CoreDbProvider).getDB(CoreAppProvider.DBNAME);
+  private readonly openMainMenus = new Set<number>();
+  private lastMainMenuId = 0;
+  private ssoOngoing = false;
+
+  isMobile(): boolean {
+    return isDevice();
+  }
+
+  isDesktop(): boolean {
+    return !!desktopShell();
+  }
+
+  isIOS(): boolean {
+    return this.isMobile() && this.platform.is('ios');
+  }
+
+  isAndroid(): boolean {
+    return this.isMobile() && this.platform.is('android');
+  }
+
+  isMac(): boolean {
+    return !this.isMobile() && /Mac/i.test(globalThis.navigator?.platform ?? '');
+  }
+
+  isWindows(): boolean {
+    return !this.isMobile() && /Win/i.test(globalThis.navigator?.platform ?? '');
+  }
+
+  isWide(): boolean {
+    return matchMedia(WIDE).matches;
+  }
+
+  isOnline(): boolean {
+    const online = globalThis.navigator?.onLine ?? true;
+
+    return this.isMobile() ? this.network.type !== Connection.NONE && online : online;
+  }
+
+  isWifi(): boolean {
+    return this.isOnline() && !this.isLimitedConnection();
+  }
+
+  /** A connection that the user may pay for by the amount of data. */
+  isLimitedConnection(): boolean {
+    const { CELL, CELL_2G, CELL_3G, CELL_4G } = Connection;
+
+    return ([CELL, CELL_2G, CELL_3G, CELL_4G] as string[]).includes(String(this.network.type));
+  }
+
+  closeKeyboard(): void {
+    if (this.isMobile()) {
+      this.keyboard.hide();
+    } else {
+      const focused = globalThis.document?.activeElement;
+      if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) {
+        focused.blur();
+      }
+    }
+  }
+
+  getDB(): SQLiteDB {
+    return this.db;
+  }
+
+  /** An id that no main menu page had before. */
+  getMainMenuId(): number {
+    return ++this.lastMainMenuId;
+  }
+
+  setMainMenuOpen(id: number, open: boolean): void {
+    if (open) {
+      this.openMainMenus.add(id);
+    } else {
+      this.openMainMenus.delete(id);
+    }
+  }
+
+  isMainMenuOpen(): boolean {
+    return this.openMainMenus.size > 0;
+  }
+
+  /** A login in the browser has been started and has not come back yet. */
+  isSSOAuthenticationOngoing(): boolean {
+    return this.ssoOngoing;
+  }
+
+  startSSOAuthentication(): void {
+    this.ssoOngoing = true;
+  }
+
+  finishSSOAuthentication(): void {
+    this.ssoOngoing = false;
+  }
+}

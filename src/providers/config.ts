@@ -1,0 +1,44 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreDbTableSchema } from '@classes/sqlitedb';
+
+import { CoreAppProvider } from './app';
+
+export const CONFIG_TABLE: CoreDbTableSchema = {
+  name: 'core_config',
+  columns: [{ name: 'name', type: 'TEXT', primaryKey: true }, { name: 'value' }],
+};
+
+/** Keeps the settings of the application, each under its name. */
+@Injectable({ providedIn: 'root' })
+export class CoreConfigProvider {
+  private readonly db = inject(CoreAppProvider).getDB();
+  private readonly ready = this.db.createTableFromSchema(CONFIG_TABLE);
+
+  constructor() {
+    // Whoever reads a setting gets the error.
+    this.ready.catch(() => undefined);
+  }
+
+  /** Without a default a missing setting rejects. */
+  async get<T = any>(name: string, defaultValue?: T): Promise<T> {
+    await this.ready;
+    const [record] = await this.db.getRecords<{ value: T }>(CONFIG_TABLE.name, { name });
+
+    if (record) {
+      return record.value;
+    }
+
+    return defaultValue === undefined ? Promise.reject() : defaultValue;
+  }
+
+  async set(name: string, value: number | string | boolean): Promise<void> {
+    await this.ready;
+    await this.db.insertRecord(CONFIG_TABLE.name, { name, value });
+  }
+
+  async delete(name: string): Promise<void> {
+    await this.ready;
+    await this.db.deleteRecords(CONFIG_TABLE.name, { name });
+  }
+}

@@ -1,0 +1,128 @@
+import { inject } from '@angular/core';
+
+import { CoreEventsProvider } from './events';
+import { CoreLoggerProvider } from './logger';
+import { CoreSitesProvider } from './sites';
+
+/** What every handler of every delegate has. */
+export interface CoreDelegateHandler {
+  /** Unique among the handlers of its delegate. */
+  name: string;
+  /** Whether the handler can be used on the current site; a handler without it always can. */
+  isEnabled?(): boolean | Promise<boolean>;
+}
+
+/**
+ * A registry through which one feature lets others extend it. It keeps the handlers by name, and knows which of them
+ * are enabled for the current site.
+ */
+export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDelegateHandler> {
+  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
+  protected readonly sites = inject(CoreSitesProvider);
+  protected readonly events = inject(CoreEventsProvider);
+
+  /** The field by which the delegate finds its handlers. */
+  protected readonly handlerKey: keyof Handler & string = 'name';
+
+  private readonly handlers = new Map<string, Handler>();
+  private enabled = new Map<string, Handler>();
+  private enabledSiteId = '';
+  /** Grows with every evaluation: an older one that ends late must not win. */
+  private evaluation = 0;
+  private updating: Promise<void> = Promise.resolve();
+
+  constructor() {
+    const update = (): void => void this.updateEnabledHandlers();
+    this.events.on(CoreEventsProvider.LOGIN, update);
+    this.events.on(CoreEventsProvider.SITE_UPDATED, ({ siteId }) => siteId === this.sites.getCurrentSiteId() && update());
+    this.events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, update);
+    this.events.on(CoreEventsProvider.LOGOUT, update);
+    // A delegate may be made when somebody first asks for it, long after the login.
+    queueMicrotask(update);
+  }
+
+  /** A second handler of the same name replaces the first, so that a site's plugins can be loaded again. */
+  registerHandler(handler: Handler): void {
+    this.handlers.set(handler.name, handler);
+
+    if (this.sites.isLoggedIn()) {
+      const siteId = this.sites.getCurrentSiteId();
+      void this.checkEnabled(handler).then((isEnabled) => {
+        if (siteId !== this.sites.getCurrentSiteId() || this.handlers.get(handler.name) !== handler) {
+          return;
+        }
+        if (isEnabled) {
+          this.enabled.set(this.keyOf(handler), handler);
+        } else if (this.enabled.get(this.keyOf(handler))?.name === handler.name) {
+          this.enabled.delete(this.keyOf(handler));
+        }
+        this.enabledHandlersChanged();
+      });
+    }
+  }
+
+  getEnabledHandler(key: string): Handler | undefined {
+    return this.isCurrent() ? this.enabled.get(key) : undefined;
+  }
+
+  getEnabledHandlers(): Record<string, Handler> {
+    return this.isCurrent() ? Object.fromEntries(this.enabled) : {};
+  }
+
+  /** Whether the enabled handlers of the current site are known. */
+  areHandlersLoaded(): boolean {
+    return this.isCurrent();
+  }
+
+  updateEnabledHandlers(): Promise<void> {
+    const evaluation = ++this.evaluation;
+    const siteId = this.sites.getCurrentSiteId();
+
+    this.updating = (async () => {
+      const candidates = siteId ? [...this.handlers.values()] : [];
+      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler)));
+
+      if (evaluation === this.evaluation) {
+        this.enabled = new Map(
+          candidates.filter((_, index) => answers[index]).map((handler) => [this.keyOf(handler), handler]),
+        );
+        this.enabledSiteId = siteId;
+        this.enabledHandlersChanged();
+      }
+    })();
+
+    return this.updating;
+  }
+
+  /** Resolves once the enabled handlers of the current site are known. */
+  async handlersLoaded(): Promise<void> {
+    let waitedFor: Promise<void> | undefined;
+    while (waitedFor !== this.updating) {
+      waitedFor = this.updating;
+      await waitedFor;
+    }
+  }
+
+  /** Called whenever the set of enabled handlers is a new one. */
+  protected enabledHandlersChanged(): void {
+    // Delegates that show their handlers publish them here.
+  }
+
+  private isCurrent(): boolean {
+    return !!this.enabledSiteId && this.enabledSiteId === this.sites.getCurrentSiteId();
+  }
+
+  private keyOf(handler: Handler): string {
+    return String(handler[this.handlerKey] ?? handler.name);
+  }
+
+  private async checkEnabled(handler: Handler): Promise<boolean> {
+    try {
+      return handler.isEnabled ? await handler.isEnabled() : true;
+    } catch (error) {
+      this.logger.warn(`Handler "${handler.name}" could not tell whether it is enabled`, error);
+
+      return false;
+    }
+  }
+}

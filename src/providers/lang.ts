@@ -1,0 +1,90 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreConfigConstants } from '@configconstants';
+
+import { CoreConfigProvider } from './config';
+import { CoreLoggerProvider } from './logger';
+import { CoreTranslateProvider } from './translate';
+
+const SETTING = 'current_language';
+const RIGHT_TO_LEFT = /^(ar|dv|fa|he|ku|ps|sd|ug|ur|yi)\b/;
+
+type LanguageFile = (code: string) => Promise<Record<string, string>>;
+
+/** Reads the packaged texts of a language. */
+export function createTranslateLoader(): LanguageFile {
+  return async (code) => {
+    const response = await fetch(`./assets/lang/${encodeURIComponent(code)}.json`);
+    if (!response.ok) {
+      throw new Error(`There are no texts in "${code}"`);
+    }
+
+    return response.json();
+  };
+}
+
+/** Keeps the language in which the application shows its texts. */
+@Injectable({ providedIn: 'root' })
+export class CoreLangProvider {
+  private readonly config = inject(CoreConfigProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLangProvider');
+  private readonly load = createTranslateLoader();
+  private fallback: Record<string, string> = {};
+  private current = CoreConfigConstants.default_lang;
+
+  /**
+   * Makes texts available before anything is shown. The chosen language stands in the database, which may take a moment
+   * or be out of reach, so the first texts are in the language of the device.
+   */
+  async start(): Promise<void> {
+    this.fallback = await this.load(CoreConfigConstants.default_lang);
+    await this.use(this.deviceLanguage()).catch((error) => {
+      this.logger.warn('Falling back to the default language', error);
+
+      return this.use(CoreConfigConstants.default_lang);
+    });
+
+    void this.config
+      .get<string>(SETTING, this.current)
+      .then((code) => (code === this.current ? undefined : this.use(code)))
+      .catch((error) => this.logger.warn('The chosen language could not be used', error));
+  }
+
+  async getCurrentLanguage(): Promise<string> {
+    return this.current;
+  }
+
+  /** The code of the language in use, at once. */
+  getCode(): string {
+    return this.current;
+  }
+
+  async changeCurrentLanguage(code: string): Promise<void> {
+    await this.use(code);
+    await this.config.set(SETTING, code);
+  }
+
+  private async use(code: string): Promise<void> {
+    const texts = code === CoreConfigConstants.default_lang ? this.fallback : await this.load(code);
+
+    this.current = code;
+    this.translate.use(texts, this.fallback);
+    document.documentElement.lang = code;
+    document.documentElement.dir = RIGHT_TO_LEFT.test(code) ? 'rtl' : 'ltr';
+  }
+
+  private deviceLanguage(): string {
+    const offered = Object.keys(CoreConfigConstants.languages);
+
+    for (const wanted of navigator.languages ?? [navigator.language]) {
+      const code = wanted.toLowerCase();
+      const match = offered.find((language) => language === code) ?? offered.find((language) => language === code.slice(0, 2));
+      if (match) {
+        return match;
+      }
+    }
+
+    return CoreConfigConstants.default_lang;
+  }
+}

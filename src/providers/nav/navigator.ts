@@ -1,0 +1,173 @@
+import { Injectable, Injector, inject } from '@angular/core';
+import { createAnimation, modalController, popoverController } from '@ionic/core/components';
+import { Subject } from 'rxjs';
+
+import { CoreHistoryProvider } from './history';
+import type { CoreNavController, CoreNavOptions } from './nav-controller';
+import { type CorePageView, CorePageViewFactory } from './page-view';
+import { CorePagesProvider } from './pages';
+import { CoreModalLateralTransition } from './transitions';
+
+export interface CoreModalOptions {
+  /** Style classes of the modal, such as "core-modal-lateral". */
+  cssClass?: string;
+  /** A tap beside the modal closes it. */
+  backdropDismiss?: boolean;
+  enterAnimation?: string;
+  leaveAnimation?: string;
+}
+
+export interface CoreModalResult<T = any> {
+  data?: T;
+  role?: string;
+}
+
+/** Closes the modal page or popover that injects it. */
+export abstract class CoreModalRef {
+  abstract dismiss(data?: unknown, role?: string): Promise<boolean>;
+}
+
+type OverlayElement = HTMLIonModalElement | HTMLIonPopoverElement;
+
+/** The way to the root stack and to everything that opens over it: modal pages and popovers. */
+@Injectable({ providedIn: 'root' })
+export class CoreNavigatorProvider {
+  /** Emits whenever another page comes to the screen, in any stack. */
+  readonly changes = new Subject<void>();
+
+  private readonly pages = inject(CorePagesProvider);
+  private readonly factory = inject(CorePageViewFactory);
+  private readonly history = inject(CoreHistoryProvider);
+  private readonly rootInjector = inject(Injector);
+  private readonly open: { element: OverlayElement; close(data?: unknown, role?: string): Promise<boolean> }[] = [];
+  private root?: CoreNavController;
+
+  registerRoot(controller: CoreNavController): void {
+    this.root = controller;
+  }
+
+  getRoot(): CoreNavController {
+    if (!this.root) {
+      throw new Error('The application has no root stack yet');
+    }
+
+    return this.root;
+  }
+
+  setRoot(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
+    return this.getRoot().setRoot(page, params, options);
+  }
+
+  /**
+   * Opens a page over everything else and resolves with what it gives back when it closes.
+   *
+   * @param injector Of the opener, for a page that needs what the opener's surroundings provide.
+   */
+  async openModal<T = any>(
+    page: string,
+    params: Record<string, unknown> = {},
+    options: CoreModalOptions = {},
+    injector: Injector = this.rootInjector,
+  ): Promise<CoreModalResult<T>> {
+    const { defineCustomElement } = await import('@ionic/core/components/ion-modal.js');
+    defineCustomElement();
+    const lateral = options.enterAnimation === CoreModalLateralTransition.NAME;
+
+    return this.present<T>(page, params, injector, (overlay) =>
+      modalController.create({
+        ...overlay,
+        cssClass: ['core-modal', options.cssClass ?? ''].filter(Boolean),
+        backdropDismiss: options.backdropDismiss ?? false,
+        ...(lateral && { enterAnimation: lateralAnimation(false), leaveAnimation: lateralAnimation(true) }),
+      }),
+    );
+  }
+
+  /** Opens a page as a small panel beside the element that was tapped. */
+  async openPopover<T = any>(
+    page: string,
+    params: Record<string, unknown> = {},
+    event?: Event,
+    options: CoreModalOptions = {},
+    injector: Injector = this.rootInjector,
+  ): Promise<CoreModalResult<T>> {
+    const { defineCustomElement } = await import('@ionic/core/components/ion-popover.js');
+    defineCustomElement();
+
+    return this.present<T>(page, params, injector, (overlay) =>
+      popoverController.create({ ...overlay, event, cssClass: ['core-popover', options.cssClass ?? ''].filter(Boolean) }),
+    );
+  }
+
+  /** Closes the modal page that is open over the application, if one is. */
+  async closeModal(): Promise<void> {
+    await this.open[this.open.length - 1]?.close();
+  }
+
+  /** Closes every modal page and popover, because what they belong to is gone. */
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
+  }
+
+  private async present<T>(
+    page: string,
+    params: Record<string, unknown>,
+    injector: Injector,
+    create: (overlay: any) => Promise<OverlayElement>,
+  ): Promise<CoreModalResult<T>> {
+    const type = await this.pages.load(page);
+    let view: CorePageView | undefined;
+
+    const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
+    const modalRef: CoreModalRef = { dismiss: close };
+
+    const element: OverlayElement = await create({
+      component: page,
+      delegate: {
+        attachViewToDom: async (container: HTMLElement) => {
+          view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
+          container.appendChild(view.element);
+          view.willEnter();
+
+          return view.element;
+        },
+        removeViewFromDom: async () => view?.destroy(),
+      },
+    });
+
+    if ('canDismiss' in element) {
+      // Tapping beside a modal leaves its page like going back does.
+      element.canDismiss = async (_data, role) => role !== 'backdrop' || (await view?.canLeave()) !== false;
+    }
+
+    const entry = { element, close };
+    this.open.push(entry);
+    const step = this.history.add(async () => (await view?.canLeave()) !== false && element.dismiss(undefined, 'back'));
+
+    await element.present();
+    view?.didEnter();
+
+    const { data, role } = await element.onDidDismiss();
+    this.open.splice(this.open.indexOf(entry), 1);
+    step.remove();
+
+    return { data, role };
+  }
+}
+
+/** The screen framework animates modals with its own animation objects. */
+function lateralAnimation(leaving: boolean) {
+  return (host: HTMLElement): any => {
+    const root = host.shadowRoot ?? host;
+    const { wrapper, backdrop } = CoreModalLateralTransition.frames(leaving);
+    const part = (selector: string, frames: Record<string, string | number>[]) =>
+      createAnimation()
+        .addElement(root.querySelector(selector)!)
+        .keyframes(frames.map((frame, offset) => ({ ...frame, offset })));
+
+    return createAnimation()
+      .duration(CoreModalLateralTransition.duration)
+      .easing(CoreModalLateralTransition.easing)
+      .addAnimation([part('.modal-wrapper', wrapper), part('ion-backdrop', backdrop)]);
+  };
+}

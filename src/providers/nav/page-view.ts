@@ -1,0 +1,129 @@
+import {
+  type ComponentRef,
+  EnvironmentInjector,
+  ErrorHandler,
+  Injectable,
+  Injector,
+  NgZone,
+  type StaticProvider,
+  type Type,
+  createComponent,
+  inject,
+} from '@angular/core';
+
+import type { CorePage } from './pages';
+
+/** The flat record of parameters that a page was opened with. */
+export class CoreNavParams {
+  constructor(readonly data: Record<string, any> = {}) {}
+
+  get<T = any>(name: string): T {
+    return this.data[name] as T;
+  }
+}
+
+/** A page that exists on the screen or behind another one. */
+export class CorePageView {
+  readonly element: HTMLElement;
+  readonly page: CorePage;
+  /** Hidden pages cost nothing: nobody checks their templates. */
+  private visible = false;
+  private failed = false;
+
+  constructor(
+    readonly name: string,
+    readonly params: Record<string, unknown>,
+    private readonly component: ComponentRef<unknown>,
+    private readonly errorHandler: ErrorHandler,
+    private readonly onDestroy: () => void,
+  ) {
+    this.element = component.location.nativeElement;
+    this.page = component.instance as CorePage;
+  }
+
+  /** A template that throws leaves its own page as it is and every other page alone. */
+  check(): void {
+    if (this.visible) {
+      try {
+        this.component.changeDetectorRef.detectChanges();
+        this.failed = false;
+      } catch (error) {
+        if (!this.failed) {
+          this.failed = true;
+          this.errorHandler.handleError(error);
+        }
+      }
+    }
+  }
+
+  willEnter(): void {
+    this.visible = true;
+    this.page.ionViewWillEnter?.();
+    this.check();
+  }
+
+  didEnter(): void {
+    this.page.ionViewDidEnter?.();
+  }
+
+  willLeave(): void {
+    this.page.ionViewWillLeave?.();
+  }
+
+  didLeave(): void {
+    this.page.ionViewDidLeave?.();
+    this.check();
+    this.visible = false;
+  }
+
+  async canLeave(): Promise<boolean> {
+    try {
+      return (await this.page.ionViewCanLeave?.()) !== false;
+    } catch {
+      return false;
+    }
+  }
+
+  destroy(): void {
+    this.onDestroy();
+    this.component.destroy();
+    this.element.remove();
+  }
+}
+
+/** Makes pages and keeps their templates up to date. */
+@Injectable({ providedIn: 'root' })
+export class CorePageViewFactory {
+  private readonly environmentInjector = inject(EnvironmentInjector);
+  private readonly errorHandler = inject(ErrorHandler);
+  private readonly views = new Set<CorePageView>();
+
+  constructor() {
+    const zone = inject(NgZone);
+    zone.onMicrotaskEmpty.subscribe(() => zone.run(() => this.views.forEach((view) => view.check())));
+  }
+
+  /** @param injector What the page finds beside the application's own services: the navigation that shows it. */
+  create(
+    type: Type<unknown>,
+    name: string,
+    params: Record<string, unknown>,
+    injector: Injector,
+    providers: StaticProvider[] = [],
+  ): CorePageView {
+    const component = createComponent(type, {
+      environmentInjector: this.environmentInjector,
+      elementInjector: Injector.create({
+        parent: injector,
+        providers: [{ provide: CoreNavParams, useValue: new CoreNavParams(params) }, ...providers],
+      }),
+    });
+    const view: CorePageView = new CorePageView(name, params, component, this.errorHandler, () =>
+      this.views.delete(view),
+    );
+    view.element.classList.add('ion-page');
+    this.views.add(view);
+
+    return view;
+  }
+}

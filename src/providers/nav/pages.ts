@@ -1,0 +1,38 @@
+import { Injectable, type Type } from '@angular/core';
+
+export type CorePageLoader = () => Promise<Type<unknown>>;
+
+/** What a page may have, besides its template. The names are those of the screen framework's life cycle. */
+export interface CorePage {
+  ionViewWillEnter?(): void;
+  ionViewDidEnter?(): void;
+  /**
+   * Asked before the page is left for good. False or a rejection keeps it open, so a confirmation dialog can be
+   * returned as it is.
+   */
+  ionViewCanLeave?(): boolean | void | Promise<boolean | void>;
+  ionViewWillLeave?(): void;
+  ionViewDidLeave?(): void;
+}
+
+/** Pages by class name. A page's code is loaded when the page is first opened. */
+@Injectable({ providedIn: 'root' })
+export class CorePagesProvider {
+  private readonly loaders = new Map<string, CorePageLoader>();
+
+  register(pages: Record<string, CorePageLoader>): void {
+    for (const name of Object.keys(pages)) {
+      this.loaders.set(name, pages[name]);
+    }
+  }
+
+  has(name: string): boolean {
+    return this.loaders.has(name);
+  }
+
+  load(name: string): Promise<Type<unknown>> {
+    const loader = this.loaders.get(name);
+
+    return loader ? loader() : Promise.reject(new Error(`There is no page "${name}"`));
+  }
+}

@@ -1,0 +1,97 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../testing/services';
+import { CoreAppProvider } from './app';
+import { CoreEventsProvider } from './events';
+import { CoreSitesProvider } from './sites';
+
+describe('CoreSitesProvider', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  let sites: CoreSitesProvider;
+
+  beforeEach(async () => {
+    site = await PracticeSite.start();
+    services = createServices();
+    sites = services.get(CoreSitesProvider);
+  });
+
+  afterEach(() => site.stop());
+
+  const signIn = async (username = 'mina'): Promise<string> => {
+    const { siteUrl, token, privateToken } = await sites.getUserToken(site.url, username, 'practice');
+
+    return sites.newSite(siteUrl, token, privateToken);
+  };
+
+  it('opens a session, keeps it for the next start and keeps the account after a logout', async () => {
+    const login = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.LOGIN, login);
+    const id = await signIn();
+
+    expect(login).toHaveBeenCalledWith({ siteId: id });
+    expect(sites.getCurrentSite()?.getInfo()?.fullname).toBe('Mina Sato');
+    expect(await sites.getStoredCurrentSiteId()).toBe(id);
+
+    await sites.logout();
+    expect(sites.isLoggedIn()).toBe(false);
+    expect(sites.getCurrentSiteId()).toBe('');
+    expect(await sites.getSitesIds()).toEqual([id]);
+    await expect(sites.getStoredCurrentSiteId()).rejects.toBeUndefined();
+  });
+
+  it('keeps one account for the same user, with the new tokens, and never stores them in the clear', async () => {
+    const id = await signIn();
+    const first = sites.getCurrentSite()!.getToken();
+    expect(await signIn('MINA')).toBe(id);
+    const { token } = sites.getCurrentSite()!;
+
+    expect(token).not.toBe(first);
+    const [row] = await services.get(CoreAppProvider).getDB().getAllRecords('sites');
+    expect(JSON.stringify(row)).not.toContain(token);
+    expect(JSON.stringify(row)).not.toContain(sites.getCurrentSite()!.getPrivateToken());
+  });
+
+  it.each([
+    ['a wrong password', 'invalidlogin', () => sites.getUserToken(site.url, 'mina', 'wrong')],
+    ['an address that is none', undefined, () => sites.checkSite('not an address')],
+    ['an answer that is a web page', 'invalidresponse', () => {
+      site.faults.set('*', { kind: 'text', text: '<html>Welcome to our network</html>' });
+
+      return sites.checkSite(site.url);
+    }],
+    ['a site that breaks off', 'networkerror', () => {
+      site.faults.set('*', { kind: 'drop' });
+
+      return sites.checkSite(site.url);
+    }],
+  ])('rejects %s with a message', async (_, errorcode, attempt) => {
+    const error = await attempt().catch((reason) => reason);
+
+    expect(error.errorcode).toBe(errorcode);
+    expect(error.message).toBeTruthy();
+  });
+
+  it('updates the information in the object that screens hold', async () => {
+    const id = await signIn();
+    const info = sites.getCurrentSite()!.getInfo()!;
+    const updated = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.SITE_UPDATED, updated, id);
+    site.world.getUser('mina')!.lastname = 'Sato-Lind';
+
+    await sites.updateSiteInfo(id);
+    expect(info.fullname).toBe('Mina Sato-Lind');
+    expect(updated).toHaveBeenCalledOnce();
+  });
+
+  it('ends the session of a site that asks for a newer application', async () => {
+    await signIn();
+    await sites.checkRequiredMinimumVersion({});
+    await expect(sites.checkRequiredMinimumVersion({ tool_mobile_minimumversion: '99.0' })).rejects.toBeDefined();
+
+    expect(sites.isLoggedIn()).toBe(false);
+  });
+});

@@ -1,0 +1,501 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
+import { CoreSite, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
+import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
+import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
+import { CoreSecrets } from '@platform/secrets';
+
+import { CoreAppProvider } from './app';
+import { CoreDbProvider } from './db';
+import { CoreEventsProvider } from './events';
+import { CoreLoggerProvider } from './logger';
+import { CoreSitesFactoryProvider } from './sites-factory';
+import { CoreTranslateProvider } from './translate';
+import { CoreDomUtilsProvider } from './utils/dom';
+import { CoreTextUtilsProvider } from './utils/text';
+import { CoreUtilsProvider } from './utils/utils';
+import { CoreWSProvider } from './ws';
+
+/** How the users of a site sign in. */
+export enum CoreLoginType {
+  /** With name and password, in the application. */
+  Credentials = 1,
+  /** On a page of the site, in the system's browser. */
+  Browser = 2,
+  /** On a page of the site, in an embedded browser. */
+  EmbeddedBrowser = 3,
+}
+
+export interface CoreSiteCheckRecord {
+  siteUrl: string;
+  code: CoreLoginType;
+  service: string;
+  config?: CoreSitePublicConfigRecord;
+  /** A translation key. */
+  warning?: string;
+}
+
+export interface CoreUserTokenRecord {
+  siteUrl: string;
+  token: string;
+  privateToken?: string;
+}
+
+export interface CoreStoredSiteRecord {
+  id: string;
+  siteUrl: string;
+  siteName: string;
+  fullName: string;
+  avatar: string;
+  badge?: number;
+}
+
+/** A table that every site's database has. */
+export interface CoreSiteTableSchema extends CoreDbTableSchema {
+  /** It only holds data that the server can give again, so it may be emptied to free space. */
+  canBeCleared?: boolean;
+}
+
+interface SiteRow {
+  id: string;
+  siteUrl: string;
+  token: string;
+  info: string;
+  privateToken: string;
+  config: string;
+  loggedOut: number;
+}
+
+const SITES_TABLE: CoreDbTableSchema = {
+  name: 'sites',
+  columns: [
+    { name: 'id', type: 'TEXT', primaryKey: true },
+    { name: 'siteUrl', type: 'TEXT', notNull: true },
+    { name: 'token', type: 'TEXT' },
+    { name: 'info', type: 'TEXT' },
+    { name: 'privateToken', type: 'TEXT' },
+    { name: 'config', type: 'TEXT' },
+    { name: 'loggedOut', type: 'INTEGER' },
+  ],
+};
+const CURRENT_SITE_TABLE: CoreDbTableSchema = {
+  name: 'current_site',
+  columns: [
+    { name: 'id', type: 'INTEGER', primaryKey: true },
+    { name: 'siteId', type: 'TEXT', notNull: true },
+  ],
+};
+/** The one row of the table. */
+const CURRENT_SITE_ROW = 1;
+
+const CHECK_TIMEOUT = 12000;
+/** The oldest server that this application can talk to. */
+const MINIMUM_RELEASE = '3.1';
+
+/** Keeps the site accounts stored on the device, and the current session. */
+@Injectable({ providedIn: 'root' })
+export class CoreSitesProvider {
+  private readonly app = inject(CoreAppProvider);
+  private readonly dbProvider = inject(CoreDbProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly factory = inject(CoreSitesFactoryProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
+  private readonly secrets = inject(CoreSecrets);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+  private readonly ws = inject(CoreWSProvider);
+
+  private readonly db: SQLiteDB = this.app.getDB();
+  private readonly ready = this.db.createTablesFromSchema([SITES_TABLE, CURRENT_SITE_TABLE]);
+  private readonly tableSchemas: CoreSiteTableSchema[] = [{ ...WS_CACHE_TABLE, canBeCleared: true }];
+  private readonly sites = new Map<string, Promise<CoreSite>>();
+  private currentSite?: CoreSite;
+
+  constructor() {
+    this.ready.catch(() => undefined);
+  }
+
+  /** Features declare the tables that they keep in every site's database, while they are being constructed. */
+  registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
+    this.tableSchemas.push(...schemas);
+  }
+
+  getSiteTableSchemasToClear(): string[] {
+    return this.tableSchemas.filter((schema) => schema.canBeCleared).map((schema) => schema.name);
+  }
+
+  getCurrentSite(): CoreSite | undefined {
+    return this.currentSite;
+  }
+
+  getCurrentSiteId(): string {
+    return this.currentSite?.getId() ?? '';
+  }
+
+  getCurrentSiteUserId(): number {
+    return this.currentSite?.getUserId() ?? 0;
+  }
+
+  getCurrentSiteHomeId(): number {
+    return this.currentSite?.getSiteHomeId() ?? 1;
+  }
+
+  isLoggedIn(): boolean {
+    return !!this.currentSite;
+  }
+
+  getDemoSiteData(text: string): CoreDemoSite | undefined {
+    const name = text.trim().toLowerCase();
+
+    return Object.hasOwn(CoreConfigConstants.demo_sites, name) ? CoreConfigConstants.demo_sites[name] : undefined;
+  }
+
+  determineService(_siteUrl: string): string {
+    return CoreConfigConstants.wsservice;
+  }
+
+  /** Accounts of servers before this client's interface can't be used without signing in again. */
+  isLegacyTarnelByInfo(info?: CoreSiteInfoRecord): boolean {
+    return !!info?.release && compareVersions(info.release, MINIMUM_RELEASE) < 0;
+  }
+
+  /** The account of that id, or the current one. */
+  async getSite(siteId?: string): Promise<CoreSite> {
+    if (!siteId || siteId === this.getCurrentSiteId()) {
+      return this.currentSite ?? Promise.reject(new CoreError(this.translate.instant('core.notloggedin')));
+    }
+
+    let site = this.sites.get(siteId);
+    if (!site) {
+      site = this.openStoredSite(siteId);
+      this.sites.set(siteId, site);
+      site.catch(() => this.sites.delete(siteId));
+    }
+
+    return site;
+  }
+
+  async getSiteDb(siteId?: string): Promise<SQLiteDB> {
+    return (await this.getSite(siteId)).getDb();
+  }
+
+  async getSiteHomeId(siteId?: string): Promise<number> {
+    return (await this.getSite(siteId)).getSiteHomeId();
+  }
+
+  async getSitesIds(): Promise<string[]> {
+    return (await this.getRows()).map(({ id }) => id);
+  }
+
+  async getSortedSites(): Promise<CoreStoredSiteRecord[]> {
+    const sites = (await this.getRows()).map(({ id, siteUrl, info }) => {
+      const { siteurl, sitename, fullname, userpictureurl } = this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(info, {}) ?? {};
+
+      return {
+        id,
+        siteUrl: siteurl ?? siteUrl,
+        siteName: CoreConfigConstants.sitename || (sitename ?? ''),
+        fullName: fullname ?? '',
+        avatar: userpictureurl ?? '',
+      };
+    });
+
+    return sites.sort(
+      (a, b) => comparableUrl(a.siteUrl).localeCompare(comparableUrl(b.siteUrl)) || a.fullName.localeCompare(b.fullName),
+    );
+  }
+
+  async getStoredCurrentSiteId(): Promise<string> {
+    await this.ready;
+
+    return (await this.db.getRecord<{ siteId: string }>(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW })).siteId;
+  }
+
+  /**
+   * Finds out whether there is a usable site at an address, and how its users sign in.
+   *
+   * @param protocol Tried alone; without it the safe one is tried first.
+   */
+  async checkSite(url: string, protocol?: string): Promise<CoreSiteCheckRecord> {
+    const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
+    const bare = address.replace(/^https?:\/\//i, '');
+
+    if (!isWebAddress(bare)) {
+      throw new CoreError(this.translate.instant('core.login.invalidsite'));
+    }
+
+    const typed = /^https?:\/\//i.exec(address)?.[0].toLowerCase();
+    const protocols = protocol ? [protocol] : typed === 'http://' ? ['http://', 'https://'] : ['https://', 'http://'];
+    let firstError: unknown;
+
+    for (const candidate of protocols) {
+      try {
+        return await this.checkAddress(candidate + bare);
+      } catch (error) {
+        firstError ??= error;
+        if (!(error instanceof CoreNetworkError) && !(error instanceof CoreWSError && error.errorcode === 'invalidresponse')) {
+          throw error;
+        }
+      }
+    }
+
+    throw firstError;
+  }
+
+  /** Rejects, after telling the user, when the site asks for a newer application. */
+  async checkRequiredMinimumVersion(config?: CoreSitePublicConfigRecord): Promise<void> {
+    const wanted = config?.tool_mobile_minimumversion;
+
+    if (wanted && compareVersions(CoreConfigConstants.versionname, wanted) < 0) {
+      this.domUtils.showAlert(
+        this.translate.instant('core.updaterequired'),
+        this.translate.instant('core.updaterequireddesc', { $a: wanted }),
+      );
+      if (this.isLoggedIn()) {
+        await this.logout();
+      }
+      throw new CoreError();
+    }
+  }
+
+  async getUserToken(siteUrl: string, username: string, password: string): Promise<CoreUserTokenRecord> {
+    const { token, privatetoken } = await this.ws.callAjax(
+      'core_auth_create_token',
+      { username: username.trim(), password, service: this.determineService(siteUrl) },
+      { siteUrl },
+    );
+
+    if (!token) {
+      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+    }
+
+    return { siteUrl, token, privateToken: privatetoken };
+  }
+
+  /** Stores an account and opens its session. */
+  async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
+    const info = await this.ws.call(siteUrl, token, 'core_site_get_info', {});
+    this.checkInfo(info);
+
+    const id = await this.createSiteId(siteUrl, info.username);
+    const values = { id, siteUrl, token, info, privateToken };
+    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
+      ? // Without it the account works, and it is fetched again with the site's information.
+        await this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined)
+      : undefined;
+
+    await this.addSite(id, siteUrl, token, info, privateToken, config);
+    const site = this.factory.makeSite({ ...values, config });
+    await this.createSiteTables(site);
+    this.sites.set(id, Promise.resolve(site));
+    await this.startSession(site);
+
+    return id;
+  }
+
+  async addSite(
+    id: string,
+    siteUrl: string,
+    token: string,
+    info: CoreSiteInfoRecord,
+    privateToken = '',
+    config?: CoreSiteConfigRecord,
+  ): Promise<void> {
+    await this.ready;
+    await this.db.insertRecord(SITES_TABLE.name, {
+      id,
+      siteUrl,
+      token: await this.secrets.encrypt(token),
+      info: JSON.stringify(info),
+      privateToken: await this.secrets.encrypt(privateToken),
+      config: config ? JSON.stringify(config) : '',
+      loggedOut: 0,
+    });
+  }
+
+  async updateSiteToken(siteUrl: string, username: string, token: string, privateToken = ''): Promise<void> {
+    const id = await this.createSiteId(siteUrl, username);
+    const site = await this.getSite(id);
+
+    await this.db.updateRecords(
+      SITES_TABLE.name,
+      { token: await this.secrets.encrypt(token), privateToken: await this.secrets.encrypt(privateToken), loggedOut: 0 },
+      { id },
+    );
+    site.token = token;
+    site.privateToken = privateToken;
+    site.setLoggedOut(false);
+  }
+
+  async updateSiteInfoByUrl(siteUrl: string, username: string): Promise<void> {
+    await this.updateSiteInfo(await this.createSiteId(siteUrl, username));
+  }
+
+  async updateSiteInfo(siteId?: string): Promise<void> {
+    const site = await this.getSite(siteId);
+    const info = await this.ws.call(site.getURL(), site.getToken(), 'core_site_get_info', {});
+    this.checkInfo(info);
+    site.setInfo(info);
+
+    const config = site.wsAvailable('tool_mobile_get_config') ? await site.getConfig().catch(() => site.config) : site.config;
+    site.config = config;
+
+    await this.db.updateRecords(
+      SITES_TABLE.name,
+      { info: JSON.stringify(info), config: config ? JSON.stringify(config) : '' },
+      { id: site.getId() },
+    );
+    this.events.trigger(CoreEventsProvider.SITE_UPDATED, {}, site.getId());
+  }
+
+  async setSiteLoggedOut(siteId: string, loggedOut: boolean): Promise<void> {
+    await this.ready;
+    await this.db.updateRecords(SITES_TABLE.name, { loggedOut }, { id: siteId });
+    // Only an account that is in use has an object to keep in step.
+    (await this.sites.get(siteId)?.catch(() => undefined))?.setLoggedOut(loggedOut);
+  }
+
+  /** Makes a stored account the current one, with its stored session. */
+  async loadSite(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId);
+    await this.startSession(site);
+    // What the site allows may have changed since; the session doesn't wait for it.
+    this.updateSiteInfo(siteId).catch((error) => this.logger.debug('The site information could not be updated', error));
+  }
+
+  async logout(): Promise<void> {
+    if (this.currentSite) {
+      this.currentSite = undefined;
+      await this.ready;
+      await this.db.deleteRecords(CURRENT_SITE_TABLE.name);
+      this.events.trigger(CoreEventsProvider.LOGOUT);
+    }
+  }
+
+  async restoreSession(): Promise<void> {
+    let siteId: string;
+    try {
+      siteId = await this.getStoredCurrentSiteId();
+    } catch (error) {
+      if (error) {
+        throw error;
+      }
+
+      return;
+    }
+
+    await this.loadSite(siteId);
+  }
+
+  /** Removes an account with its database and its files. */
+  async deleteSite(siteId: string): Promise<void> {
+    const site = await this.getSite(siteId);
+    if (siteId === this.getCurrentSiteId()) {
+      await this.logout();
+    }
+
+    await this.db.deleteRecords(SITES_TABLE.name, { id: siteId });
+    this.sites.delete(siteId);
+    await this.utils
+      .allPromises([this.dbProvider.deleteDB(CoreSite.databaseName(siteId)), site.deleteFolder().catch(() => undefined)])
+      .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
+  }
+
+  /** The same for the same user on the same site, however the address is written. */
+  async createSiteId(siteUrl: string, username: string): Promise<string> {
+    const text = `${comparableUrl(siteUrl)}\n${username.toLowerCase()}`;
+    const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+
+    return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
+  }
+
+  private async checkAddress(siteUrl: string): Promise<CoreSiteCheckRecord> {
+    const config = await this.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT });
+
+    if (Number(config.maintenanceenabled)) {
+      throw new CoreError(config.maintenancemessage || this.translate.instant('core.sitemaintenance'));
+    }
+    if (config.enablewebservices !== undefined && !Number(config.enablewebservices)) {
+      throw new CoreError(this.translate.instant('core.login.webservicesnotenabled'));
+    }
+
+    return {
+      // A site may answer at several addresses; the one that it names itself is the one of its links and files.
+      siteUrl: config.wwwroot && comparableUrl(config.wwwroot) === comparableUrl(siteUrl) ? config.wwwroot : siteUrl,
+      code: config.typeoflogin ?? CoreLoginType.Credentials,
+      service: this.determineService(siteUrl),
+      config,
+      warning: siteUrl.startsWith('http://') && !isLoopback(siteUrl) ? 'core.login.sitehasnohttps' : undefined,
+    };
+  }
+
+  private checkInfo(info: CoreSiteInfoRecord): void {
+    if (!info?.username || !Array.isArray(info.functions)) {
+      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+    }
+    if (this.isLegacyTarnelByInfo(info)) {
+      throw new CoreError(this.translate.instant('core.login.invalidversion', { $a: MINIMUM_RELEASE }));
+    }
+  }
+
+  private async openStoredSite(siteId: string): Promise<CoreSite> {
+    await this.ready;
+    const row = await this.db.getRecord<SiteRow>(SITES_TABLE.name, { id: siteId }).catch((error) => {
+      throw error ?? new CoreError(this.translate.instant('core.sitenotfound'));
+    });
+    const [token, privateToken, lostKey] = await Promise.all([
+      this.secrets.decrypt(row.token),
+      this.secrets.decrypt(row.privateToken),
+      false,
+    ]).catch(() => ['', '', true] as const);
+
+    const site = this.factory.makeSite({
+      id: row.id,
+      siteUrl: row.siteUrl,
+      token,
+      privateToken,
+      info: this.textUtils.parseJSON(row.info, undefined),
+      config: this.textUtils.parseJSON(row.config, undefined),
+      // Without its token the account has to sign in again; everything else that it has stored is still there.
+      loggedOut: !!row.loggedOut || lostKey,
+    });
+    await this.createSiteTables(site);
+
+    return site;
+  }
+
+  private async createSiteTables(site: CoreSite): Promise<void> {
+    await site.getDb().createTablesFromSchema(this.tableSchemas);
+  }
+
+  private async startSession(site: CoreSite): Promise<void> {
+    this.currentSite = site;
+    await this.db.insertRecord(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW, siteId: site.getId() });
+    this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
+  }
+
+  private async getRows(): Promise<SiteRow[]> {
+    await this.ready;
+
+    return this.db.getAllRecords<SiteRow>(SITES_TABLE.name);
+  }
+}
+
+function isWebAddress(text: string): boolean {
+  try {
+    const { hostname, username, password } = new URL(`https://${text}`);
+
+    return !!hostname && !username && !password && !/\s/.test(text) && (hostname.includes('.') || isLoopback(`http://${text}`) || hostname.startsWith('['));
+  } catch {
+    return false;
+  }
+}
+
+function isLoopback(url: string): boolean {
+  return /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(url).hostname);
+}

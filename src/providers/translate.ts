@@ -1,0 +1,47 @@
+import { Injectable } from '@angular/core';
+
+/**
+ * Looks texts up by key in the current language. Parameters stand in a text as `{{$a}}` or, for a record, as
+ * `{{$a.name}}`.
+ */
+@Injectable({ providedIn: 'root' })
+export class CoreTranslateProvider {
+  /** Grows with every change, so that whoever keeps a translated text knows when to ask again. */
+  version = 0;
+
+  private texts: Record<string, string> = {};
+  private fallback: Record<string, string> = {};
+  private readonly added: Record<string, string> = {};
+
+  /** @param fallback Texts that stand in for keys missing from the language. */
+  use(texts: Record<string, string>, fallback: Record<string, string>): void {
+    this.texts = texts;
+    this.fallback = fallback;
+    this.version++;
+  }
+
+  /** Adds texts that come from elsewhere, such as a site. They replace the application's own. */
+  add(texts: Record<string, string>): void {
+    Object.assign(this.added, texts);
+    this.version++;
+  }
+
+  has(key: string): boolean {
+    return (this.added[key] ?? this.texts[key] ?? this.fallback[key]) !== undefined;
+  }
+
+  /** The text, or the key itself when there is none. */
+  instant(key: string, params?: Record<string, unknown>): string {
+    const text = this.added[key] ?? this.texts[key] ?? this.fallback[key] ?? key ?? '';
+
+    return params && text.includes('{{') ? text.replace(PARAMETER, (_, path: string) => valueAt(params, path)) : text;
+  }
+}
+
+const PARAMETER = /{{\s*([^}\s]+)\s*}}/g;
+
+function valueAt(params: Record<string, unknown>, path: string): string {
+  const value = path.split('.').reduce<any>((record, name) => record?.[name], params);
+
+  return value == null ? '' : String(value);
+}

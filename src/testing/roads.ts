@@ -1,0 +1,59 @@
+import type { AddressInfo } from 'node:net';
+
+import { type Page, test as base, expect } from '@playwright/test';
+
+import { PracticeSite } from '@site/server';
+
+import { WWW } from '../../tools/files';
+import { serveApplication } from '../../tools/serve';
+
+interface Roads {
+  /** A practice site of the test's own. */
+  site: PracticeSite;
+  /** The page, with the application open in it. */
+  app: Page;
+  /** Signs a user in and waits for the main menu. */
+  signIn(username?: string): Promise<void>;
+}
+
+/** For tests that open what a user opens, in the production build, and check what a user sees. */
+export const test = base.extend<Roads, { address: string }>({
+  address: [
+    async ({}, use) => {
+      const server = serveApplication(WWW);
+      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+      await use(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+      server.closeAllConnections();
+      server.close();
+    },
+    { scope: 'worker' },
+  ],
+
+  site: async ({}, use) => {
+    const site = await PracticeSite.start();
+    await use(site);
+    await site.stop();
+  },
+
+  app: async ({ page, address }, use) => {
+    const errors: string[] = [];
+    page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
+    await page.goto(address);
+    await use(page);
+    expect(errors, 'errors in the page').toEqual([]);
+  },
+
+  signIn: async ({ app, site }, use) => {
+    await use(async (username = 'mina') => {
+      await app.getByRole('button', { name: 'Add', exact: true }).click();
+      await app.getByPlaceholder('Site address').fill(site.url);
+      await app.getByRole('button', { name: 'Connect' }).click();
+      await app.getByPlaceholder('User name').fill(username);
+      await app.getByPlaceholder('Password').fill(site.world.getUser(username)!.password);
+      await app.getByRole('button', { name: 'Log in' }).click();
+      await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+    });
+  },
+});
+
+export { expect };

@@ -1,0 +1,73 @@
+import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
+import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
+import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { Network } from '@awesome-cordova-plugins/network/ngx';
+import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
+import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
+import { Platform } from '@ionic/angular/platform';
+import { Subject } from 'rxjs';
+import { vi } from 'vitest';
+
+import { WebDatabases } from '@platform/database/web-databases';
+import { CoreSecrets } from '@platform/secrets';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { MemoryDatabases } from './memory-databases';
+
+/** Dialogs that only remember what they were asked to show. Confirmations are accepted unless a test says otherwise. */
+export function fakeDomUtils() {
+  return {
+    showErrorModal: vi.fn(),
+    showErrorModalDefault: vi.fn(),
+    showAlert: vi.fn(),
+    showAlertTranslated: vi.fn(),
+    showConfirm: vi.fn(async () => undefined),
+    showPrompt: vi.fn(async () => ''),
+    showToast: vi.fn(),
+    showModalLoading: vi.fn(() => ({ dismiss: vi.fn() })),
+    confirmDownloadSize: vi.fn(async () => undefined),
+    getErrorMessage: (error: any) => (typeof error === 'string' ? error : error?.message),
+  };
+}
+
+class MemorySecrets extends CoreSecrets {
+  private readonly stored = crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
+
+  protected override loadKey(): Promise<CryptoKey> {
+    return this.stored;
+  }
+}
+
+/**
+ * The application's services for one test, each made when it is first asked for: real ones over databases in memory,
+ * with stand-ins for dialogs and the device.
+ */
+export function createServices(providers: Provider[] = []): Injector {
+  const databases = new MemoryDatabases();
+  const zone = { run: (work: () => unknown) => work(), runOutsideAngular: (work: () => unknown) => work(), onMicrotaskEmpty: new Subject() };
+
+  return Injector.create({
+    providers: [
+      { provide: SCOPE, useValue: 'root' },
+      { provide: NgZone, useValue: zone },
+      { provide: ErrorHandler, useValue: { handleError: (error: unknown) => console.error(error) } },
+      { provide: Platform, useValue: { ready: async () => 'test', is: () => false, isRTL: false, resume: new Subject(), pause: new Subject() } },
+      { provide: WebDatabases, useValue: databases },
+      { provide: CoreSecrets, useValue: new MemorySecrets() },
+      { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
+      ...[InAppBrowser, Keyboard, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
+      { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
+      ...providers,
+    ] as never,
+  });
+}
+
+/** Texts are their own keys in tests, with parameters behind them. */
+export function useKeysAsTexts(injector: Injector): void {
+  injector.get(CoreTranslateProvider).use({}, {});
+}
+
+export function inServices<T>(injector: Injector, work: () => T): T {
+  return runInInjectionContext(injector as EnvironmentInjector, work);
+}

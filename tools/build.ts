@@ -1,0 +1,74 @@
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { makeAssets } from './assets';
+import { checkImports } from './check-imports';
+import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
+import { ROOT, WWW, filesBelow } from './files';
+
+const STAMP = join(ROOT, '.cache/built');
+
+/** Builds the application for production, unless nothing has changed since the last time. */
+export function build(): void {
+  const sources = hashSources();
+  if (existsSync(join(WWW, 'index.html')) && existsSync(STAMP) && readFileSync(STAMP, 'utf8') === sources) {
+    return;
+  }
+
+  console.log('Building the application');
+  const problems = checkImports();
+  if (problems.length) {
+    throw new Error(problems.join('\n'));
+  }
+  makeAssets();
+  const result = spawnSync(
+    process.execPath,
+    [
+      'node_modules/@angular/cli/bin/ng.js',
+      'build',
+      '--define',
+      `BUILD_TIME=${Date.now()}`,
+      '--define',
+      `BUILD_COMMIT="${commit()}"`,
+    ],
+    { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], encoding: 'utf8', env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
+  );
+  if (result.status !== 0) {
+    throw new Error(`${result.stdout}\nThe application could not be built`);
+  }
+
+  const { total, files } = firstLoad();
+  console.log(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
+  if (total > FIRST_LOAD_BUDGET) {
+    const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
+    throw new Error(`The first load is too large:\n${list.join('\n')}`);
+  }
+
+  mkdirSync(join(STAMP, '..'), { recursive: true });
+  writeFileSync(STAMP, sources);
+}
+
+function hashSources(): string {
+  const hash = createHash('sha256');
+  const files = filesBelow('src').filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
+
+  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json']) {
+    hash.update(file).update(readFileSync(join(ROOT, file)));
+  }
+
+  return hash.digest('hex');
+}
+
+function commit(): string {
+  try {
+    return execFileSync('git', ['rev-parse', '--short', 'HEAD'], { cwd: ROOT, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();
+  } catch {
+    return '';
+  }
+}
+
+if (import.meta.filename === process.argv[1]) {
+  build();
+}

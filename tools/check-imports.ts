@@ -1,0 +1,103 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join, posix } from 'node:path';
+
+import { ROOT, filesBelow } from './files';
+
+/** The rooms of the house, from the top down. A room may import from those above it and from itself. */
+const ROOMS: [room: string, pattern: RegExp][] = [
+  ['classes', /^src\/(classes\/|core\/constants\.ts|configconstants\.ts)/],
+  ['platform', /^src\/platform\//],
+  ['providers', /^src\/providers\//],
+  ['screen parts', /^src\/(directives|pipes|components)\//],
+  ['core features', /^src\/core\//],
+  ['add-on features', /^src\/addon\//],
+  ['application', /^src\/(app\/|main\.ts)/],
+];
+const ALIASES: [prefix: string, folder: string][] = [
+  ['@configconstants', 'src/configconstants'],
+  ...['app', 'classes', 'platform', 'providers', 'directives', 'pipes', 'components', 'core', 'addon'].map(
+    (name): [string, string] => [`@${name}/`, `src/${name}/`],
+  ),
+  ['@site/', 'site/'],
+];
+
+/** Types are gone before the application runs, so importing them ties nothing together. */
+const IMPORT = /(?:^|\n)\s*(import|export)\s+(?!type\b)([^'"();]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g;
+
+export function checkImports(): string[] {
+  const files = filesBelow('src').filter(
+    (path) => path.endsWith('.ts') && !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path),
+  );
+  const graph = new Map<string, string[]>();
+  const problems: string[] = [];
+
+  for (const file of files) {
+    const text = readFileSync(join(ROOT, file), 'utf8');
+    const targets: string[] = [];
+
+    for (const [, , names, from, lazy] of text.matchAll(IMPORT)) {
+      const target = resolve(file, from ?? lazy);
+      if (!target) {
+        continue;
+      }
+      // What is loaded later can't make a circle at start.
+      if (from && !onlyTypes(names)) {
+        targets.push(target);
+      }
+      if (/^site\/|\/(practice|roads|testing)\/|\/practice$/.test(target)) {
+        problems.push(`${file} must not import "${target}", which is not part of the application`);
+      }
+      if (roomOf(target) > roomOf(file)) {
+        problems.push(`${file} (${ROOMS[roomOf(file)][0]}) must not import ${target} (${ROOMS[roomOf(target)][0]})`);
+      }
+    }
+    graph.set(file, targets);
+  }
+
+  return [...problems, ...findCircles(graph)];
+}
+
+function onlyTypes(names: string | undefined): boolean {
+  const list = /{([^}]*)}/.exec(names ?? '')?.[1];
+
+  return (
+    !!list &&
+    !/^\s*[\w*]/.test(names!) &&
+    list
+      .split(',')
+      .filter((name) => name.trim())
+      .every((name) => /^\s*type\s/.test(name))
+  );
+}
+
+function resolve(file: string, specifier: string): string | undefined {
+  const alias = ALIASES.find(([prefix]) => specifier === prefix || (prefix.endsWith('/') && specifier.startsWith(prefix)));
+  const path = alias
+    ? alias[1] + specifier.slice(alias[0].length)
+    : specifier.startsWith('.')
+      ? posix.join(dirname(file), specifier)
+      : undefined;
+
+  return path && [`${path}.ts`, `${path}/index.ts`, path].find((candidate) => existsSync(join(ROOT, candidate)));
+}
+
+function roomOf(file: string): number {
+  return ROOMS.findIndex(([, pattern]) => pattern.test(file));
+}
+
+function findCircles(graph: Map<string, string[]>): string[] {
+  const done = new Set<string>();
+  const circles: string[] = [];
+
+  const visit = (file: string, path: string[]): void => {
+    if (path.includes(file)) {
+      circles.push(`These files import one another: ${[...path.slice(path.indexOf(file)), file].join(' > ')}`);
+    } else if (!done.has(file)) {
+      (graph.get(file) ?? []).forEach((target) => visit(target, [...path, file]));
+      done.add(file);
+    }
+  };
+  [...graph.keys()].forEach((file) => visit(file, []));
+
+  return circles;
+}
