@@ -1,0 +1,79 @@
+import type { AddressInfo } from 'node:net';
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+import { type Page, chromium } from '@playwright/test';
+
+import { PracticeSite } from '../site/server';
+import { build } from './build';
+import { findChromium } from './chromium';
+import { ROOT, WWW } from './files';
+import { serveApplication } from './serve';
+
+export interface Look {
+  page: Page;
+  site: PracticeSite;
+  /** Opens the main menu as a user of the practice site. */
+  signIn(username?: string): Promise<void>;
+  /** Takes a picture of the screen as it is. */
+  shot(name: string): Promise<void>;
+}
+
+const FORMS = [
+  { name: 'phone-light', width: 390, height: 844, colorScheme: 'light' },
+  { name: 'phone-dark', width: 390, height: 844, colorScheme: 'dark' },
+  { name: 'wide-light', width: 1280, height: 800, colorScheme: 'light' },
+  { name: 'wide-dark', width: 1280, height: 800, colorScheme: 'dark' },
+] as const;
+
+/**
+ * Takes pictures of screens on a phone and on a wide screen, light and dark. The walk to them is a script that exports
+ * one function: `export default async ({ page, site, signIn, shot }: Look) => { … }`.
+ */
+const [script, only = ''] = process.argv.slice(2);
+const pictures = join(ROOT, '.cache/look');
+const walk = (await import(pathToFileURL(resolve(script)).href)).default as (look: Look) => Promise<void>;
+
+build();
+mkdirSync(pictures, { recursive: true });
+const server = serveApplication(WWW).listen(0, '127.0.0.1');
+const browser = await chromium.launch({ executablePath: findChromium() });
+
+for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {
+  const site = await PracticeSite.start();
+  const page = await browser.newPage({ viewport: { width, height }, colorScheme });
+  page.on('console', (message) => message.type() === 'error' && console.log(`${form}: ${message.text()}`));
+  page.on('pageerror', (error) => console.log(`${form}: ${error.stack}`));
+
+  try {
+    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    await walk({
+      page,
+      site,
+      signIn: async (username = 'mina') => {
+        await page.getByRole('button', { name: 'Add', exact: true }).click();
+        await page.getByPlaceholder('Site address').fill(site.url);
+        await page.getByRole('button', { name: 'Connect' }).click();
+        await page.getByPlaceholder('User name').fill(username);
+        await page.getByPlaceholder('Password').fill('practice');
+        await page.getByRole('button', { name: 'Log in' }).click();
+        await page.getByRole('tab', { name: 'More' }).waitFor();
+      },
+      shot: async (name) => {
+        await page.waitForTimeout(600);
+        const path = join(pictures, `${name}-${form}.png`);
+        await page.screenshot({ path });
+        console.log(path);
+      },
+    });
+  } catch (error) {
+    await page.screenshot({ path: join(pictures, `failed-${form}.png`) });
+    console.log(`${form}: ${error}`);
+  }
+  await page.close();
+  await site.stop();
+}
+
+await browser.close();
+server.close();
