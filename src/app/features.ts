@@ -1,5 +1,6 @@
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
+import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
@@ -7,6 +8,7 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 export const FEATURES = [
   CoreEmulatorModule,
   CoreCourseModule,
+  CoreFileUploaderModule,
   CoreLoginModule,
   CoreMainMenuModule,
 ];
