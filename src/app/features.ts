@@ -1,5 +1,7 @@
 import { CoreCoursesModule } from '@core/courses/courses.module';
+import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
+import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
@@ -7,6 +9,8 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 export const FEATURES = [
   CoreCoursesModule,
   CoreEmulatorModule,
+  CoreCourseModule,
+  CoreFileUploaderModule,
   CoreLoginModule,
   CoreMainMenuModule,
 ];
