@@ -1,10 +1,12 @@
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
+import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
   CoreEmulatorModule,
+  CoreFileUploaderModule,
   CoreLoginModule,
   CoreMainMenuModule,
 ];

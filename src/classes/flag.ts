@@ -1,7 +1,12 @@
-/**
- * Reads an input that a template may also write as a text. "false", "0" and nothing at all are off; an attribute without
- * a value is on. For the `transform` of an input.
- */
-export function flag(value: unknown): boolean {
-  return value === '' || (!!value && value !== 'false' && value !== '0');
+/** A switch as templates write it: a value, or the text of an attribute. An attribute without a value counts as set. */
+export type Flag = boolean | string | number | null | undefined;
+
+/** For switches that are off when they are not given. */
+export function flag(value: Flag): boolean {
+  return value === true || value === 1 || value === '' || value === '1' || value === 'true';
+}
+
+/** For switches that are on when they are not given. */
+export function flagOn(value: Flag): boolean {
+  return value === undefined || value === null || flag(value);
 }

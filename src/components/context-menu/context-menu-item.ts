@@ -1,6 +1,6 @@
 import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, type OnInit, Output, inject, numberAttribute } from '@angular/core';
 
-import { flag } from '@classes/flag';
+import { flag, flagOn } from '@classes/flag';
 
 import { CoreContextMenuComponent } from './context-menu';
 
@@ -24,7 +24,7 @@ export class CoreContextMenuItemComponent implements OnInit, OnChanges, OnDestro
   @Input({ transform: flag }) captureLink = false;
   @Input() autoLogin?: boolean | string;
   /** Off: the list stays open until the handler of `action` calls the function that it is given. */
-  @Input({ transform: flag }) closeOnClick = true;
+  @Input({ transform: flagOn }) closeOnClick = true;
   /** The highest comes first. */
   @Input({ transform: numberAttribute }) priority = 0;
   @Input() badge?: string | number;

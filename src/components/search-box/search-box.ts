@@ -1,7 +1,7 @@
 import { Component, EventEmitter, Input, type OnInit, Output, numberAttribute } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
-import { flag } from '@classes/flag';
+import { flag, flagOn } from '@classes/flag';
 import { CoreAutoFocusDirective } from '@directives/auto-focus';
 import { CoreTranslatePipe } from '@pipes/translate';
 
@@ -22,7 +22,7 @@ export class CoreSearchBoxComponent implements OnInit {
   @Input({ transform: flag }) autoFocus = false;
   /** Fewest characters of a search. */
   @Input({ transform: (value: unknown) => numberAttribute(value, 3) }) lengthCheck = 3;
-  @Input({ transform: flag }) showClear = true;
+  @Input({ transform: flagOn }) showClear = true;
   @Input({ transform: flag }) disabled = false;
   @Input() initialSearch = '';
 
