@@ -2,7 +2,7 @@ import type { CoreAppProvider } from '@providers/app';
 import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
 import type { CoreFileProvider } from '@providers/file';
-import type { CoreSiteBrowser } from '@providers/site-browser';
+import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError } from './errors';
@@ -66,7 +66,7 @@ interface CacheRow {
 }
 
 /** Errors of the server that say something about the session rather than about the call. */
-const SESSION_ERRORS = new Set(['invalidtoken', 'accessexception', 'userdeleted', 'usersuspended']);
+const SESSION_ERRORS = new Set(['invalidtoken', 'userdeleted', 'usersuspended']);
 
 /** A stored site account with its session. */
 export class CoreSite {
@@ -86,6 +86,8 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly ongoing = new Map<string, Promise<unknown>>();
+  /** Grows when cached answers are marked stale: an answer that is under way at that time may be stale as well. */
+  private invalidations = 0;
 
   constructor(
     private readonly services: CoreSiteServices,
@@ -197,7 +199,10 @@ export class CoreSite {
   }
 
   containsUrl(url: string): boolean {
-    const address = comparableUrl(url ?? '');
+    if (!/^https?:\/\//i.test(url ?? '')) {
+      return false;
+    }
+    const address = comparableUrl(url);
     const own = comparableUrl(this.siteUrl);
 
     return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
@@ -247,10 +252,12 @@ export class CoreSite {
 
   /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
   async invalidateWsCacheForKey(key: string): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 }, { key });
   }
 
   async invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, 'substr(key, 1, ?) = ?', [
       prefix.length,
       prefix,
@@ -258,11 +265,17 @@ export class CoreSite {
   }
 
   async invalidateWsCache(): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 });
   }
 
+  /** What the server says about the site and the user, now. */
+  fetchInfo(): Promise<CoreSiteInfoRecord> {
+    return this.write('core_site_get_info');
+  }
+
   getConfig(): Promise<CoreSiteConfigRecord> {
-    return this.read('tool_mobile_get_config', {}, { getFromCache: false, emergencyCache: false });
+    return this.write('tool_mobile_get_config');
   }
 
   getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
@@ -279,6 +292,8 @@ export class CoreSite {
       return url;
     }
     const address = new URL(url);
+    // Old texts may still name the unprotected address, which would show the key to the network.
+    address.protocol = new URL(this.siteUrl).protocol;
     address.searchParams.set('filekey', this.infos.filekey);
 
     return address.href;
@@ -308,16 +323,16 @@ export class CoreSite {
     }
   }
 
-  async openInAppWithAutoLogin(url: string) {
-    return this.services.browser.openInApp(await this.getAutoLoginUrl(url));
+  openInAppWithAutoLogin(url: string): Promise<CoreSiteWindow> {
+    return this.services.browser.openInApp(this.getAutoLoginUrl(url));
   }
 
-  async openInBrowserWithAutoLogin(url: string): Promise<void> {
-    await this.services.browser.openInSystem(this.getAutoLoginUrl(url));
+  openInBrowserWithAutoLogin(url: string): Promise<void> {
+    return this.services.browser.openInSystem(this.getAutoLoginUrl(url));
   }
 
-  async openInBrowserWithAutoLoginIfSameSite(url: string): Promise<void> {
-    await this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : Promise.resolve(url));
+  openInBrowserWithAutoLoginIfSameSite(url: string): Promise<void> {
+    return this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : url);
   }
 
   getSpaceUsage(): Promise<number> {
@@ -334,12 +349,16 @@ export class CoreSite {
     preSets: CoreSiteWSPreSets,
     id: string,
   ): Promise<ServerAnswer<N>> {
+    const { token, invalidations } = this;
     let answer: ServerAnswer<N>;
 
     try {
-      answer = await this.services.ws.call(this.siteUrl, this.token, name, data, preSets.timeout);
+      answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout);
     } catch (error) {
-      this.treatSessionError(error);
+      // The user may have signed in again while the call was under way.
+      if (token === this.token) {
+        this.treatSessionError(error);
+      }
       const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
       if (cached) {
         return cached.data;
@@ -353,13 +372,21 @@ export class CoreSite {
           id,
           data: JSON.stringify(answer),
           key: preSets.cacheKey ?? null,
-          expirationTime: Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY),
+          expirationTime:
+            invalidations === this.invalidations
+              ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
+              : 0,
         })
         // A full disk must not take away an answer that has arrived.
         .catch(() => undefined);
     }
 
     return answer;
+  }
+
+  private forgetOngoing(): void {
+    this.invalidations++;
+    this.ongoing.clear();
   }
 
   private async cachedAnswer(id: string, current: boolean): Promise<{ data: any } | undefined> {
@@ -375,11 +402,12 @@ export class CoreSite {
     const { events, eventNames } = this.services;
 
     if (SESSION_ERRORS.has(error.errorcode)) {
-      events.trigger(eventNames.sessionExpired, {}, this.id);
+      error.loggedout = true;
+      events.trigger(eventNames.sessionExpired, { error }, this.id);
     } else if (error.errorcode === 'forcepasswordchange') {
-      events.trigger(eventNames.passwordChangeForced, {}, this.id);
+      events.trigger(eventNames.passwordChangeForced, { error }, this.id);
     } else if (error.errorcode === 'sitepolicynotagreed') {
-      events.trigger(eventNames.sitePolicyNotAgreed, {}, this.id);
+      events.trigger(eventNames.sitePolicyNotAgreed, { error }, this.id);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 import { alertController, loadingController, toastController } from '@ionic/core/components';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 
 import { CoreAppProvider } from '../app';
@@ -49,7 +49,7 @@ export class CoreDomUtilsProvider {
 
   /** @param translate The error is a translation key. */
   showErrorModal(error: unknown, translate = false, autoCloseMs?: number): void {
-    if (error instanceof CoreCanceledError) {
+    if (isSilent(error)) {
       return;
     }
     const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
@@ -61,7 +61,7 @@ export class CoreDomUtilsProvider {
 
   /** Shows the default text when the error has none of its own. */
   showErrorModalDefault(error: unknown, defaultText: string, translate = false, autoCloseMs?: number): void {
-    if (!(error instanceof CoreCanceledError)) {
+    if (!isSilent(error)) {
       const text = this.getErrorMessage(error) || (translate ? this.translate.instant(defaultText) : defaultText);
       this.showErrorModal(this.withDebugInfo(text, error), false, autoCloseMs);
     }
@@ -309,6 +309,11 @@ export class CoreDomUtilsProvider {
       return dialog;
     });
   }
+}
+
+/** The user knows it already. */
+function isSilent(error: unknown): boolean {
+  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
 }
 
 function hostOf(content: ContentArea): HTMLElement | undefined {
