@@ -49,13 +49,11 @@ export class CoreLinkOpener {
       return;
     }
 
-    const signIn = !!site?.containsUrl(url) && autoLogin !== 'no';
+    const signIn = autoLogin !== 'no' && site?.containsUrl(url) ? site : undefined;
     if (inApp) {
-      await (signIn ? site.openInAppWithAutoLogin(url) : this.browser.openInApp(url));
-    } else if (signIn) {
-      await site.openInBrowserWithAutoLogin(url);
+      await (signIn ? signIn.openInAppWithAutoLogin(url) : this.browser.openInApp(url));
     } else {
-      this.utils.openInBrowser(url);
+      await (signIn ? signIn.openInBrowserWithAutoLogin(url) : this.utils.openInBrowser(url));
     }
   }
 
