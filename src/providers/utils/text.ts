@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, Injector, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { isDevice } from '@platform/environment';
@@ -16,7 +16,7 @@ const MARKUP = /<\/[a-z][a-z0-9]*\s*>|<(br|hr|img|input)\b[^>]*>/i;
 /** Helpers for texts, which every feature shares. An absent text counts as an empty one. */
 @Injectable({ providedIn: 'root' })
 export class CoreTextUtilsProvider {
-  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly injector = inject(Injector);
   private readonly translate = inject(CoreTranslateProvider);
 
   /** Joins two parts of a path or an address with one "/" between them. */
@@ -159,7 +159,8 @@ export class CoreTextUtilsProvider {
     instanceId?: string | number,
     courseId?: number,
   ): void {
-    void this.navigator.openModal('CoreViewerTextPage', {
+    // Asked for only now: every service uses texts, also where there are no screens.
+    void this.injector.get(CoreNavigatorProvider).openModal('CoreViewerTextPage', {
       title,
       content: text,
       component,
