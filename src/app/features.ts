@@ -1,3 +1,4 @@
+import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -15,4 +16,5 @@ export const FEATURES = [
   CoreFileUploaderModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  AddonUserProfileFieldModule,
 ];

@@ -199,13 +199,12 @@ export class CoreSite {
   }
 
   containsUrl(url: string): boolean {
-    if (!/^https?:\/\//i.test(url ?? '')) {
-      return false;
-    }
-    const address = comparableUrl(url);
-    const own = comparableUrl(this.siteUrl);
+    return siteContainsUrl(this.siteUrl, url);
+  }
 
-    return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
+  /** The address of the site itself rather than of something on it. */
+  isRootUrl(url: string): boolean {
+    return comparableUrl(url) === comparableUrl(this.siteUrl);
   }
 
   /** The answer of a function of the server, cached where the pre-sets let it. */
@@ -428,6 +427,17 @@ function requestId(name: string, data: unknown): string {
 
 export function isFeatureListed(list: string | undefined, name: string): boolean {
   return (list ?? '').split(',').some((entry) => entry.trim() === name);
+}
+
+/** Whether an address lies on a site, however either of them is written. */
+export function siteContainsUrl(siteUrl: string, url: string): boolean {
+  if (!/^https?:\/\//i.test(url ?? '')) {
+    return false;
+  }
+  const address = comparableUrl(url);
+  const own = comparableUrl(siteUrl);
+
+  return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
 }
 
 /** Without what may differ between two addresses of one site. */

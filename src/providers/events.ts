@@ -34,8 +34,6 @@ export class CoreEventsProvider {
   static readonly KEYBOARD_CHANGE = 'keyboard_change';
   static readonly SEND_ON_ENTER_CHANGED = 'send_on_enter_changed';
   static readonly NOTIFICATION_SOUND_CHANGED = 'notification_sound_changed';
-  /** An address of the site is to be opened inside the application; data: {url}. */
-  static readonly OPEN_SITE_URL = 'open_site_url';
   /** Asks the open main menu to show a page beside its tabs; data: {redirectPage, redirectParams}. */
   static readonly LOAD_PAGE_MAIN_MENU = 'load_page_main_menu';
 

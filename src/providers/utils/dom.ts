@@ -154,17 +154,22 @@ export class CoreDomUtilsProvider {
       message,
       spinner: 'crescent',
     });
-    // The dialog needs a moment to appear; until then a second tap must not get through.
-    const root = document.querySelector<HTMLElement>('ion-app');
-    root?.classList.add('core-waiting');
-    void dialog.finally(() => root?.classList.remove('core-waiting'));
+    // The dialog needs a moment to appear; until then a second tap, or a second press of a key, must not get through.
+    const focused = document.activeElement as HTMLElement | null;
+    const covered = Array.from(document.querySelector('ion-app')?.children ?? []).filter(
+      (element): element is HTMLElement => !(element as HTMLElement).inert,
+    );
+    covered.forEach((element) => (element.inert = true));
+    void dialog.finally(() => covered.forEach((element) => (element.inert = false)));
     let open = true;
 
     return {
       dismiss: () => {
         if (open) {
           open = false;
-          void dialog.then((element) => element.dismiss());
+          void dialog
+            .then((element) => element.dismiss())
+            .then(() => document.activeElement === document.body && focused?.matches('button, a, ion-button') && focused.focus());
         }
       },
     };

@@ -9,6 +9,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -22,7 +23,17 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
 /** Where the user of a stored account signs in again, and goes on where the session had ended. */
 @Component({
   selector: 'page-core-login-reconnect',
-  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar, ReactiveFormsModule],
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+    ReactiveFormsModule,
+  ],
   templateUrl: 'reconnect.html',
 })
 export class CoreLoginReconnectPage implements OnInit {
