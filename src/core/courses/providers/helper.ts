@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
-
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
@@ -129,11 +128,18 @@ export class CoreCoursesHelperProvider {
       : courses;
   }
 
+  /** Of the colour that stands for a course without a picture, the same everywhere. */
+  getHue({ id }: CoreCourseRecord): number {
+    return HUES[id % HUES.length];
+  }
+
   /** The name under which lists show a course, without markup. */
   plainName(course: CoreCourseRecord): string {
     return (course.displayname || course.fullname || '').replace(/<[^>]*>/g, ' ').trim();
   }
 }
+
+const HUES = [262, 24, 172, 214, 330, 140, 196];
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 

@@ -8,8 +8,9 @@ import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+import type { CoreCoursePrefetchData } from '../../classes/course-download';
 import type { CoreCourseRecord } from '../../server';
-import type { CoreCourseOptionsAction, CoreCoursePrefetchData } from '../course-progress/course-progress';
+import type { CoreCourseOptionsAction } from '../course-progress/course-progress';
 
 /** What the user can do with a course of the own list. It closes with the name of the chosen action. */
 @Component({

@@ -3,10 +3,7 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { flag } from '@classes/flag';
 import { CoreComponentsModule } from '@components/components.module';
-import { CoreConstants } from '@core/constants';
-import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
-import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
@@ -15,18 +12,10 @@ import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreCourseDownload } from '../../classes/course-download';
 import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseRecord } from '../../server';
-
-/** The state of a course's download. The card and its options menu share one record. */
-export interface CoreCoursePrefetchData {
-  /** "spinner" while the state is being worked out or a download runs. */
-  prefetchCourseIcon: string;
-  /** A translation key. */
-  title: string;
-  downloadSucceeded: boolean;
-}
 
 export type CoreCourseOptionsAction = 'download' | 'hide' | 'show' | 'favourite' | 'unfavourite';
 
@@ -44,42 +33,25 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   /** The screen wants download controls on its cards. Screens that know no downloads leave it out. */
   @Input() showDownload?: boolean;
 
-  readonly prefetchCourseData: CoreCoursePrefetchData = {
-    prefetchCourseIcon: 'spinner',
-    title: 'core.course.downloadcourse',
-    downloadSucceeded: false,
-  };
+  readonly download = new CoreCourseDownload();
+  readonly prefetchCourseData = this.download.data;
   downloadCourseEnabled = false;
   /** An action of the options menu is on its way to the site. */
   showSpinner = false;
-  isDownloading = false;
   imageFailed = false;
 
-  private readonly courseHelper = inject(CoreCourseHelperProvider);
-  private readonly courseProvider = inject(CoreCourseProvider);
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly coursesProvider = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly events = inject(CoreEventsProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
-
-  private readonly observers = [
-    this.events.on<{ courseId: number; status: string }>(
-      CoreEventsProvider.COURSE_STATUS_CHANGED,
-      ({ courseId, status }) => {
-        if (courseId === this.course.id || courseId === CoreCourseProvider.ALL_COURSES_CLEARED) {
-          this.updateCourseStatus(status);
-        }
-      },
-      this.siteId,
-    ),
-    this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSite(), this.siteId),
-  ];
+  private readonly siteObserver = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SITE_UPDATED,
+    () => this.readSite(),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
   private opening = false;
-  private destroyed = false;
 
   /** Inside a timeline the card is only the head of the course's events. */
   get isCompact(): boolean {
@@ -109,7 +81,7 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
 
   /** A course keeps its colour everywhere. */
   get hue(): number {
-    return HUES[this.course.id % HUES.length];
+    return this.coursesHelper.getHue(this.course);
   }
 
   ngOnInit(): void {
@@ -119,13 +91,13 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   ngOnChanges({ course }: SimpleChanges): void {
     if (course && course.previousValue?.id !== this.course.id) {
       this.imageFailed = false;
-      void this.loadCourseStatus();
+      void this.download.follow(this.course.id);
     }
   }
 
   ngOnDestroy(): void {
-    this.destroyed = true;
-    this.observers.forEach((observer) => observer.off());
+    this.download.destroy();
+    this.siteObserver.off();
   }
 
   async openCourse(): Promise<void> {
@@ -140,20 +112,11 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     }
   }
 
-  async prefetchCourse(event?: Event): Promise<void> {
+  prefetchCourse(event?: Event): Promise<void> {
     event?.preventDefault();
     event?.stopPropagation();
 
-    if (this.prefetchCourseData.prefetchCourseIcon === 'spinner') {
-      return;
-    }
-    try {
-      await this.courseHelper.confirmAndPrefetchCourse(this.course);
-    } catch (error) {
-      if (!this.destroyed) {
-        this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
-      }
-    }
+    return this.download.start(this.course);
   }
 
   async showCourseOptionsMenu(event: Event): Promise<void> {
@@ -195,27 +158,4 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   private readSite(): void {
     this.downloadCourseEnabled = !this.coursesProvider.isDownloadCourseDisabledInSite();
   }
-
-  private async loadCourseStatus(): Promise<void> {
-    const { id } = this.course;
-    const status = await this.courseProvider.getCourseStatus(id).catch(() => CoreConstants.NOT_DOWNLOADED);
-
-    if (id === this.course.id) {
-      this.updateCourseStatus(status);
-    }
-  }
-
-  private updateCourseStatus(status: string): void {
-    const { icon, title } = this.courseHelper.getCourseStatusIconAndTitleFromStatus(status);
-    this.isDownloading = status === CoreConstants.DOWNLOADING;
-    this.prefetchCourseData.prefetchCourseIcon = icon;
-    this.prefetchCourseData.title = title;
-
-    // While a course is downloaded again, the copy that is there can still be used.
-    if (!this.isDownloading) {
-      this.prefetchCourseData.downloadSucceeded = status === CoreConstants.DOWNLOADED;
-    }
-  }
 }
-
-const HUES = [262, 24, 172, 214, 330, 140, 196];

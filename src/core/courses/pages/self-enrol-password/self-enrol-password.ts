@@ -9,6 +9,7 @@ import { CoreComponentsModule } from '@components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
+import { CoreNavParams } from '@providers/nav/page-view';
 
 /** Asks for the key of a course. It closes with what was typed. */
 @Component({
@@ -27,6 +28,12 @@ import { CoreModalRef } from '@providers/nav/navigator';
 })
 export class CoreCoursesSelfEnrolPasswordPage {
   private readonly modal = inject(CoreModalRef);
+  private readonly params = inject(CoreNavParams);
+
+  /** What was typed before, when it was not the key. */
+  password = this.params.get<string | undefined>('password') ?? '';
+  /** Ready text that says what was wrong with it. */
+  readonly error = this.params.get<string | undefined>('error');
 
   close(): void {
     void this.modal.dismiss();
