@@ -345,6 +345,7 @@ function record(course: PracticeCourse, context: PracticeContext): CoreCourseRec
         ]
       : [],
     enrolmentmethods: methodsOf(course, context).map(({ type }) => type),
+    url: `${site.url}/course?id=${course.id}`,
     enablecompletion: true,
   };
 }

@@ -243,6 +243,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private async loadAccess(): Promise<void> {
     const { id } = this.course;
     this.isEnrolled = await this.isInUserCourses();
+    this.canAccessCourse = this.isEnrolled;
 
     if (!this.isEnrolled) {
       const methods = (await this.courses.getCourseEnrolmentMethods(id)).filter(({ enabled }) => enabled);
