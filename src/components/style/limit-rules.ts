@@ -1,36 +1,49 @@
 /**
- * Rewrites style rules so that they only match inside what `prefix` matches. The web view reads them, so whatever it
- * would not understand is gone, and no trick in the text gets a rule past its limit.
+ * Rewrites style rules so that they only match inside what `prefix` matches. The web view itself reads them first, so no
+ * trick in the text gets a rule past its limit.
  */
 export function limitRules(css: string, prefix: string): string {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(css);
+  limit(sheet, prefix);
 
-  return limit(sheet.cssRules, prefix);
+  return Array.from(sheet.cssRules, ({ cssText }) => cssText).join('\n');
 }
 
-function limit(rules: CSSRuleList, prefix: string): string {
-  return Array.from(rules, (rule) => {
+function limit(group: CSSStyleSheet | CSSGroupingRule, prefix: string): void {
+  for (let index = group.cssRules.length - 1; index >= 0; index--) {
+    const rule = group.cssRules[index];
+
     if (rule instanceof CSSStyleRule) {
-      const selectors = splitSelectors(rule.selectorText).map((selector) => `${prefix} ${withoutPage(selector)}`.trim());
-
-      return `${selectors.join(', ')} { ${rule.cssText.slice(rule.selectorText.length).replace(/^\s*{|}\s*$/g, '')} }`;
+      rule.selectorText = splitSelectors(rule.selectorText)
+        .map((selector) => `${prefix} ${withoutPage(selector)}`)
+        .join(', ');
+    } else if (rule instanceof CSSGroupingRule) {
+      limit(rule, prefix);
+    } else if (!(rule instanceof CSSKeyframesRule || rule instanceof CSSFontFaceRule)) {
+      // Those two match nothing by themselves; of the others nobody knows.
+      group.deleteRule(index);
     }
-    if (rule instanceof CSSMediaRule || rule instanceof CSSSupportsRule) {
-      return `${rule.cssText.slice(0, rule.cssText.indexOf('{'))} { ${limit(rule.cssRules, prefix)} }`;
-    }
-
-    // Animations and typefaces match nothing by themselves.
-    return rule instanceof CSSKeyframesRule || rule instanceof CSSFontFaceRule ? rule.cssText : '';
-  }).join('\n');
+  }
 }
 
 /** Commas within brackets and quotes belong to one selector. */
-function splitSelectors(text: string): string[] {
-  return text.match(/(?:[^,("'\[]|\((?:[^()]|\([^()]*\))*\)|\[[^\]]*\]|"[^"]*"|'[^']*')+/g)?.map((part) => part.trim()) ?? [];
+function splitSelectors(list: string): string[] {
+  const selectors = [''];
+  let depth = 0;
+  for (const [part] of list.matchAll(/"(?:\\.|[^"])*"|\\.|[^"\\]/gs)) {
+    depth += '(['.includes(part) ? 1 : ')]'.includes(part) ? -1 : 0;
+    if (part === ',' && !depth) {
+      selectors.push('');
+    } else {
+      selectors[selectors.length - 1] += part;
+    }
+  }
+
+  return selectors.map((selector) => selector.trim());
 }
 
 /** The page that a site's rules speak of is the container here. */
 function withoutPage(selector: string): string {
-  return selector.replace(/^(html|body|:root)\b(\s+body\b)?\s*/i, '');
+  return selector.replace(/^(?:(?:html|body|:root)(?:\s+|$))+/i, '');
 }

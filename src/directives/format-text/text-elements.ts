@@ -20,6 +20,7 @@ interface TextOptions extends CoreMediaOwner {
 const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
 const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [tabindex]';
 const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
+const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
 const H5P_PLAYER = 'CoreH5PPlayerComponent';
 
 /** Gives the elements of a text what they need in the application: their files, their links, their players. */
@@ -35,6 +36,12 @@ export class CoreTextElements {
   private readonly sites = inject(CoreSitesProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly zone = inject(NgZone);
+
+  constructor() {
+    this.pages.register({
+      [TOOLTIP_PAGE]: () => import('@components/bs-tooltip/bs-tooltip').then((m) => m.CoreBSTooltipComponent),
+    });
+  }
 
   /** Whether the text needs a block of its own on the screen. */
   isRich(content: HTMLElement): boolean {
@@ -128,7 +135,7 @@ export class CoreTextElements {
   private openTooltip(event: Event, element: HTMLElement): void {
     const content = element.dataset['content'] || element.dataset['originalTitle'] || element.title;
     if (content) {
-      void this.navigator.openPopover('CoreBSTooltipComponent', { content, html: element.dataset['html'] === 'true' }, event);
+      void this.navigator.openPopover(TOOLTIP_PAGE, { content, html: element.dataset['html'] === 'true' }, event);
     }
   }
 
