@@ -61,8 +61,12 @@ export class CoreHistoryProvider {
   /** Until the returned operation is called, going back does nothing: the application is busy. */
   block(): () => void {
     this.blocked++;
+    this.enqueue(() => this.synchronise());
 
-    return () => this.blocked--;
+    return () => {
+      this.blocked--;
+      this.enqueue(() => this.synchronise());
+    };
   }
 
   /** Does what the browser's back button does. */
@@ -71,20 +75,23 @@ export class CoreHistoryProvider {
   }
 
   private async synchronise(): Promise<void> {
-    if (this.depth < this.steps.length && this.ahead) {
+    // Without an entry of its own, going back leaves the application.
+    const wanted = Math.max(this.steps.length, this.blocked ? 1 : 0);
+
+    if (this.depth < wanted && this.ahead) {
       // Back to the entries that are still there, so that no new ones pile up.
-      const by = Math.min(this.ahead, this.steps.length - this.depth);
+      const by = Math.min(this.ahead, wanted - this.depth);
+      this.depth += by;
       this.ahead = 0;
       await this.travel(by);
-      this.depth += by;
     }
-    while (this.depth < this.steps.length) {
+    while (this.depth < wanted) {
       history.pushState({ coreStep: ++this.depth }, '');
       this.ahead = 0;
     }
-    if (this.depth > this.steps.length) {
-      const by = this.steps.length - this.depth;
-      this.depth += by;
+    if (this.depth > wanted) {
+      const by = wanted - this.depth;
+      this.depth = wanted;
       this.ahead = 0;
       await this.travel(by);
     }
