@@ -4,7 +4,7 @@ import type { JSHandle, Page } from '@playwright/test';
  * A service of the application that runs in the page, for what no user can do. The optimised build has no class names,
  * so the service is found by a method that only it has.
  */
-export function findService<T = any>(page: Page, method: string): Promise<JSHandle<T>> {
+export function findService(page: Page, method: string): Promise<JSHandle> {
   return page.evaluateHandle(async (name) => {
     const main = [...document.scripts].find(({ src }) => /\/main-\w+\.js$/.test(src))!.src;
     const { application } = await import(main);

@@ -103,7 +103,7 @@ test('data that can not be opened gives a message, and comes back with the next 
     (window as any).workerFails = true;
     const RealWorker = Worker;
     window.Worker = class extends RealWorker {
-      constructor(url: URL, options: WorkerOptions) {
+      constructor(url: string | URL, options?: WorkerOptions) {
         super((window as any).workerFails ? new URL('missing.js', url) : url, options);
       }
     };
