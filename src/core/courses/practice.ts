@@ -302,7 +302,8 @@ function methodsOf({ id, selfEnrolment }: PracticeCourse, { site, world }: Pract
   return methods;
 }
 
-function record(course: PracticeCourse, { site, world }: PracticeContext): CoreCourseRecord {
+function record(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
+  const { site, world } = context;
   const teachers = [...course.participants]
     .filter(([, role]) => role === 'teacher')
     .map(([id]) => world.getUser(id)!)
@@ -343,6 +344,8 @@ function record(course: PracticeCourse, { site, world }: PracticeContext): CoreC
           },
         ]
       : [],
+    enrolmentmethods: methodsOf(course, context).map(({ type }) => type),
+    url: `${site.url}/course?id=${course.id}`,
     enablecompletion: true,
   };
 }

@@ -78,6 +78,16 @@ export class CoreCoursesProvider {
     return courses.map(withImage);
   }
 
+  /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
+  async isUserEnrolled(courseId: number): Promise<boolean> {
+    const siteId = this.sites.getCurrentSiteId();
+    if (!this.knownCourses.has(siteId)) {
+      await this.getUserCourses(siteId, { acceptStale: true });
+    }
+
+    return !!this.knownCourses.get(siteId)?.has(courseId);
+  }
+
   async invalidateUserCourses(siteId?: string): Promise<void> {
     await this.invalidate(USER_COURSES_KEY, siteId);
   }
