@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
-import { readBody } from '@site/server';
+import { type PracticeSite, readBody } from '@site/server';
 import type { PracticeUser } from '@site/world';
 
 import type {} from './server';
@@ -44,8 +44,13 @@ async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
   return new URLSearchParams(request.method === 'POST' ? (await readBody(request)).toString() : '');
 }
 
-function sessionOf(request: IncomingMessage): PracticeUser | undefined {
-  return sessions.get(/session=(\w+)/.exec(request.headers.cookie ?? '')?.[1] ?? '');
+/** Cookies don't tell ports apart, and several sites may run on one machine. */
+function cookieName({ url }: PracticeSite): string {
+  return `session${new URL(url).port}`;
+}
+
+function sessionOf(request: IncomingMessage, site: PracticeSite): PracticeUser | undefined {
+  return sessions.get(new RegExp(`${cookieName(site)}=(\\w+)`).exec(request.headers.cookie ?? '')?.[1] ?? '');
 }
 
 /** Codes go only where the administrators let them go: into the application, here from any port of this machine. */
@@ -177,12 +182,12 @@ export default definePractice({
         sessions.set(session, user);
       }
       response
-        .writeHead(303, { Location: target.startsWith(site.url) ? target : '/', 'Set-Cookie': `session=${session}; HttpOnly; SameSite=Lax` })
+        .writeHead(303, { Location: target.startsWith(site.url) ? target : '/', 'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax` })
         .end();
     },
 
-    '/login/change_password.php': (request, response) => {
-      const user = sessionOf(request);
+    '/login/change_password.php': (request, response, { site }) => {
+      const user = sessionOf(request, site);
       void readForm(request).then((form) => {
         const password = form.get('password');
         if (!user) {

@@ -1,7 +1,8 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, Injector, inject } from '@angular/core';
 
 import type { CoreWSError } from '@classes/errors';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -21,6 +22,7 @@ interface Demand {
 export class CoreLoginSessionProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly injector = inject(Injector);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -77,7 +79,12 @@ export class CoreLoginSessionProvider {
     const params = await getParams();
 
     if (siteId === this.sites.getCurrentSiteId()) {
-      await this.navigator.openModal('CoreLoginGatePage', { page, params }, { cssClass: 'core-modal-fullscreen' });
+      // The stack inside must not pass for the root one.
+      const injector = Injector.create({
+        parent: this.injector,
+        providers: [{ provide: CoreNavController, useValue: this.navigator.getRoot() }],
+      });
+      await this.navigator.openModal('CoreLoginGatePage', { page, params }, { cssClass: 'core-modal-fullscreen' }, injector);
     }
   }
 }

@@ -43,9 +43,9 @@ export class CoreLoginChangePasswordPage {
   }
 
   async login(): Promise<void> {
+    await this.modal?.dismiss();
     await this.loginHelper.goToSiteInitialPage();
     this.changingPassword = false;
-    await this.modal?.dismiss();
   }
 
   async logout(): Promise<void> {

@@ -66,8 +66,8 @@ export class CoreLoginSitePolicyPage implements OnInit {
       await this.loginHelper.agreeToSitePolicy(this.site!);
       // Every answer until now was a refusal, so the pages are built anew.
       await this.site!.invalidateWsCache();
-      await this.loginHelper.goToSiteInitialPage();
       await this.modal?.dismiss();
+      await this.loginHelper.goToSiteInitialPage();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.login.errorpolicy', true);
     } finally {
