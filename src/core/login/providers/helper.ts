@@ -140,7 +140,7 @@ export class CoreLoginHelperProvider {
         .then(() => openExternally(this.textUtils.concatenatePaths(siteUrl, 'login/change_password.php')))
         .catch(() => undefined);
     } else if (errorcode === 'usernotconfirmed') {
-      this.domUtils.showAlertTranslated('core.login.mustconfirm', 'core.login.emailconfirmsent');
+      this.domUtils.showAlertTranslated('core.login.mustconfirm', 'core.login.mustconfirmdesc');
     } else {
       this.domUtils.showErrorModalDefault(error, 'core.login.logintokenerror', true);
     }
