@@ -9,7 +9,7 @@ const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', a
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 const BEHIND_ADDRESS = /(?:[.,;:!?)\]*]|&(?:gt|lt|quot|nbsp|#39);?)$/i;
 
-interface MarkupPart {
+export interface MarkupPart {
   /** As it stands in the markup. */
   source: string;
   /** Name of the element when the part is a tag; "!" for a comment. */
@@ -21,7 +21,7 @@ interface MarkupPart {
  * Splits markup into tags and what stands between them, in one pass over a text of any length and in any state. A "<"
  * that starts no tag, or a tag that never ends, is text.
  */
-function splitMarkup(html: string): MarkupPart[] {
+export function splitMarkup(html: string): MarkupPart[] {
   const parts: MarkupPart[] = [];
   const tagStart = /<(\/?)([a-z][^\s/>]*|[!?])/gi;
   let position = 0;
