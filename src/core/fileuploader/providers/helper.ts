@@ -153,7 +153,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
         }),
       );
     }
-    const types = [type, this.mimetypeUtils.getMimetype(name)];
+    const types = [type, this.mimetypeUtils.getMimetype(name), `.${this.mimetypeUtils.getExtension(name)}`];
     if (mimetypes.length && !mimetypes.some((accepted) => types.some((candidate) => matches(candidate, accepted)))) {
       throw new CoreError(this.translate.instant('core.fileuploader.invalidfiletype', { $a: name }));
     }
