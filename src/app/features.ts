@@ -3,6 +3,7 @@ import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
+import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
@@ -13,6 +14,7 @@ export const FEATURES = [
   CoreEmulatorModule,
   CoreCourseModule,
   CoreFileUploaderModule,
+  CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
 ];

@@ -3,7 +3,7 @@ import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
 import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser } from '@providers/site-browser';
-import type { CoreWSProvider } from '@providers/ws';
+import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError } from './errors';
 import type {
@@ -243,6 +243,16 @@ export class CoreSite {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<ServerAnswer<N>> {
     return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
+  }
+
+  /** Sends a file to the site. What it answers depends on the parameters (docs/server-interface.md). */
+  async uploadFile<T = any>(file: Blob, params: Record<string, string>, options: CoreUploadOptions = {}): Promise<T> {
+    try {
+      return await this.services.ws.upload(this.siteUrl, this.token, file, params, options);
+    } catch (error) {
+      this.treatSessionError(error);
+      throw error;
+    }
   }
 
   /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
