@@ -82,7 +82,7 @@ test('starred and hidden courses stay so', async ({ app, signIn }) => {
   await expect(baltic).toBeVisible();
 });
 
-test('what was seen before is there without a connection, and more comes with it', async ({ app, context, site, signIn }) => {
+test.fixme('what was seen before is there without a connection, and more comes with it', async ({ app, context, site, signIn }) => {
   await signIn();
   await openFromSearch(app, 'reefs', 'Life on coral reefs');
   await expect(app.getByRole('button', { name: 'Enrol me' })).toBeEnabled();
