@@ -6,6 +6,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
@@ -17,4 +18,5 @@ export const FEATURES = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CoreViewerModule,
 ];

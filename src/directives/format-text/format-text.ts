@@ -209,10 +209,15 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   }
 
   private tapped(event: Event): void {
-    const { siteId, component, componentId } = this;
-    const taken = this.elements.tapped(event, this.element, { siteId, component, componentId, nav: this.getNav() });
+    const owner = { siteId: this.siteId, component: this.component, componentId: this.componentId };
+    const isTap = event.type === 'click' && !event.defaultPrevented;
 
-    if (!taken && this.fullOnClick && event.type === 'click' && !event.defaultPrevented && getSelection()?.isCollapsed !== false) {
+    if (this.elements.tapped(event, this.element, { ...owner, nav: this.getNav() }) || !isTap) {
+      return;
+    }
+    if (!this.fullOnClick) {
+      this.elements.enlarge(event, owner);
+    } else if (getSelection()?.isCollapsed !== false) {
       this.openText();
     }
   }
