@@ -8,6 +8,7 @@ import { pathToFileURL } from 'node:url';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
 
 import core from './core';
+import { PracticeDrafts } from './drafts';
 import { type Practice, type PracticeContext, PracticeError } from './practice';
 import { type PracticeFile, type PracticeUser, PracticeWorld } from './world';
 
@@ -35,11 +36,12 @@ const SOURCES = join(import.meta.dirname, '../src');
  */
 export class PracticeSite {
   readonly world = new PracticeWorld();
+  readonly drafts = new PracticeDrafts(this);
   readonly tokens = new Map<string, PracticeUser>();
   readonly privateTokens = new Map<string, PracticeUser>();
   /** Keys that open files in addresses, and nothing else. */
   readonly fileKeys = new Map<string, PracticeUser>();
-  /** By function name, or "*" for every function; files by "file". */
+  /** By function name, or "*" for every function; files by "file", and files that are sent by "upload". */
   readonly faults = new Map<string, PracticeFault>();
   /** What the site publishes about itself, where it differs from the usual. */
   readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
@@ -117,7 +119,7 @@ export class PracticeSite {
       } else if (url.pathname.startsWith('/pluginfile/')) {
         await this.sendFile(request, response, url);
       } else {
-        this.showPage(request, response, url);
+        await this.showPage(request, response, url);
       }
     } catch (error) {
       if (!response.headersSent) {
@@ -159,22 +161,27 @@ export class PracticeSite {
       throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
     }
     if (!this.publicFunctions.has(name)) {
-      if (!user || user.suspended) {
-        throw new PracticeError('invalidtoken', 'You are no longer signed in.');
-      }
-      if (user.mustChangePassword && !ALWAYS_ALLOWED.has(name)) {
-        throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
-      }
-      if (user.mustAcceptPolicy && !ALWAYS_ALLOWED.has(name)) {
-        throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
-      }
+      this.checkAccount(user, name);
     }
 
     return run(params, { site: this, world: this.world, user } as PracticeContext);
   }
 
+  /** Refuses whoever may not use the site, or has to do something else first. */
+  checkAccount(user: PracticeUser | undefined, name = ''): void {
+    if (!user || user.suspended) {
+      throw new PracticeError('invalidtoken', 'You are no longer signed in.');
+    }
+    if (user.mustChangePassword && !ALWAYS_ALLOWED.has(name)) {
+      throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
+    }
+    if (user.mustAcceptPolicy && !ALWAYS_ALLOWED.has(name)) {
+      throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
+    }
+  }
+
   /** Whether the fault has taken the place of an answer. */
-  private async misbehave(name: string, response: ServerResponse): Promise<boolean> {
+  async misbehave(name: string, response: ServerResponse): Promise<boolean> {
     const fault = this.faults.get(name) ?? this.faults.get('*');
 
     switch (fault?.kind) {
@@ -224,11 +231,11 @@ export class PracticeSite {
     }
   }
 
-  private showPage(request: IncomingMessage, response: ServerResponse, url: URL): void {
+  private async showPage(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     const page = this.practices.map(({ pages }) => pages?.[url.pathname]).find((candidate) => candidate);
 
     if (page) {
-      page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
+      await page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
     } else {
       response.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' });
       response.end(`<!doctype html><title>${this.world.siteName}</title><h1>${this.world.siteName}</h1><p>There is no such page.</p>`);

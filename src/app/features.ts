@@ -7,6 +7,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
@@ -19,4 +20,5 @@ export const FEATURES = [
   CoreLoginModule,
   CoreMainMenuModule,
   AddonUserProfileFieldModule,
+  CoreViewerModule,
 ];

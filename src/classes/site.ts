@@ -3,7 +3,7 @@ import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
 import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
-import type { CoreWSProvider } from '@providers/ws';
+import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError } from './errors';
 import type {
@@ -249,6 +249,17 @@ export class CoreSite {
     return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
   }
 
+  /** Sends a file to the site. What it answers depends on the parameters (docs/server-interface.md). */
+  async uploadFile<T = any>(file: Blob, params: Record<string, string>, options: CoreUploadOptions = {}): Promise<T> {
+    const { token } = this;
+    try {
+      return await this.services.ws.upload(this.siteUrl, token, file, params, options);
+    } catch (error) {
+      this.treatSessionError(error, token);
+      throw error;
+    }
+  }
+
   /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
   async invalidateWsCacheForKey(key: string): Promise<void> {
     this.forgetOngoing();
@@ -354,10 +365,7 @@ export class CoreSite {
     try {
       answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout);
     } catch (error) {
-      // The user may have signed in again while the call was under way.
-      if (token === this.token) {
-        this.treatSessionError(error);
-      }
+      this.treatSessionError(error, token);
       const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
       if (cached) {
         return cached.data;
@@ -394,8 +402,9 @@ export class CoreSite {
     return row && (!current || row.expirationTime > Date.now()) ? { data: JSON.parse(row.data) } : undefined;
   }
 
-  private treatSessionError(error: unknown): void {
-    if (!(error instanceof CoreWSError)) {
+  private treatSessionError(error: unknown, token: string): void {
+    // The user may have signed in again while the call was under way.
+    if (!(error instanceof CoreWSError) || token !== this.token) {
       return;
     }
     const { events, eventNames } = this.services;

@@ -27,6 +27,8 @@ export function fakeDomUtils() {
     showPrompt: vi.fn(async () => ''),
     showToast: vi.fn(),
     showModalLoading: vi.fn(() => ({ dismiss: vi.fn() })),
+    showChoice: vi.fn(async (_title: string, choices: { value: unknown }[]) => choices[0].value),
+    showModalProgress: vi.fn(() => ({ signal: new AbortController().signal, update: vi.fn(), dismiss: vi.fn() })),
     confirmDownloadSize: vi.fn(async () => undefined),
     getErrorMessage: (error: any) => (typeof error === 'string' ? error : error?.message),
   };

@@ -34,11 +34,11 @@ export class CollapsibleText {
         this.update();
       }
     });
-    // Searching in the page or the keyboard has reached what was hidden.
-    this.content.addEventListener('scroll', () => {
-      if (this.host.classList.contains('core-collapsed')) {
+    // The keyboard has reached what was hidden.
+    this.content.addEventListener('focusin', ({ target }) => {
+      const bottom = this.content.getBoundingClientRect().bottom;
+      if (!this.expanded && (target as Element).getBoundingClientRect().bottom > bottom) {
         this.expanded = true;
-        this.content.scrollTop = 0;
         this.update();
       }
     });

@@ -146,9 +146,10 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   }
 
   private showPlain(text: string): void {
-    this.prepareTarget().replaceChildren(text);
-    this.element.classList.toggle('core-single-line', !!this.singleLine);
-    this.mark(this.element);
+    const target = this.prepareTarget();
+    target.textContent = text;
+    target.classList.toggle('core-single-line', !!this.singleLine);
+    this.mark(target);
   }
 
   /** A long text comes piece by piece: its beginning at once, and the screen goes on answering. */
@@ -163,9 +164,10 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
 
       if (!target) {
         target = this.prepareTarget();
-        this.element.classList.remove('core-rich-text', 'core-single-line');
       }
-      this.element.classList.toggle('core-rich-text', this.element.matches('.core-rich-text') || this.elements.isRich(content));
+      if (this.elements.isRich(content)) {
+        target.classList.add('core-rich-text');
+      }
       (parent ?? target).append(...Array.from(content.childNodes));
       show();
 
@@ -182,6 +184,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
     this.container.clear();
     this.collapsible?.destroy();
     this.collapsible = undefined;
+    this.element.classList.remove('core-rich-text', 'core-single-line');
 
     if (maxHeight <= 0) {
       this.element.replaceChildren();
@@ -206,10 +209,15 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   }
 
   private tapped(event: Event): void {
-    const { siteId, component, componentId } = this;
-    const taken = this.elements.tapped(event, this.element, { siteId, component, componentId, nav: this.getNav() });
+    const owner = { siteId: this.siteId, component: this.component, componentId: this.componentId };
+    const isTap = event.type === 'click' && !event.defaultPrevented;
 
-    if (!taken && this.fullOnClick && event.type === 'click' && !event.defaultPrevented && getSelection()?.isCollapsed !== false) {
+    if (this.elements.tapped(event, this.element, { ...owner, nav: this.getNav() }) || !isTap) {
+      return;
+    }
+    if (!this.fullOnClick) {
+      this.elements.enlarge(event, owner);
+    } else if (getSelection()?.isCollapsed !== false) {
       this.openText();
     }
   }

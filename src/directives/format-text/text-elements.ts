@@ -21,6 +21,7 @@ const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, sma
 const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [tabindex]';
 const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
+const IMAGE_PAGE = 'CoreViewerImagePage';
 const H5P_PLAYER = 'CoreH5PPlayerComponent';
 
 /** Gives the elements of a text what they need in the application: their files, their links, their players. */
@@ -36,6 +37,8 @@ export class CoreTextElements {
   private readonly sites = inject(CoreSitesProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly zone = inject(NgZone);
+  /** Addresses on the site of the pictures that are shown. */
+  private readonly pictures = new WeakMap<Element, string>();
 
   constructor() {
     this.pages.register({
@@ -124,7 +127,24 @@ export class CoreTextElements {
     return !!control && text.contains(control) && control !== text;
   }
 
+  /** Shows a picture at its full size when the text had to make it smaller. Returns whether it was one. */
+  enlarge(event: Event, { component, componentId }: CoreMediaOwner): boolean {
+    const picture = event.target as HTMLImageElement;
+    const image = this.pictures.get(picture);
+    // A tap on a row belongs to the row.
+    if (!image || picture.naturalWidth < picture.clientWidth * 1.25 || picture.closest('a, button, label, ion-item[button]')) {
+      return false;
+    }
+    event.stopPropagation();
+    this.zone.run(() => void this.navigator.openModal(IMAGE_PAGE, { title: picture.alt, image, component, componentId }));
+
+    return true;
+  }
+
   private async load(element: HTMLElement, name: string, address: string, owner: CoreMediaOwner): Promise<void> {
+    if (element.matches('img')) {
+      this.pictures.set(element, address);
+    }
     element.setAttribute(name, await this.media.getSource(address, owner));
     if (element.matches('source')) {
       // A player looks at its sources only once by itself.

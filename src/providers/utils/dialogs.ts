@@ -1,6 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
-import { alertController, loadingController, toastController } from '@ionic/core/components';
+import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
 import { CoreHistoryProvider } from '../nav/history';
 import { CoreNavigatorProvider } from '../nav/navigator';
@@ -11,6 +11,7 @@ const LOADING_DELAY = 150;
 const ACCEPT = 'accept';
 
 const CODE = {
+  sheet: () => import('@ionic/core/components/ion-action-sheet.js'),
   alert: () => import('@ionic/core/components/ion-alert.js'),
   loading: () => import('@ionic/core/components/ion-loading.js'),
   toast: () => import('@ionic/core/components/ion-toast.js'),
@@ -25,6 +26,21 @@ export interface CoreDialogButton {
 export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
   buttons: CoreDialogButton[];
   closeAfterMs?: number;
+}
+
+export interface CoreChoice<T> {
+  /** Ready text. */
+  text: string;
+  icon?: string;
+  value: T;
+}
+
+export interface CoreProgressHandle {
+  /** Aborted when the user cancels. */
+  signal: AbortSignal;
+  /** @param fraction From 0 to 1. */
+  update(fraction: number, message: string): void;
+  dismiss(): void;
 }
 
 /** Draws the dialogs over every page, where they outlive the page that asked for them. */
@@ -75,24 +91,98 @@ export class CoreDialogs {
     });
   }
 
+  /** Resolves with the choice, and with nothing when the user makes none. */
+  async choose<T>(header: string, choices: CoreChoice<T>[], cancelText: string): Promise<CoreChoice<T> | undefined> {
+    return this.zone.run(async () => {
+      const release = this.guard.hold();
+      let sheet: HTMLIonActionSheetElement;
+
+      try {
+        (await CODE.sheet()).defineCustomElement();
+        sheet = await actionSheetController.create({
+          header,
+          animated: !motionIsReduced(),
+          buttons: [
+            ...choices.map((choice) => ({ text: choice.text, icon: choice.icon, data: choice, role: ACCEPT })),
+            { text: cancelText, role: 'cancel' },
+          ],
+        });
+        await sheet.present();
+      } finally {
+        release();
+      }
+      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
+      sheet.querySelector<HTMLElement>('.action-sheet-button')?.focus();
+
+      const { data, role } = await sheet.onDidDismiss();
+      step.remove();
+
+      return role === ACCEPT ? data : undefined;
+    });
+  }
+
   /** Covers the screen until the returned operation is called. */
   wait(message: string): () => void {
+    const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
+
+    return this.cover(async () => {
+      (await CODE.loading()).defineCustomElement();
+
+      return loadingController.create(options);
+    });
+  }
+
+  /** Covers the screen while something long is going on, says how far it has come, and lets the user cancel it. */
+  showProgress(header: string, cancelText: string, delay = LOADING_DELAY): CoreProgressHandle {
+    const abort = new AbortController();
+    const state = { fraction: 0, message: '' };
+    let dialog: HTMLIonAlertElement | undefined;
+
+    const refresh = (): void => {
+      if (dialog) {
+        dialog.message = state.message;
+        dialog.style.setProperty('--core-progress', String(state.fraction));
+      }
+    };
+    const dismiss = this.cover(async () => {
+      (await CODE.alert()).defineCustomElement();
+      dialog = await alertController.create({
+        header,
+        message: state.message,
+        animated: !motionIsReduced(),
+        backdropDismiss: false,
+        cssClass: 'core-dialog-progress',
+        buttons: [{ text: cancelText, role: 'cancel', handler: () => abort.abort() }],
+      });
+      refresh();
+
+      return dialog;
+    }, delay);
+
+    return {
+      signal: abort.signal,
+      update: (fraction, message) => {
+        Object.assign(state, { fraction, message });
+        refresh();
+      },
+      dismiss,
+    };
+  }
+
+  /** Nothing gets through to the screen, at first because of the guard and then because of the dialog. */
+  private cover(create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>, delay = LOADING_DELAY): () => void {
     const unblock = this.history.block();
     const release = this.guard.hold();
-    const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
     let waiting = true;
 
     const dialog = this.zone.run(async () => {
-      const [{ defineCustomElement }] = await Promise.all([CODE.loading(), pause(LOADING_DELAY)]);
+      await pause(delay);
+      const element = waiting ? await create() : undefined;
       if (waiting) {
-        defineCustomElement();
-        const element = await loadingController.create(options);
-        await element.present();
-
-        return element;
+        await element?.present();
       }
 
-      return undefined;
+      return element;
     });
     void dialog.catch(() => undefined).then(release);
 
@@ -101,7 +191,7 @@ export class CoreDialogs {
         waiting = false;
         unblock();
         release();
-        void dialog.then((element) => element?.dismiss());
+        void dialog.then(async (element) => !(await element?.dismiss()) && element?.remove());
       }
     };
   }

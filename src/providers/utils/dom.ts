@@ -6,7 +6,7 @@ import { CoreConstants } from '@core/constants';
 import { CoreAppProvider } from '../app';
 import { CoreConfigProvider } from '../config';
 import { CoreTranslateProvider } from '../translate';
-import { CoreDialogs } from './dialogs';
+import { type CoreChoice, CoreDialogs, type CoreProgressHandle } from './dialogs';
 import { CoreErrorTexts } from './error-texts';
 import { CoreTextUtilsProvider } from './text';
 
@@ -109,6 +109,25 @@ export class CoreDomUtilsProvider {
     }
 
     return answers['text'];
+  }
+
+  /** Lets the user choose one of a few things. Rejects with the cancellation value when the user chooses none. */
+  async showChoice<T>(title: string, choices: CoreChoice<T>[]): Promise<T> {
+    const choice = await this.dialogs.choose(title, choices, this.translate.instant('core.cancel'));
+    if (!choice) {
+      throw new CoreCanceledError();
+    }
+
+    return choice.value;
+  }
+
+  /**
+   * Covers the screen while something long is going on, which the user may cancel.
+   *
+   * @param delayMs What ends sooner is not shown.
+   */
+  showModalProgress(title: string, delayMs?: number): CoreProgressHandle {
+    return this.dialogs.showProgress(title, this.translate.instant('core.cancel'), delayMs);
   }
 
   /** Asks before a large download; `total` says whether the size covers all of it. */

@@ -107,9 +107,10 @@ export function linkAddresses(html: string): string {
 /** A full stop behind an address belongs to the sentence, and so does a bracket that was not opened in the address. */
 function toLink(found: string): string {
   let length = found.length;
+  let unopened = found.split(')').length - found.split('(').length;
   for (;;) {
     const [last = ''] = BEHIND_ADDRESS.exec(found.slice(Math.max(0, length - 6), length)) ?? [];
-    if (!last || (last === ')' && found.includes('('))) {
+    if (!last || (last === ')' && unopened-- <= 0)) {
       break;
     }
     length -= last.length;

@@ -22,8 +22,7 @@ export interface CoreLinkOptions {
 /** What the system handles for everybody: calls, messages and places. */
 const EVERYDAY = /^(tel|callto|mailto|sms|geo|maps):/i;
 /** What would run something, or open a file or a share of the network, just because somebody wrote it into a text. */
-const NEVER =
-  /^(\w*script|data|blob|filesystem|file|smb|cifs|afp|nfs|davs?|webdavs?|search(-ms)?|about|view-source|unsafe|chrome[\w-]*|ms-[\w-]*):/i;
+const NEVER = /^(\w*script|data|blob|filesystem|file|smb|cifs|afp|nfs|davs?|webdavs?|search(-ms)?|unsafe):/i;
 
 /** Opens the addresses of links, wherever they stand. */
 @Injectable({ providedIn: 'root' })

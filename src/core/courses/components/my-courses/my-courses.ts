@@ -92,10 +92,11 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     this.showFilter = !this.showFilter;
     this.filter = '';
     this.update();
+  }
 
-    if (this.showFilter) {
-      setTimeout(() => this.searchbar?.nativeElement.focus());
-    }
+  /** For when the menu has closed that the filter was opened from: until then it holds the focus. */
+  focusFilter(): void {
+    setTimeout(() => this.searchbar?.nativeElement.focus());
   }
 
   /** @param event Of the search bar; without it the filter is closed. */
