@@ -89,7 +89,8 @@ export class CoreLoginReconnectPage implements OnInit {
     this.showSiteAvatar = !!userpictureurl && !this.loginHelper.getFixedSites();
 
     const config = await site.getPublicConfig().catch(() => undefined);
-    if (config) {
+    // The user may have given up by then, and be on another account.
+    if (config && this.siteId === this.sites.getCurrentSiteId()) {
       await this.treatPublicConfig(config);
     }
   }
