@@ -35,6 +35,16 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
     ReactiveFormsModule,
   ],
   templateUrl: 'reconnect.html',
+  styles: `
+    .core-login-picture {
+      width: 88px;
+      height: 88px;
+    }
+    .core-login-user {
+      margin: 0;
+      font-weight: 700;
+    }
+  `,
 })
 export class CoreLoginReconnectPage implements OnInit {
   private readonly app = inject(CoreAppProvider);
