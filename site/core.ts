@@ -12,11 +12,12 @@ export default definePractice({
       authinstructions: '<p>Students and teachers get their account from the office in room 12.</p>',
       registerauth: 'email',
       typeoflogin: 1,
-      launchurl: `${site.url}/app/launch`,
+      launchurl: `${site.url}/app/launch.php`,
       enablewebservices: true,
       maintenanceenabled: false,
       identityproviders: [],
       tool_mobile_disabledfeatures: '',
+      ...site.publicConfig,
     }),
 
     core_auth_create_token: ({ username, password }, { site, world }) => {
@@ -51,7 +52,8 @@ export default definePractice({
       userissiteadmin: !!user.isAdmin,
     }),
 
-    tool_mobile_get_config: () => ({
+    tool_mobile_get_config: (_, { site }) => ({
+      sitepolicy: `${site.url}/policy.html`,
       tool_mobile_disabledfeatures: '',
       tool_mobile_custommenuitems: '',
     }),

@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
+import type { CoreSitePublicConfigRecord } from '@classes/server';
+
 import core from './core';
 import { PracticeDrafts } from './drafts';
 import { type Practice, type PracticeContext, PracticeError } from './practice';
@@ -18,6 +20,13 @@ export type PracticeFault =
   | { kind: 'text'; text: string }
   | { kind: 'error'; errorcode: string; message: string };
 
+/** What an account needs to do first whatever the site demands of it. */
+const ALWAYS_ALLOWED = new Set([
+  'core_site_get_info',
+  'core_user_agree_site_policy',
+  'tool_mobile_create_autologin_key',
+  'tool_mobile_get_config',
+]);
 const BODY_LIMIT = 1048576;
 const SOURCES = join(import.meta.dirname, '../src');
 
@@ -34,6 +43,8 @@ export class PracticeSite {
   readonly fileKeys = new Map<string, PracticeUser>();
   /** By function name, or "*" for every function; files by "file", and files that are sent by "upload". */
   readonly faults = new Map<string, PracticeFault>();
+  /** What the site publishes about itself, where it differs from the usual. */
+  readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
   /** Names of the functions called so far, in order. */
   readonly calls: string[] = [];
   url = '';
@@ -178,10 +189,10 @@ export class PracticeSite {
     if (!user || user.suspended) {
       throw new PracticeError('invalidtoken', 'You are no longer signed in.');
     }
-    if (user.mustChangePassword) {
+    if (user.mustChangePassword && !ALWAYS_ALLOWED.has(name)) {
       throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
     }
-    if (user.mustAcceptPolicy && !name.includes('policy') && name !== 'core_site_get_info' && name !== 'tool_mobile_get_config') {
+    if (user.mustAcceptPolicy && !ALWAYS_ALLOWED.has(name)) {
       throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
     }
   }

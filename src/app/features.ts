@@ -1,3 +1,4 @@
+import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -18,5 +19,6 @@ export const FEATURES = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  AddonUserProfileFieldModule,
   CoreViewerModule,
 ];

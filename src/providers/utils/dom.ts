@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 
 import { CoreAppProvider } from '../app';
@@ -50,7 +50,7 @@ export class CoreDomUtilsProvider {
 
   /** @param translate The error is a translation key. */
   showErrorModal(error: unknown, translate = false, autoCloseMs?: number): void {
-    if (error && !(error instanceof CoreCanceledError)) {
+    if (error && !isSilent(error)) {
       const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
       // A failure without words is still a failure.
@@ -64,7 +64,7 @@ export class CoreDomUtilsProvider {
 
   /** Shows the default text when the error has none of its own. */
   showErrorModalDefault(error: unknown, defaultText: string, translate = false, autoCloseMs?: number): void {
-    if (!(error instanceof CoreCanceledError)) {
+    if (!isSilent(error)) {
       const text = this.getErrorMessage(error) || (translate ? this.translate.instant(defaultText) : defaultText);
       this.showErrorModal(this.withDebugInfo(text, error), false, autoCloseMs);
     }
@@ -298,6 +298,11 @@ export class CoreDomUtilsProvider {
       closeAfterMs,
     });
   }
+}
+
+/** The user knows it already. */
+function isSilent(error: unknown): boolean {
+  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
 }
 
 function hostOf(content: ContentArea): HTMLElement | undefined {

@@ -9,6 +9,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -23,6 +24,7 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   selector: 'page-core-login-sites',
   imports: [
     CoreComponentsModule,
+    CoreDirectivesModule,
     CorePipesModule,
     IonButton,
     IonContent,
