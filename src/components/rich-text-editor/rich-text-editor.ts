@@ -438,9 +438,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private measureToolbar(): void {
     const { clientWidth, children } = this.strip.nativeElement;
     if (clientWidth) {
-      const available = clientWidth + (this.toolbarArrows ? 2 * BUTTON_WIDTH : 0);
-      this.toolbarArrows = available < children.length * BUTTON_WIDTH;
-      this.numToolbarButtons = Math.floor((available - (this.toolbarArrows ? 2 * BUTTON_WIDTH : 0)) / BUTTON_WIDTH);
+      this.numToolbarButtons = Math.floor(clientWidth / BUTTON_WIDTH);
+      this.toolbarArrows = this.numToolbarButtons < children.length;
       this.updateArrows();
     }
   }
@@ -448,6 +447,6 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private scrollToolbar(direction: number): void {
     const strip = this.strip.nativeElement;
     const sign = getComputedStyle(strip).direction === 'rtl' ? -direction : direction;
-    strip.scrollBy({ left: sign * Math.max(1, this.numToolbarButtons - 1) * BUTTON_WIDTH, behavior: 'smooth' });
+    strip.scrollBy({ left: sign * Math.max(1, this.numToolbarButtons - 2) * BUTTON_WIDTH, behavior: 'smooth' });
   }
 }

@@ -1,4 +1,4 @@
-import { Component, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, type ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CorePipesModule } from '@pipes/pipes.module';
