@@ -52,6 +52,7 @@ export class PracticeSite {
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
+  private readonly captchaAnswers = new Map<string, number>();
 
   /** Starts a site on a free port, or on the given one. */
   static async start(port = 0, host = '127.0.0.1'): Promise<PracticeSite> {
@@ -85,6 +86,22 @@ export class PracticeSite {
     store.set(token, user);
 
     return token;
+  }
+
+  /** What a user gets for passing the test that they are human. */
+  createCaptchaAnswer(expiresIn: number): string {
+    const answer = randomBytes(16).toString('hex');
+    this.captchaAnswers.set(answer, Date.now() + expiresIn * 1000);
+
+    return answer;
+  }
+
+  /** Whether the answer is good. It is good once. */
+  takeCaptchaAnswer(answer: string): boolean {
+    const expiry = this.captchaAnswers.get(answer) ?? 0;
+    this.captchaAnswers.delete(answer);
+
+    return expiry > Date.now();
   }
 
   private async load(): Promise<void> {

@@ -1,4 +1,4 @@
-import { Component, Input, type OnInit, inject } from '@angular/core';
+import { Component, Input, type OnChanges, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
@@ -26,7 +26,7 @@ const MARKS: Record<string, CoreCourseEnrolmentMark> = {
   templateUrl: 'course-list-item.html',
   styleUrl: 'course-list-item.scss',
 })
-export class CoreCoursesCourseListItemComponent implements OnInit {
+export class CoreCoursesCourseListItemComponent implements OnChanges {
   @Input({ required: true }) course!: CoreCourseRecord;
 
   private readonly courses = inject(CoreCoursesProvider);
@@ -40,7 +40,7 @@ export class CoreCoursesCourseListItemComponent implements OnInit {
     return this.helper.plainName(this.course);
   }
 
-  async ngOnInit(): Promise<void> {
+  async ngOnChanges(): Promise<void> {
     const { course } = this;
     // Without an answer the row leads to the preview, which finds out for itself.
     course.isEnrolled = await this.courses.isUserEnrolled(course.id).catch(() => false);

@@ -1,4 +1,4 @@
-import { Component, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, type ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -18,6 +18,7 @@ import { CoreCoursesLoadErrorComponent } from '../load-error/load-error';
   imports: [CoreComponentsModule, CoreCoursesGridComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
   templateUrl: 'my-courses.html',
   styleUrl: 'my-courses.scss',
+  host: { '(window:online)': 'connected()' },
 })
 export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   @ViewChild('searchbar') searchbar?: ElementRef<HTMLInputElement>;
@@ -76,6 +77,13 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     this.coursesLoaded = true;
   }
 
+  /** What was shown without a connection may be old by now. */
+  connected(): void {
+    if (!this.loadError) {
+      void this.reload();
+    }
+  }
+
   async refreshCourses(refresher?: { complete(): void }): Promise<void> {
     await this.coursesProvider.invalidateUserCourses(this.siteId).catch(() => undefined);
     try {
@@ -129,10 +137,10 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     }
   }
 
-  /** The site's list as it is now, or what is stored of it. */
+  /** Shows the site's list as it is now. Without an answer, what is shown stays. */
   private async reload(): Promise<void> {
-    const courses = await this.coursesProvider.getUserCourses(this.siteId);
-    if (!this.destroyed) {
+    const courses = await this.coursesProvider.getUserCourses(this.siteId).catch(() => undefined);
+    if (courses && !this.destroyed) {
       this.show(courses);
     }
   }
@@ -152,7 +160,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
       own.isfavourite = course.isfavourite ?? own.isfavourite;
       this.update();
     } else {
-      void this.reload().catch(() => undefined);
+      void this.reload();
     }
   }
 

@@ -42,14 +42,19 @@ export class CoreCoursesAvailableCoursesPage implements OnInit {
   private readonly sites = inject(CoreSitesProvider);
 
   async ngOnInit(): Promise<void> {
-    await this.loadCourses();
+    // What is stored shows at once, however slow the site is.
+    await this.loadCourses(true);
     this.coursesLoaded = true;
+    if (!this.loadError) {
+      await this.loadCourses();
+    }
   }
 
-  async loadCourses(): Promise<void> {
+  async loadCourses(acceptStale = false): Promise<void> {
     const siteHomeId = this.sites.getCurrentSite()?.getSiteHomeId();
     try {
-      this.courses = (await this.coursesProvider.getCoursesByField()).filter(({ id }) => id !== siteHomeId);
+      const courses = await this.coursesProvider.getCoursesByField('', '', undefined, { acceptStale });
+      this.courses = courses.filter(({ id }) => id !== siteHomeId);
       this.loadError = undefined;
     } catch (error) {
       if (this.courses.length) {

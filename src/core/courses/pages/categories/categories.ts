@@ -61,19 +61,23 @@ export class CoreCoursesCategoriesPage implements OnInit {
   }
 
   async ngOnInit(): Promise<void> {
-    await this.fetchCategories();
+    // What is stored shows at once, however slow the site is.
+    await this.fetchCategories(true);
     this.categoriesLoaded = true;
+    if (!this.loadError) {
+      await this.fetchCategories();
+    }
   }
 
-  async fetchCategories(): Promise<void> {
+  async fetchCategories(acceptStale = false): Promise<void> {
     const { categoryId } = this;
     this.searchEnabled = !this.coursesProvider.isSearchCoursesDisabledInSite();
 
     try {
       const [categories, courses] = await Promise.all([
-        this.coursesProvider.getCategories(categoryId),
+        this.coursesProvider.getCategories(categoryId, false, undefined, { acceptStale }),
         // Courses always lie in a category.
-        categoryId ? this.coursesProvider.getCoursesByField('category', categoryId) : [],
+        categoryId ? this.coursesProvider.getCoursesByField('category', categoryId, undefined, { acceptStale }) : [],
       ]);
       this.currentCategory = categories.find(({ id }) => id === categoryId);
       this.categories = categories.filter(({ id }) => id !== categoryId);

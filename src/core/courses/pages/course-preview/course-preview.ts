@@ -55,8 +55,7 @@ const ENROLMENT_INTERVAL = 1500;
   ],
   templateUrl: 'course-preview.html',
   styleUrl: 'course-preview.scss',
-  // The buttons that need a connection follow it.
-  host: { '(window:online)': '(0)', '(window:offline)': '(0)' },
+  host: { '(window:online)': 'isOnline = true', '(window:offline)': 'isOnline = false' },
 })
 export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly app = inject(CoreAppProvider);
@@ -81,6 +80,8 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   readonly downloadCourseEnabled = !this.courses.isDownloadCourseDisabledInSite();
   readonly hue = this.coursesHelper.getHue(this.course);
 
+  /** The buttons that need a connection follow it. */
+  isOnline = this.app.isOnline();
   isEnrolled = false;
   canAccessCourse = true;
   selfEnrolInstances: CoreCourseEnrolmentMethodRecord[] = [];
@@ -104,10 +105,6 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
   get prefetchCourseData() {
     return this.download?.data;
-  }
-
-  get isOnline(): boolean {
-    return this.app.isOnline();
   }
 
   get customFields() {

@@ -1,10 +1,10 @@
-import { Component, type OnDestroy, type OnInit, QueryList, type Type, ViewChild, ViewChildren, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, type QueryList, type Type, ViewChild, ViewChildren, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { CoreComponentsModule, CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
+import { CoreComponentsModule, type CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
