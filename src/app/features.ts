@@ -7,6 +7,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
@@ -19,6 +20,7 @@ export const FEATURES = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CorePushNotificationsModule,
   AddonUserProfileFieldModule,
   CoreViewerModule,
 ];

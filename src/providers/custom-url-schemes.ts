@@ -27,7 +27,7 @@ export class CoreCustomURLSchemesProvider {
   async handleLaunchUrl(url: string): Promise<void> {
     const [, action, params] = new RegExp(`^${CoreConfigConstants.customurlscheme}://([\\w-]+)/?[?#](.*)$`, 'i').exec(url) ?? [];
     const handler = this.handlers.get(action?.toLowerCase());
-    await this.hasStarted();
+    await this.applicationIsOpen();
 
     try {
       if (handler) {
@@ -44,7 +44,7 @@ export class CoreCustomURLSchemesProvider {
   }
 
   /** The start page decides where the application opens; what opens before that would be replaced. */
-  private async hasStarted(): Promise<void> {
+  async applicationIsOpen(): Promise<void> {
     await this.init.ready();
     await firstValueFrom(
       this.navigator.changes.pipe(

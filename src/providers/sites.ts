@@ -400,6 +400,8 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
+    // Whoever has to tell the server needs its tokens, but a broken account must go as well.
+    const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.logout();
     }
@@ -417,7 +419,7 @@ export class CoreSitesProvider {
         }),
       ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
-    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
   }
 
   /** The same for the same user on the same site, however the address is written. */

@@ -1,4 +1,4 @@
-import { type AfterViewInit, Component, ElementRef, EventEmitter, Input, type OnDestroy, Output, ViewChild, inject } from '@angular/core';
+import { type AfterViewInit, Component, type ElementRef, EventEmitter, Input, type OnDestroy, Output, ViewChild, inject } from '@angular/core';
 import { DomSanitizer, type SafeResourceUrl } from '@angular/platform-browser';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 

@@ -26,54 +26,14 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { CoreIconComponent } from '../icon/icon';
+import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
 import { cleanPasted, cleanSource, isEmptyText, readArea, textToMarkup, toElements } from './markup';
-
-type Style = 'b' | 'i' | 'u' | 'strike' | 'p' | 'h1' | 'h2' | 'h3' | 'ul' | 'ol';
-
-interface Format {
-  icon: string;
-  label: string;
-  command: string;
-  value?: string;
-  style?: Style;
-  /** Tells buttons with the same icon apart. */
-  digit?: string;
-}
-
-const FORMATS: Format[] = [
-  { icon: 'fa-bold', label: 'core.editor.bold', command: 'bold', style: 'b' },
-  { icon: 'fa-italic', label: 'core.editor.italic', command: 'italic', style: 'i' },
-  { icon: 'fa-underline', label: 'core.editor.underline', command: 'underline', style: 'u' },
-  { icon: 'fa-strikethrough', label: 'core.editor.strike', command: 'strikeThrough', style: 'strike' },
-  { icon: 'fa-paragraph', label: 'core.editor.p', command: 'formatBlock', value: '<p>', style: 'p' },
-  { icon: 'fa-header', label: 'core.editor.h1', command: 'formatBlock', value: '<h1>', style: 'h1', digit: '1' },
-  { icon: 'fa-header', label: 'core.editor.h2', command: 'formatBlock', value: '<h2>', style: 'h2', digit: '2' },
-  { icon: 'fa-header', label: 'core.editor.h3', command: 'formatBlock', value: '<h3>', style: 'h3', digit: '3' },
-  { icon: 'fa-list-ul', label: 'core.editor.unorderedlist', command: 'insertUnorderedList', style: 'ul' },
-  { icon: 'fa-list-ol', label: 'core.editor.orderedlist', command: 'insertOrderedList', style: 'ol' },
-  { icon: 'fa-eraser', label: 'core.editor.clear', command: 'removeFormat' },
-];
-const ELEMENTS: Record<Style, string> = {
-  b: 'b, strong',
-  i: 'i, em',
-  u: 'u',
-  strike: 's, strike, del',
-  p: 'p',
-  h1: 'h1',
-  h2: 'h2',
-  h3: 'h3',
-  ul: 'ul',
-  ol: 'ol',
-};
-const STYLES = Object.keys(ELEMENTS) as Style[];
-/** Of a toolbar button, in pixels. */
-const BUTTON_WIDTH = 48;
+import { CoreRichTextToolbarComponent } from './toolbar';
 
 /** Edits a text of the site, which is HTML: as it will look, or in a plain field. */
 @Component({
   selector: 'core-rich-text-editor',
-  imports: [CoreIconComponent, CoreTranslatePipe],
+  imports: [CoreRichTextToolbarComponent, CoreTranslatePipe],
   templateUrl: 'rich-text-editor.html',
   styleUrl: 'rich-text-editor.scss',
   host: { '[class.ng-invalid]': 'control?.invalid', '[class.ng-dirty]': 'control?.dirty' },
@@ -92,21 +52,14 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   @ViewChild('editor', { static: true }) editor!: ElementRef<HTMLElement>;
   @ViewChild('textarea', { static: true }) textarea!: ElementRef<HTMLTextAreaElement>;
-  @ViewChild('strip', { static: true }) strip!: ElementRef<HTMLElement>;
+  @ViewChild(CoreRichTextToolbarComponent, { read: ElementRef }) toolbar?: ElementRef<HTMLElement>;
 
   rteEnabled = false;
-  toolbarStyles = Object.fromEntries(STYLES.map((style) => [style, false])) as Record<Style, boolean>;
+  toolbarStyles = Object.fromEntries(STYLES.map((style) => [style, false])) as CoreTextStyles;
   toolbarHidden = false;
-  toolbarArrows = false;
-  toolbarPrevHidden = true;
-  toolbarNextHidden = true;
-  numToolbarButtons = 6;
   isEmpty = true;
   isDisabled = false;
-  /** The toolbar is one stop of the tab key; the arrow keys lead from button to button. */
-  reachableButton = 0;
 
-  readonly formats = FORMATS;
   readonly isPhone: boolean;
 
   private readonly config = inject(CoreConfigProvider);
@@ -115,10 +68,18 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly zone = inject(NgZone);
-  private readonly resizeObserver = new ResizeObserver(() => this.zone.run(() => this.measureToolbar()));
   private readonly onSelection = (): void => this.selectionChanged();
+  /** Nobody else can keep what stands only here. */
+  private readonly onUnload = (event: Event): void => {
+    if (this.text !== this.given) {
+      event.preventDefault();
+    }
+  };
 
   private text = '';
+  /** What the screen has put into the control. */
+  private given = '';
+  private isDragging = false;
   private authored = new WeakSet<Element>();
   private addresses = new Map<string, string>();
   private selection?: Range;
@@ -142,8 +103,10 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   async ngAfterViewInit(): Promise<void> {
-    this.resizeObserver.observe(this.strip.nativeElement);
-    this.zone.runOutsideAngular(() => document.addEventListener('selectionchange', this.onSelection));
+    this.zone.runOutsideAngular(() => {
+      document.addEventListener('selectionchange', this.onSelection);
+      addEventListener('beforeunload', this.onUnload);
+    });
 
     const isWanted = await this.config.get(CoreConstants.SETTINGS_RICH_TEXT_EDITOR, true).catch(() => true);
     this.rteEnabled = !!isWanted && this.domUtils.isRichTextEditorSupported();
@@ -158,13 +121,14 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   ngOnDestroy(): void {
     this.changes?.unsubscribe();
-    this.resizeObserver.disconnect();
     document.removeEventListener('selectionchange', this.onSelection);
+    removeEventListener('beforeunload', this.onUnload);
   }
 
   clearText(): void {
-    this.show('');
+    this.fill('');
     this.publish('');
+    this.given = '';
   }
 
   writeValue(text: string | null): void {
@@ -232,7 +196,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     setTimeout(() => (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus());
   }
 
-  applyFormat({ command, value }: Format): void {
+  applyFormat({ command, value }: CoreTextFormat): void {
     this.restoreSelection();
     this.prepareCommands();
 
@@ -241,7 +205,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       document.execCommand('formatBlock', false, '<p>');
     } else {
       // A second tap on a heading makes it a paragraph again.
-      const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as Style];
+      const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
       document.execCommand(command, false, isOn ? '<p>' : value);
     }
     this.areaChanged();
@@ -253,6 +217,18 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     document.execCommand('styleWithCSS', false, 'false');
   }
 
+  /** The browser itself moves text within the area. */
+  dragged(isDragging: boolean): void {
+    this.isDragging = isDragging;
+  }
+
+  drop(event: DragEvent): void {
+    if (!this.isDragging) {
+      this.moveCursorTo(event);
+      this.paste(event);
+    }
+  }
+
   /** Office programs and web pages bring their looks along. */
   paste(event: ClipboardEvent | DragEvent): void {
     const data = event instanceof ClipboardEvent ? event.clipboardData : event.dataTransfer;
@@ -260,9 +236,6 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const text = data?.getData('text/plain');
     event.preventDefault();
 
-    if (event instanceof DragEvent) {
-      this.moveCursorTo(event);
-    }
     const markup = html ? cleanPasted(html) : text ? textToMarkup(text) : '';
     if (markup) {
       this.prepareCommands();
@@ -273,94 +246,45 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
-  toolbarPrev(): void {
-    this.scrollToolbar(-1);
-  }
-
-  toolbarNext(): void {
-    this.scrollToolbar(1);
-  }
-
-  updateArrows(): void {
-    const { scrollLeft, scrollWidth, clientWidth } = this.strip.nativeElement;
-    // Counted from the start of the line, which lies on the right in some languages.
-    const position = Math.abs(scrollLeft);
-    this.toolbarPrevHidden = position < 2;
-    this.toolbarNextHidden = position > scrollWidth - clientWidth - 2;
-  }
-
-  hideToolbar(event: Event): void {
-    this.stopBubble(event);
-    this.toolbarHidden = true;
-  }
-
-  /** Pressing a button must take neither the focus nor the selection from the text. */
-  stopBubble(event: Event): void {
-    event.preventDefault();
-    event.stopPropagation();
-  }
-
-  moveInToolbar(event: KeyboardEvent): void {
-    const buttons = Array.from(this.strip.nativeElement.querySelectorAll<HTMLButtonElement>('button'));
-    const enabled = buttons.filter(({ disabled }) => !disabled);
-    const position = enabled.indexOf(event.target as HTMLButtonElement);
-    const forward = getComputedStyle(this.strip.nativeElement).direction === 'rtl' ? 'ArrowLeft' : 'ArrowRight';
-    const targets: Record<string, number> = {
-      ArrowLeft: position - 1,
-      ArrowRight: position - 1,
-      [forward]: position + 1,
-      Home: 0,
-      End: enabled.length - 1,
-    };
-
-    if (event.key in targets) {
-      const button = enabled[(targets[event.key] + enabled.length) % enabled.length];
-      event.preventDefault();
-      this.reachableButton = buttons.indexOf(button);
-      button.focus();
-    }
-  }
-
   /** Shows a value that comes from the screen. */
   private show(value: unknown): void {
     const text = typeof value === 'string' ? value : '';
-    if (text !== this.text || !this.textarea.nativeElement.value) {
+    if (text !== this.text) {
       this.text = text;
-      this.textarea.nativeElement.value = text;
-      this.fillArea(text);
+      this.given = text;
+      this.fill(text);
     }
+  }
+
+  private fill(text: string): void {
+    this.textarea.nativeElement.value = text;
+    this.fillArea(text);
   }
 
   private fillArea(text: string): void {
     const area = this.editor.nativeElement;
-    area.replaceChildren(toElements(this.textUtils.formatHtmlLines(text)));
+    const content = toElements(this.textUtils.formatHtmlLines(text));
+    content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
+    area.replaceChildren(content);
     this.authored = new WeakSet(area.querySelectorAll('[style], span, font'));
     this.isEmpty = isEmptyText(area);
-    void this.showFiles(area);
   }
 
-  /** The web view can't load the site's files from their addresses, which the text keeps. */
-  private async showFiles(area: HTMLElement): Promise<void> {
-    const { site } = this;
+  /** The web view can't load a file of the site from its address, which the text keeps. */
+  private async showFile(element: Element): Promise<void> {
+    const { site, component, componentId } = this;
+    const address = element.getAttribute('src')!;
+    const show = (shown: string): void => {
+      this.addresses.set(shown, address);
+      element.setAttribute('src', shown);
+    };
 
-    await Promise.all(
-      Array.from(area.querySelectorAll('[src]'), async (element) => {
-        const address = element.getAttribute('src')!;
-        if (site?.containsUrl(address)) {
-          const shown = await this.filepool.getSrcByUrl(
-            site.getId(),
-            address,
-            this.component ?? undefined,
-            this.componentId ?? undefined,
-            0,
-            true,
-            true,
-          );
-          this.addresses.set(shown, address);
-          element.setAttribute('src', shown);
-        }
-      }),
-    );
+    if (site?.containsUrl(address)) {
+      show(site.getFileUrl(address));
+      show(
+        await this.filepool.getSrcByUrl(site.getId(), address, component ?? undefined, componentId ?? undefined, 0, true, true),
+      );
+    }
   }
 
   private publish(text: string): void {
@@ -388,11 +312,11 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const isInHeading = !!element.closest('h1, h2, h3, h4, h5, h6');
     const styles = Object.fromEntries(
       STYLES.map((style) => {
-        const match = element.closest(ELEMENTS[style]);
+        const match = element.closest(STYLED[style]);
 
         return [style, !!match && area.contains(match) && match !== area];
       }),
-    ) as Record<Style, boolean>;
+    ) as CoreTextStyles;
     // What the next letter will be; headings are bold by themselves.
     styles.b ||= !isInHeading && document.queryCommandState('bold');
     styles.i ||= document.queryCommandState('italic');
@@ -428,25 +352,10 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   /** The toolbar stays at the foot of the screen, over the line that is being written. */
   private keepCursorInView(): void {
     const cursor = document.getSelection()?.rangeCount ? document.getSelection()!.getRangeAt(0).getBoundingClientRect() : undefined;
-    const toolbar = this.strip.nativeElement.getBoundingClientRect();
-    if (cursor?.height && toolbar.height && cursor.bottom > toolbar.top) {
+    const toolbar = this.toolbar?.nativeElement.getBoundingClientRect();
+    if (cursor?.height && toolbar?.height && cursor.bottom > toolbar.top) {
       const line = document.getSelection()!.anchorNode;
       (line instanceof HTMLElement ? line : line?.parentElement)?.scrollIntoView({ block: 'center' });
     }
-  }
-
-  private measureToolbar(): void {
-    const { clientWidth, children } = this.strip.nativeElement;
-    if (clientWidth) {
-      this.numToolbarButtons = Math.floor(clientWidth / BUTTON_WIDTH);
-      this.toolbarArrows = this.numToolbarButtons < children.length;
-      this.updateArrows();
-    }
-  }
-
-  private scrollToolbar(direction: number): void {
-    const strip = this.strip.nativeElement;
-    const sign = getComputedStyle(strip).direction === 'rtl' ? -direction : direction;
-    strip.scrollBy({ left: sign * Math.max(1, this.numToolbarButtons - 2) * BUTTON_WIDTH, behavior: 'smooth' });
   }
 }

@@ -1,4 +1,4 @@
-import { Component, ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
+import { Component, type ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreConstants } from '@core/constants';

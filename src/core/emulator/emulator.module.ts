@@ -1,10 +1,12 @@
 import { NgModule, inject } from '@angular/core';
 import { Camera } from '@awesome-cordova-plugins/camera/ngx';
+import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { File } from '@awesome-cordova-plugins/file/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { MediaCapture } from '@awesome-cordova-plugins/media-capture/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
+import { Push } from '@awesome-cordova-plugins/push/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 
@@ -17,11 +19,13 @@ import { CameraMock, MediaCaptureMock } from './providers/capture';
 @NgModule({
   providers: [
     { provide: Camera, useClass: isDevice() ? Camera : CameraMock },
+    Device,
     File,
     InAppBrowser,
     Keyboard,
     { provide: MediaCapture, useClass: isDevice() ? MediaCapture : MediaCaptureMock },
     Network,
+    Push,
     SplashScreen,
     SQLite,
   ],

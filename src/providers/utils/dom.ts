@@ -186,7 +186,9 @@ export class CoreDomUtilsProvider {
       (candidate) => !candidate.querySelector('.ng-invalid'),
     );
     field?.scrollIntoView({ block: 'center' });
-    (field?.matches(FIELDS) ? field : field?.querySelector<HTMLElement>(FIELDS))?.focus({ preventScroll: true });
+    [field, ...(field?.querySelectorAll<HTMLElement>(FIELDS) ?? [])]
+      .find((candidate) => candidate?.matches(FIELDS) && candidate.getClientRects().length)
+      ?.focus({ preventScroll: true });
 
     return !!field;
   }

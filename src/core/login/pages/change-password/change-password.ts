@@ -19,6 +19,11 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   selector: 'page-core-change-password',
   imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
   templateUrl: 'change-password.html',
+  styles: `
+    .core-after {
+      margin-top: var(--space-6);
+    }
+  `,
 })
 export class CoreLoginChangePasswordPage {
   changingPassword = false;

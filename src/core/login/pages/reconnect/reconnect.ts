@@ -35,6 +35,16 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
     ReactiveFormsModule,
   ],
   templateUrl: 'reconnect.html',
+  styles: `
+    .core-login-picture {
+      width: 88px;
+      height: 88px;
+    }
+    .core-login-user {
+      margin: 0;
+      font-weight: 700;
+    }
+  `,
 })
 export class CoreLoginReconnectPage implements OnInit {
   private readonly app = inject(CoreAppProvider);
@@ -89,7 +99,8 @@ export class CoreLoginReconnectPage implements OnInit {
     this.showSiteAvatar = !!userpictureurl && !this.loginHelper.getFixedSites();
 
     const config = await site.getPublicConfig().catch(() => undefined);
-    if (config) {
+    // The user may have given up by then, and be on another account.
+    if (config && this.siteId === this.sites.getCurrentSiteId()) {
       await this.treatPublicConfig(config);
     }
   }

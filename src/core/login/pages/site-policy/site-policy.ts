@@ -35,6 +35,16 @@ const DOCUMENTS = /\.(pdf|docx?|odt|rtf|pages|epub)([?#]|$)/i;
     IonToolbar,
   ],
   templateUrl: 'site-policy.html',
+  styles: `
+    .core-policy-document {
+      height: 55vh;
+      overflow: hidden;
+      border: 1px solid var(--line);
+      border-radius: var(--radius-l);
+      /* Documents of sites are written for white paper. */
+      background: #fff;
+    }
+  `,
 })
 export class CoreLoginSitePolicyPage implements OnInit {
   private readonly domUtils = inject(CoreDomUtilsProvider);
