@@ -27,11 +27,11 @@ const COUNTRIES = [
   { code: 'SE', name: 'Sweden' },
 ];
 
-function escape(text: string): string {
+export function escape(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-function page(response: ServerResponse, title: string, body: string, headers: Record<string, string> = {}): void {
+export function page(response: ServerResponse, title: string, body: string, headers: Record<string, string> = {}): void {
   response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', ...headers });
   response.end(
     `<!doctype html><html lang="en"><meta name="viewport" content="width=device-width"><title>${title}</title>` +
@@ -49,7 +49,7 @@ function cookieName({ url }: PracticeSite): string {
   return `session${new URL(url).port}`;
 }
 
-function sessionOf(request: IncomingMessage, site: PracticeSite): PracticeUser | undefined {
+export function sessionOf(request: IncomingMessage, site: PracticeSite): PracticeUser | undefined {
   return sessions.get(new RegExp(`${cookieName(site)}=(\\w+)`).exec(request.headers.cookie ?? '')?.[1] ?? '');
 }
 

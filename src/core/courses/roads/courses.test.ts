@@ -114,3 +114,18 @@ test('a user with 500 courses waits for nothing', async ({ app, signIn }) => {
   await expect(app.getByText('10 of 500 courses')).toBeVisible();
   await expect(app.getByRole('article')).toHaveCount(10);
 });
+
+test('a course that is paid for in the browser is open when the user comes back', async ({ app, context, signIn }) => {
+  await signIn();
+  await openFromSearch(app, 'photo', 'Photography at night');
+  const opened = context.waitForEvent('page');
+  await app.getByRole('button', { name: 'Go to the payment' }).click();
+  const payment = await opened;
+  await payment.getByRole('button', { name: 'Pay' }).click();
+  await payment.getByText('Thank you').waitFor();
+  await payment.close();
+
+  // The browser of the tests never takes the focus away from a page.
+  await app.evaluate(() => dispatchEvent(new Event('focus')));
+  await expect(app.getByText('Course contents')).toBeVisible();
+});

@@ -55,7 +55,7 @@ const ENROLMENT_INTERVAL = 1500;
   ],
   templateUrl: 'course-preview.html',
   styleUrl: 'course-preview.scss',
-  host: { '(window:online)': 'isOnline = true', '(window:offline)': 'isOnline = false' },
+  host: { '(window:online)': 'isOnline = true', '(window:offline)': 'isOnline = false', '(window:focus)': 'cameBack()' },
 })
 export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly app = inject(CoreAppProvider);
@@ -102,6 +102,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private pageDestroyed = false;
   private enrolling = false;
   private opening = false;
+  private isPayingElsewhere = false;
 
   get prefetchCourseData() {
     return this.download?.data;
@@ -215,6 +216,15 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
         this.isDesktop ? browser.on('loadstop').subscribe(checkAddress) : undefined,
         this.isDesktop ? this.platform.resume.subscribe(() => this.reload()) : undefined,
       );
+    } else {
+      this.isPayingElsewhere = true;
+    }
+  }
+
+  /** The tab that a browser has opened for the payment can't be watched, and nobody should pay twice. */
+  cameBack(): void {
+    if (this.isPayingElsewhere && !this.isEnrolled) {
+      this.reload();
     }
   }
 
