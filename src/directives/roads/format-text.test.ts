@@ -10,13 +10,6 @@ const COURSE = 4;
 async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, summary: string): Promise<void> {
   site.world.getCourse(COURSE)!.summary = summary;
   await signIn();
-  await app.evaluate(() => {
-    window.open = (url) => {
-      (window as any).opened = String(url);
-
-      return null;
-    };
-  });
   await app.getByRole('button', { name: 'Search courses' }).click();
   await app.getByPlaceholder('Search').fill('Arabic');
   await app.getByPlaceholder('Search').press('Enter');
@@ -46,7 +39,8 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   // What lies over everything else would take this tap.
   await app.getByRole('button', { name: 'Back' }).click();
   await expect(app.getByPlaceholder('Search')).toBeVisible();
-  expect(await app.evaluate(() => [(window as any).ran, (window as any).opened])).toEqual([undefined, undefined]);
+  expect(await app.evaluate(() => (window as any).ran)).toBeUndefined();
+  expect(app.context().pages()).toHaveLength(1);
 });
 
 test('a text shows its pictures, one language and its formulas, and its links open', async ({ app, site, signIn }) => {
@@ -68,8 +62,11 @@ test('a text shows its pictures, one language and its formulas, and its links op
   await expect(app.getByText('Guten Tag')).toHaveCount(0);
   await expect(app.locator('.katex mfrac')).toHaveCount(1);
 
+  await app.context().route('https://example.org/**', (route) => route.fulfill({ body: 'Cells on the web' }));
+  const opened = app.waitForEvent('popup');
   await app.getByRole('link', { name: 'Cells' }).click();
-  await expect.poll(() => app.evaluate(() => (window as any).opened)).toBe('https://example.org/cells');
+  await expect((await opened).getByText('Cells on the web')).toBeVisible();
+  await (await opened).close();
 
   await app.getByRole('button', { name: 'Show more' }).click();
   const picture = app.getByAltText('Wide');
