@@ -1,5 +1,4 @@
 import { Component, type ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
-import { DomSanitizer, type SafeUrl } from '@angular/platform-browser';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
@@ -45,19 +44,17 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
   hasCaptured = false;
   resetChrono = false;
   mediaBlob?: Blob;
-  mediaUrl?: SafeUrl;
+  mediaUrl = '';
 
   private readonly params = inject(CoreNavParams).data as CoreCaptureParams;
   private readonly modal = inject(CoreModalRef);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
-  private readonly sanitizer = inject(DomSanitizer);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private audioDrawer?: CoreAudioDrawer;
   private recorder?: MediaRecorder;
   private stream?: MediaStream;
-  private address = '';
   private isDestroyed = false;
 
   constructor() {
@@ -110,7 +107,7 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
     this.recorder = undefined;
     this.audioDrawer?.destroy();
     stop(this.stream);
-    URL.revokeObjectURL(this.address);
+    URL.revokeObjectURL(this.mediaUrl);
   }
 
   async actionClicked(): Promise<void> {
@@ -198,9 +195,8 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
   }
 
   private review(blob: Blob): void {
-    URL.revokeObjectURL(this.address);
-    this.address = URL.createObjectURL(blob);
-    this.mediaUrl = this.sanitizer.bypassSecurityTrustUrl(this.address);
+    URL.revokeObjectURL(this.mediaUrl);
+    this.mediaUrl = URL.createObjectURL(blob);
     this.mediaBlob = blob;
     this.audioDrawer?.stop();
     this.isCapturing = false;
