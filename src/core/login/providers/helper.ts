@@ -183,6 +183,13 @@ export class CoreLoginHelperProvider {
     }
   }
 
+  /** Ends the session for a user who wants to, unless an open page holds work that the user would rather keep. */
+  async leaveSite(): Promise<void> {
+    if (await this.navigator.getRoot().canLeave()) {
+      await this.sites.logout();
+    }
+  }
+
   /** What the page needs on which the user of a stored account signs in again. */
   async getReconnectParams(site: CoreSite): Promise<Record<string, unknown>> {
     const siteConfig = await Promise.race([
