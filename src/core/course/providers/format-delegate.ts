@@ -3,7 +3,7 @@ import { Injectable, type Injector, type Type } from '@angular/core';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 
-import type { CoreCourseRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
 
 /** A component class, which is created where it is shown, or an instance that exists already. */
 export type CoreCourseComponent = Type<unknown> | object | undefined;

@@ -4,7 +4,8 @@ import { CoreConstants } from '@core/constants';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
-import type { CoreCourseModuleRecord, CoreCourseRecord, CoreCourseSectionRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
+import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseProvider } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';

@@ -2,7 +2,7 @@ import { Injectable, type Injector, type Type } from '@angular/core';
 
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
-import type { CoreCourseRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
 
 /** How the current user may enter a course. */
 export interface CoreCourseAccessData {
