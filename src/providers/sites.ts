@@ -122,6 +122,8 @@ export class CoreSitesProvider {
   /** Features declare the tables that they keep in every site's database, while they are being constructed. */
   registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
     this.tableSchemas.push(...schemas);
+    // A service may be constructed when it is first used, long after its sites were opened.
+    this.sites.forEach((site) => site.then((opened) => opened.getDb().createTablesFromSchema(schemas)).catch(() => undefined));
   }
 
   getSiteTableSchemasToClear(): string[] {
