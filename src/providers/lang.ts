@@ -5,6 +5,7 @@ import { CoreConfigConstants } from '@configconstants';
 import { CoreConfigProvider } from './config';
 import { CoreLoggerProvider } from './logger';
 import { CoreTranslateProvider } from './translate';
+import { loadDateNames } from './utils/date-names';
 
 const SETTING = 'current_language';
 const RIGHT_TO_LEFT = /^(ar|dv|fa|he|ku|ps|sd|ug|ur|yi)\b/;
@@ -66,10 +67,13 @@ export class CoreLangProvider {
   }
 
   private async use(code: string): Promise<void> {
-    const texts = code === CoreConfigConstants.default_lang ? this.fallback : await this.load(code);
+    const [texts] = await Promise.all([
+      code === CoreConfigConstants.default_lang ? this.fallback : this.load(code),
+      loadDateNames(code),
+    ]);
 
     this.current = code;
-    this.translate.use(texts, this.fallback);
+    this.translate.use(texts, this.fallback, code);
     document.documentElement.lang = code;
     document.documentElement.dir = RIGHT_TO_LEFT.test(code) ? 'rtl' : 'ltr';
   }
