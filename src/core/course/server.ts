@@ -49,6 +49,7 @@ export interface CoreCourseCompletionRecord {
   timecompleted?: number;
   /** The user who set the state in place of the tracking rule. */
   overrideby?: number | null;
+  overridebyname?: string;
   /** Added here: a change that has not reached the site yet. */
   offline?: boolean;
 }

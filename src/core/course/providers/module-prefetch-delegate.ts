@@ -10,6 +10,7 @@ import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreCourseModuleRecord } from '../server';
+import { CoreCourseProvider } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -86,6 +87,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   protected override readonly handlerKey = 'modName';
 
   private readonly app = inject(CoreAppProvider);
+  private readonly course = inject(CoreCourseProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** Statuses by package, of the site that was asked about last. */
@@ -119,13 +121,17 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   /** The status of modules together is the one that leaves most to do. */
   async getModulesStatus(modules: CoreCourseModuleRecord[], courseId: number): Promise<CoreCourseModulesStatus> {
-    const all = await Promise.all(modules.map((module) => this.getModuleStatus(module, courseId)));
-    const statuses = all.filter((status) => status !== CoreConstants.NOT_DOWNLOADABLE);
-    const order = [CoreConstants.DOWNLOADING, CoreConstants.NOT_DOWNLOADED, CoreConstants.OUTDATED, CoreConstants.DOWNLOADED];
+    const statuses = await Promise.all(modules.map((module) => this.getModuleStatus(module, courseId)));
+    const order: CoreDownloadStatus[] = [
+      CoreConstants.DOWNLOADING,
+      CoreConstants.NOT_DOWNLOADED,
+      CoreConstants.OUTDATED,
+      CoreConstants.DOWNLOADED,
+    ];
 
     return {
       status: order.find((status) => statuses.includes(status)) ?? CoreConstants.NOT_DOWNLOADABLE,
-      total: statuses.length,
+      total: statuses.filter((status) => status !== CoreConstants.NOT_DOWNLOADABLE).length,
     };
   }
 
@@ -175,6 +181,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         if (updates.get(module.id)?.some(({ name }) => handler.updatesNames?.test(name) ?? true)) {
           await handler.invalidateContent(module.id, courseId);
           await this.filepool.storePackageStatus(site.getId(), CoreConstants.OUTDATED, handler.component, module.id);
+          await this.courseIsIncomplete(courseId, CoreConstants.OUTDATED);
         }
       }
     }
@@ -205,17 +212,25 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       await handler.removeFurtherFiles?.(module, courseId);
       await this.filepool.removeFilesByComponent(siteId, handler.component, module.id);
       await this.filepool.storePackageStatus(siteId, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+      await this.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED);
     }
   }
 
-  /** What the download of modules would fetch, without those that are stored already. */
-  async getDownloadSize(modules: CoreCourseModuleRecord[], courseId: number): Promise<CoreCourseDownloadSize> {
+  /**
+   * What the download of modules would fetch.
+   *
+   * @param refresh Counts those that are stored already too.
+   */
+  async getDownloadSize(modules: CoreCourseModuleRecord[], courseId: number, refresh = false): Promise<CoreCourseDownloadSize> {
+    await this.handlersLoaded();
     const sizes = await Promise.all(
       modules.map(async (module) => {
         const handler = this.getHandlerFor(module, courseId);
-        const isStored = !handler || (await this.getModuleStatus(module, courseId)) === CoreConstants.DOWNLOADED;
+        if (!handler || (!refresh && (await this.getModuleStatus(module, courseId)) === CoreConstants.DOWNLOADED)) {
+          return { size: 0, total: true };
+        }
 
-        return isStored ? { size: 0, total: true } : ((await handler.getDownloadSize?.(module, courseId)) ?? { size: 0, total: false });
+        return (await handler.getDownloadSize?.(module, courseId)) ?? { size: 0, total: false };
       }),
     );
 
@@ -304,6 +319,14 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         .filter(Boolean)
         .join('\n\n'),
     );
+  }
+
+  /** A course that was stored as a whole no longer is. */
+  private async courseIsIncomplete(courseId: number, status: CoreDownloadStatus): Promise<void> {
+    const current = await this.course.getCourseStatus(courseId);
+    if (current === CoreConstants.DOWNLOADED || (current === CoreConstants.OUTDATED && status !== current)) {
+      await this.course.setCourseStatus(courseId, status);
+    }
   }
 
   /** All packages of the site are read at once: a course page asks for hundreds of them. */
