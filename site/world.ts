@@ -17,6 +17,8 @@ export interface PracticeUser {
   mustChangePassword?: boolean;
   mustAcceptPolicy?: boolean;
   isAdmin?: boolean;
+  /** The site takes no files of this user. */
+  mayNotUpload?: boolean;
 }
 
 export type PracticeRole = 'teacher' | 'student';
@@ -115,6 +117,8 @@ export class PracticeWorld {
   readonly siteCourseId = 1;
   readonly siteName = 'Northfield College';
   readonly now = Math.floor(Date.now() / 1000);
+  /** The largest file that the site takes, in bytes. */
+  maxUploadSize = 20971520;
 
   private readonly completions = new Map<string, PracticeCompletion>();
   private lastId = 1000;

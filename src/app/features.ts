@@ -1,10 +1,14 @@
+import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
+import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
@@ -13,6 +17,10 @@ export const FEATURES = [
   CoreEmulatorModule,
   CoreCourseModule,
   CoreFileUploaderModule,
+  CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CorePushNotificationsModule,
+  AddonUserProfileFieldModule,
+  CoreViewerModule,
 ];

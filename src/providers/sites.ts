@@ -1,8 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreSite, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
+import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -10,6 +10,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from './app';
 import { CoreDbProvider } from './db';
 import { CoreEventsProvider } from './events';
+import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
 import { CoreSitesFactoryProvider } from './sites-factory';
 import { CoreTranslateProvider } from './translate';
@@ -101,6 +102,7 @@ export class CoreSitesProvider {
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
   private readonly secrets = inject(CoreSecrets);
@@ -230,13 +232,15 @@ export class CoreSitesProvider {
       throw new CoreError(this.translate.instant('core.login.invalidsite'));
     }
 
-    const typed = /^https?:\/\//i.exec(address)?.[0].toLowerCase();
-    const protocols = protocol ? [protocol] : typed === 'http://' ? ['http://', 'https://'] : ['https://', 'http://'];
+    const protocols = protocol ? [protocol] : /^http:/i.test(address) ? ['http://', 'https://'] : ['https://', 'http://'];
+    // Asked side by side, a site that ignores one of them costs no more time than one that answers neither.
+    const checks = protocols.map((candidate) => this.checkAddress(candidate + bare));
+    checks.forEach((check) => check.catch(() => undefined));
     let firstError: unknown;
 
-    for (const candidate of protocols) {
+    for (const check of checks) {
       try {
-        return await this.checkAddress(candidate + bare);
+        return await check;
       } catch (error) {
         firstError ??= error;
         if (!(error instanceof CoreNetworkError) && !(error instanceof CoreWSError && error.errorcode === 'invalidresponse')) {
@@ -280,21 +284,17 @@ export class CoreSitesProvider {
 
   /** Stores an account and opens its session. */
   async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
-    const info = await this.ws.call(siteUrl, token, 'core_site_get_info', {});
+    const [info, offeredConfig] = await Promise.all([
+      this.ws.call(siteUrl, token, 'core_site_get_info', {}),
+      // Without it the account works, and it is fetched again with the site's information.
+      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined),
+    ]);
     this.checkInfo(info);
 
     const id = await this.createSiteId(siteUrl, info.username);
-    const values = { id, siteUrl, token, info, privateToken };
-    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
-      ? // Without it the account works, and it is fetched again with the site's information.
-        await this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined)
-      : undefined;
-
+    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config') ? offeredConfig : undefined;
     await this.addSite(id, siteUrl, token, info, privateToken, config);
-    const site = this.factory.makeSite({ ...values, config });
-    await this.createSiteTables(site);
-    this.sites.set(id, Promise.resolve(site));
-    await this.startSession(site);
+    await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }));
 
     return id;
   }
@@ -339,7 +339,7 @@ export class CoreSitesProvider {
 
   async updateSiteInfo(siteId?: string): Promise<void> {
     const site = await this.getSite(siteId);
-    const info = await this.ws.call(site.getURL(), site.getToken(), 'core_site_get_info', {});
+    const info = await site.fetchInfo();
     this.checkInfo(info);
     site.setInfo(info);
 
@@ -370,11 +370,16 @@ export class CoreSitesProvider {
   }
 
   async logout(): Promise<void> {
-    if (this.currentSite) {
+    const siteId = this.getCurrentSiteId();
+
+    if (siteId) {
       this.currentSite = undefined;
-      await this.ready;
-      await this.db.deleteRecords(CURRENT_SITE_TABLE.name);
-      this.events.trigger(CoreEventsProvider.LOGOUT);
+      try {
+        await this.ready;
+        await this.db.deleteRecords(CURRENT_SITE_TABLE.name);
+      } finally {
+        this.events.trigger(CoreEventsProvider.LOGOUT, {}, siteId);
+      }
     }
   }
 
@@ -395,17 +400,26 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
-    const site = await this.getSite(siteId);
+    // Whoever has to tell the server needs its tokens, but a broken account must go as well.
+    const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.logout();
     }
 
+    await this.ready;
     await this.db.deleteRecords(SITES_TABLE.name, { id: siteId });
     this.sites.delete(siteId);
     await this.utils
-      .allPromises([this.dbProvider.deleteDB(CoreSite.databaseName(siteId)), site.deleteFolder().catch(() => undefined)])
+      .allPromises([
+        this.dbProvider.deleteDB(CoreSite.databaseName(siteId)),
+        this.file.removeDir(CoreSite.folderPath(siteId)).catch((error) => {
+          if (error?.code !== CoreFileErrorCode.NotFound) {
+            throw error;
+          }
+        }),
+      ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
-    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
   }
 
   /** The same for the same user on the same site, however the address is written. */
@@ -428,7 +442,7 @@ export class CoreSitesProvider {
 
     return {
       // A site may answer at several addresses; the one that it names itself is the one of its links and files.
-      siteUrl: config.wwwroot && comparableUrl(config.wwwroot) === comparableUrl(siteUrl) ? config.wwwroot : siteUrl,
+      siteUrl: isBetterAddress(config.wwwroot, siteUrl) ? config.wwwroot! : siteUrl,
       code: config.typeoflogin ?? CoreLoginType.Credentials,
       service: this.determineService(siteUrl),
       config,
@@ -471,11 +485,34 @@ export class CoreSitesProvider {
     return site;
   }
 
+  /** Whoever holds the object of an account that signs in again sees it change. */
+  private async renewSite(values: CoreSiteValues & { info: CoreSiteInfoRecord }): Promise<CoreSite> {
+    const known = await this.sites.get(values.id)?.catch(() => undefined);
+    if (known?.getURL() === values.siteUrl) {
+      known.setInfo(values.info);
+      known.config = values.config;
+      known.token = values.token;
+      known.privateToken = values.privateToken;
+      known.setLoggedOut(false);
+
+      return known;
+    }
+
+    const site = this.factory.makeSite(values);
+    await this.createSiteTables(site);
+    this.sites.set(values.id, Promise.resolve(site));
+
+    return site;
+  }
+
   private async createSiteTables(site: CoreSite): Promise<void> {
     await site.getDb().createTablesFromSchema(this.tableSchemas);
   }
 
   private async startSession(site: CoreSite): Promise<void> {
+    if (this.currentSite && this.currentSite !== site) {
+      await this.logout();
+    }
     this.currentSite = site;
     await this.db.insertRecord(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW, siteId: site.getId() });
     this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
@@ -496,6 +533,13 @@ function isWebAddress(text: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** The same site, and no less protected. */
+function isBetterAddress(named: string | undefined, used: string): boolean {
+  const protocol = /^https?:/.exec(named ?? '')?.[0];
+
+  return (protocol === 'https:' || (!!protocol && used.startsWith(protocol))) && comparableUrl(named!) === comparableUrl(used);
 }
 
 function isLoopback(url: string): boolean {

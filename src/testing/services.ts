@@ -10,6 +10,7 @@ import { vi } from 'vitest';
 
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreSecrets } from '@platform/secrets';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -26,8 +27,25 @@ export function fakeDomUtils() {
     showPrompt: vi.fn(async () => ''),
     showToast: vi.fn(),
     showModalLoading: vi.fn(() => ({ dismiss: vi.fn() })),
+    showChoice: vi.fn(async (_title: string, choices: { value: unknown }[]) => choices[0].value),
+    showModalProgress: vi.fn(() => ({ signal: new AbortController().signal, update: vi.fn(), dismiss: vi.fn() })),
     confirmDownloadSize: vi.fn(async () => undefined),
     getErrorMessage: (error: any) => (typeof error === 'string' ? error : error?.message),
+  };
+}
+
+/** Opens nothing: modal pages and popovers close at once, without a result. */
+export function fakeNavigator() {
+  const stack = { push: vi.fn(async () => true), pop: vi.fn(async () => true), setRoot: vi.fn(async () => true) };
+
+  return {
+    changes: new Subject<void>(),
+    getRoot: () => stack,
+    setRoot: stack.setRoot,
+    openModal: vi.fn(async () => ({})),
+    openPopover: vi.fn(async () => ({})),
+    closeModal: vi.fn(async () => undefined),
+    closeAll: vi.fn(async () => undefined),
   };
 }
 
@@ -56,6 +74,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: WebDatabases, useValue: databases },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
+      { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
       ...[InAppBrowser, Keyboard, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
       { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
       ...providers,

@@ -1,8 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
+import { siteContainsUrl } from '@classes/site';
+
 import { CoreEventsProvider } from '../events';
 import type { CoreNavController } from '../nav/nav-controller';
-import { CoreSitesProvider } from '../sites';
+import { CoreNavigatorProvider } from '../nav/navigator';
+import { CoreSitesProvider, type CoreStoredSiteRecord } from '../sites';
 import { type CoreContentLinksAction, CoreContentLinksDelegate } from './delegate';
 
 /** Opens addresses of sites inside the application. */
@@ -10,6 +13,7 @@ import { type CoreContentLinksAction, CoreContentLinksDelegate } from './delegat
 export class CoreContentLinksHelperProvider {
   private readonly delegate = inject(CoreContentLinksDelegate);
   private readonly events = inject(CoreEventsProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   /**
@@ -18,9 +22,23 @@ export class CoreContentLinksHelperProvider {
    */
   async handleLink(url: string, username?: string, navCtrl?: CoreNavController): Promise<boolean> {
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
-    await first?.action(this.sites.getCurrentSiteId(), navCtrl);
+    if (first) {
+      await first.action(this.sites.getCurrentSiteId(), navCtrl);
 
-    return !!first;
+      return true;
+    }
+    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.getAccountsFor(url)).length) {
+      return false;
+    }
+    // The user has an account there, and decides whether to leave this one for it.
+    await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
+
+    return true;
+  }
+
+  /** The stored accounts on the site of an address. */
+  async getAccountsFor(url: string): Promise<CoreStoredSiteRecord[]> {
+    return (await this.sites.getSortedSites()).filter(({ siteUrl }) => siteContainsUrl(siteUrl, url));
   }
 
   /** Opens a page inside the current site, on the given stack or beside the tabs of the main menu. */

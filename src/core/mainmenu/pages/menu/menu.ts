@@ -4,9 +4,11 @@ import { CoreMainTabComponent } from '@components/main-tabs/main-tab';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
 import { CoreMainMenuProvider } from '../../providers/mainmenu';
@@ -37,11 +39,14 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   showNetwork = false;
 
   private readonly app = inject(CoreAppProvider);
+  private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly delegate = inject(CoreMainMenuDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly params = inject(CoreNavParams);
-  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly siteId = this.sites.getCurrentSiteId();
 
   private readonly mainMenuId = this.app.getMainMenuId();
   private pendingRedirect?: Redirect = this.params.get('redirectPage') ? (this.params.data as Redirect) : undefined;
@@ -106,10 +111,20 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
         this.tabBar.selectFirst();
       }
       if (this.urlToOpen) {
-        this.events.trigger(CoreEventsProvider.OPEN_SITE_URL, { url: this.urlToOpen }, this.siteId);
+        const url = this.urlToOpen;
         this.urlToOpen = undefined;
+        // The tab that has just been selected makes its stack with the next check of the template.
+        setTimeout(() => this.openUrl(url).catch((error) => this.domUtils.showErrorModal(error)));
       }
     });
+  }
+
+  /** What the application has no page for is shown on the site's own. */
+  private async openUrl(url: string): Promise<void> {
+    const site = this.sites.getCurrentSite();
+    if (!(await this.contentLinks.handleLink(url, undefined, this.tabBar.selected?.nav)) && !site?.isRootUrl(url)) {
+      await site?.openInBrowserWithAutoLoginIfSameSite(url);
+    }
   }
 
   private redirect({ redirectPage, redirectParams }: Redirect): void {
