@@ -1,15 +1,18 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreFileHelperProvider } from '@providers/file-helper';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
-import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
+import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseProvider } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
@@ -30,12 +33,14 @@ export class CoreCourseHelperProvider {
   private readonly course = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly fileHelper = inject(CoreFileHelperProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly options = inject(CoreCourseOptionsDelegate);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly running = new Map<string, Promise<void>>();
 
@@ -161,6 +166,28 @@ export class CoreCourseHelperProvider {
         throw error;
       }
     });
+  }
+
+  /** Opens the file that a module consists of, from its stored copy where there is a current one. */
+  async downloadModuleAndOpenFile(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    component?: string,
+    componentId?: string | number,
+    files?: CoreCourseModuleContentRecord[],
+  ): Promise<void> {
+    if (!files?.length) {
+      await this.course.loadModuleContents(module, courseId);
+    }
+    const [file] = files?.length ? files : (module.contents ?? []);
+    if (!file) {
+      throw new CoreError(this.translate.instant('core.course.nofile'));
+    }
+    // A module that can be downloaded is stored as a whole, so that its file is not fetched twice.
+    if ((await this.prefetchDelegate.getModuleStatus(module, courseId)) === CoreConstants.OUTDATED) {
+      await this.prefetchDelegate.prefetchModule(module, courseId).catch(() => undefined);
+    }
+    await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id);
   }
 
   /** Deletes what is stored of modules. */

@@ -36,7 +36,7 @@ const ROW_HEIGHT = 73;
   `,
   host: {
     role: 'presentation',
-    '[style.contain-intrinsic-block-size]': "'auto ' + modules.length * ${ROW_HEIGHT} + 'px'",
+    '[style.contain-intrinsic-block-size]': 'expectedHeight',
     '(contentvisibilityautostatechange)': 'visibilityChanged($event)',
   },
 })
@@ -52,6 +52,10 @@ export class CoreCourseModuleChunkComponent implements OnChanges {
   @Output() readonly statusChanged = new EventEmitter<CoreCourseModuleStatusChange>();
 
   created = !('oncontentvisibilityautostatechange' in document.documentElement);
+
+  protected get expectedHeight(): string {
+    return `auto ${this.modules.length * ROW_HEIGHT}px`;
+  }
 
   private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
