@@ -92,6 +92,8 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
 const CURRENT_SITE_ROW = 1;
 
 const CHECK_TIMEOUT = 12000;
+/** The user waits for each of these answers before a closed screen. */
+const LOGIN_TIMEOUT = 15000;
 /** The oldest server that this application can talk to. */
 const MINIMUM_RELEASE = '3.1';
 
@@ -228,28 +230,30 @@ export class CoreSitesProvider {
     const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
     const bare = address.replace(/^https?:\/\//i, '');
 
-    if (!isWebAddress(bare)) {
+    if (!isWebAddress(bare, bare !== address)) {
       throw new CoreError(this.translate.instant('core.login.invalidsite'));
     }
 
-    const protocols = protocol ? [protocol] : /^http:/i.test(address) ? ['http://', 'https://'] : ['https://', 'http://'];
+    const protocols = protocol ? [protocol] : ['https://', 'http://'];
     // Asked side by side, a site that ignores one of them costs no more time than one that answers neither.
-    const checks = protocols.map((candidate) => this.checkAddress(candidate + bare));
+    const checks = protocols.map((candidate) => this.checkUpwards(candidate + bare));
     checks.forEach((check) => check.catch(() => undefined));
-    let firstError: unknown;
+    let error: unknown;
 
     for (const check of checks) {
       try {
         return await check;
-      } catch (error) {
-        firstError ??= error;
-        if (!(error instanceof CoreNetworkError) && !(error instanceof CoreWSError && error.errorcode === 'invalidresponse')) {
-          throw error;
+      } catch (reason) {
+        const answered = !(reason instanceof CoreNetworkError);
+        if (answered && !isNoSite(reason)) {
+          throw reason;
         }
+        // That something else answers there says more than that nothing does.
+        error = answered ? reason : (error ?? reason);
       }
     }
 
-    throw firstError;
+    throw error;
   }
 
   /** Rejects, after telling the user, when the site asks for a newer application. */
@@ -272,11 +276,11 @@ export class CoreSitesProvider {
     const { token, privatetoken } = await this.ws.callAjax(
       'core_auth_create_token',
       { username: username.trim(), password, service: this.determineService(siteUrl) },
-      { siteUrl },
+      { siteUrl, timeout: LOGIN_TIMEOUT },
     );
 
     if (!token) {
-      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+      throw this.noSite();
     }
 
     return { siteUrl, token, privateToken: privatetoken };
@@ -285,9 +289,9 @@ export class CoreSitesProvider {
   /** Stores an account and opens its session. */
   async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
     const [info, offeredConfig] = await Promise.all([
-      this.ws.call(siteUrl, token, 'core_site_get_info', {}),
+      this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
       // Without it the account works, and it is fetched again with the site's information.
-      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined),
+      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}, LOGIN_TIMEOUT).catch(() => undefined),
     ]);
     this.checkInfo(info);
 
@@ -430,8 +434,24 @@ export class CoreSitesProvider {
     return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
   }
 
+  /** People copy the address of a page: the site is then one of the folders above it. */
+  private async checkUpwards(address: string): Promise<CoreSiteCheckRecord> {
+    try {
+      return await this.checkAddress(address);
+    } catch (error) {
+      const parent = /^(https?:\/\/[^/]+.*)\/[^/]+$/.exec(address)?.[1];
+      if (!parent || !isNoSite(error)) {
+        throw error;
+      }
+
+      return this.checkUpwards(parent).catch(() => Promise.reject(error));
+    }
+  }
+
   private async checkAddress(siteUrl: string): Promise<CoreSiteCheckRecord> {
-    const config = await this.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT });
+    const config = await this.ws
+      .callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT })
+      .then((answer) => answer ?? Promise.reject(this.noSite()));
 
     if (Number(config.maintenanceenabled)) {
       throw new CoreError(config.maintenancemessage || this.translate.instant('core.sitemaintenance'));
@@ -443,16 +463,20 @@ export class CoreSitesProvider {
     return {
       // A site may answer at several addresses; the one that it names itself is the one of its links and files.
       siteUrl: isBetterAddress(config.wwwroot, siteUrl) ? config.wwwroot! : siteUrl,
-      code: config.typeoflogin ?? CoreLoginType.Credentials,
+      code: Number(config.typeoflogin ?? CoreLoginType.Credentials),
       service: this.determineService(siteUrl),
       config,
       warning: siteUrl.startsWith('http://') && !isLoopback(siteUrl) ? 'core.login.sitehasnohttps' : undefined,
     };
   }
 
+  private noSite(): CoreWSError {
+    return new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+  }
+
   private checkInfo(info: CoreSiteInfoRecord): void {
     if (!info?.username || !Array.isArray(info.functions)) {
-      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+      throw this.noSite();
     }
     if (this.isLegacyTarnelByInfo(info)) {
       throw new CoreError(this.translate.instant('core.login.invalidversion', { $a: MINIMUM_RELEASE }));
@@ -525,11 +549,17 @@ export class CoreSitesProvider {
   }
 }
 
-function isWebAddress(text: string): boolean {
+/** What answers is no site. */
+function isNoSite(error: unknown): boolean {
+  return error instanceof CoreWSError && error.errorcode === 'invalidresponse';
+}
+
+/** @param named The user has written "https://" or "http://", so a name without dots is one of the user's own network. */
+function isWebAddress(text: string, named: boolean): boolean {
   try {
     const { hostname, username, password } = new URL(`https://${text}`);
 
-    return !!hostname && !username && !password && !/\s/.test(text) && (hostname.includes('.') || isLoopback(`http://${text}`) || hostname.startsWith('['));
+    return !!hostname && !username && !password && !/\s/.test(text) && (named || /[.[]|^localhost$/.test(hostname));
   } catch {
     return false;
   }

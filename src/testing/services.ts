@@ -1,20 +1,27 @@
 import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
+import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
+import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 import { Platform } from '@ionic/angular/platform';
 import { Subject } from 'rxjs';
 import { vi } from 'vitest';
 
+import { FileMock } from '@core/emulator/providers/file';
+import { ZipMock } from '@core/emulator/providers/zip';
 import { WebDatabases } from '@platform/database/web-databases';
+import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { MemoryDatabases } from './memory-databases';
+import { MemoryFileReader, MemoryFiles } from './memory-files';
 
 /** Dialogs that only remember what they were asked to show. Confirmations are accepted unless a test says otherwise. */
 export function fakeDomUtils() {
@@ -62,6 +69,7 @@ class MemorySecrets extends CoreSecrets {
  * with stand-ins for dialogs and the device.
  */
 export function createServices(providers: Provider[] = []): Injector {
+  globalThis.FileReader ??= MemoryFileReader as never;
   const databases = new MemoryDatabases();
   const zone = { run: (work: () => unknown) => work(), runOutsideAngular: (work: () => unknown) => work(), onMicrotaskEmpty: new Subject() };
 
@@ -72,6 +80,10 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: ErrorHandler, useValue: { handleError: (error: unknown) => console.error(error) } },
       { provide: Platform, useValue: { ready: async () => 'test', is: () => false, isRTL: false, resume: new Subject(), pause: new Subject() } },
       { provide: WebDatabases, useValue: databases },
+      { provide: WebFiles, useValue: new MemoryFiles() },
+      { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
+      { provide: DeviceFiles, useClass: FileMock, deps: [] },
+      { provide: Zip, useClass: ZipMock, deps: [] },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },

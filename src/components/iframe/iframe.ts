@@ -1,4 +1,15 @@
-import { type AfterViewInit, Component, type ElementRef, EventEmitter, Input, type OnDestroy, Output, ViewChild, inject } from '@angular/core';
+import {
+  type AfterViewInit,
+  Component,
+  type ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  ViewChild,
+  inject,
+} from '@angular/core';
 import { DomSanitizer, type SafeResourceUrl } from '@angular/platform-browser';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
@@ -18,7 +29,7 @@ const PATIENCE = 15000;
   templateUrl: 'iframe.html',
   styleUrl: 'iframe.scss',
 })
-export class CoreIframeComponent implements AfterViewInit, OnDestroy {
+export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy {
   /** A CSS length, or a number of pixels. */
   @Input() iframeWidth?: string | number | null;
   @Input() iframeHeight?: string | number | null;
@@ -43,6 +54,16 @@ export class CoreIframeComponent implements AfterViewInit, OnDestroy {
   @Input() set src(address: string | null | undefined) {
     this.address = isScript(address ?? '') ? '' : (address ?? '');
     this.load();
+  }
+
+  /** What a frame may do is decided before its page loads, and can't be bound. */
+  ngOnChanges(): void {
+    const { nativeElement } = this.iframe;
+    if (this.allowFullscreen) {
+      nativeElement.setAttribute('allowfullscreen', 'allowfullscreen');
+    } else {
+      nativeElement.removeAttribute('allowfullscreen');
+    }
   }
 
   ngAfterViewInit(): void {

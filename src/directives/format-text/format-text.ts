@@ -33,6 +33,8 @@ import { CoreTextElements } from './text-elements';
 @Component({
   selector: 'core-format-text',
   template: '',
+  // Users write in other directions than the application does.
+  host: { dir: 'auto' },
   styleUrl: 'format-text.scss',
   encapsulation: ViewEncapsulation.None,
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -84,6 +86,8 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   /** Grows with every change, so that an older text that took longer doesn't replace a newer one. */
   private rendering = 0;
   private language = this.translate.version;
+  /** The site's filters have changed the text. */
+  private isFiltered = false;
 
   constructor() {
     this.zone.runOutsideAngular(() => {
@@ -99,8 +103,8 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   }
 
   ngDoCheck(): void {
-    // A text may hold its words in several languages.
-    if (this.language !== this.translate.version) {
+    // A text may hold its words in several languages. Others stay, with what the user has typed into their fields.
+    if (this.isFiltered && this.language !== this.translate.version) {
       this.ngOnChanges();
     }
   }
@@ -128,27 +132,39 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
     if (!isCurrent()) {
       return;
     }
+    this.isFiltered = !!filters.length && formatted !== text;
 
-    if (options.clean) {
+    if (options.clean || !/[<&]/.test(formatted)) {
+      // Most texts are names, and lists have hundreds of them.
       this.showPlain(formatted);
     } else {
       await this.showMarkup(formatted, isCurrent);
-      // Formulas, for one, are typeset where they stand. The text is there already, in case that fails.
-      for (const name of isCurrent() ? filters : []) {
-        await this.filterDelegate.getEnabledHandler(name)?.handleElement?.(this.element)?.catch?.((error) =>
-          this.logger.warn(`The filter "${name}" failed`, error),
-        );
-      }
     }
-    if (isCurrent()) {
+    if (!options.clean) {
+      await this.handleElement(filters, isCurrent);
+    }
+    if (isCurrent() && this.afterRender.observed) {
       this.zone.run(() => this.afterRender.emit());
+    }
+  }
+
+  /** Formulas, for one, are typeset where they stand. The text is there already, in case that fails. */
+  private async handleElement(filters: string[], isCurrent: () => boolean): Promise<void> {
+    for (const name of filters) {
+      try {
+        if (isCurrent()) {
+          await this.filterDelegate.getEnabledHandler(name)?.handleElement?.(this.element);
+        }
+      } catch (error) {
+        this.logger.warn(`The filter "${name}" failed`, error);
+      }
     }
   }
 
   private showPlain(text: string): void {
     const target = this.prepareTarget();
     target.textContent = text;
-    target.classList.toggle('core-single-line', !!this.singleLine);
+    target.classList.toggle('core-single-line', !!this.clean && !!this.singleLine);
     this.mark(target);
   }
 

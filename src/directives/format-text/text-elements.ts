@@ -53,7 +53,7 @@ export class CoreTextElements {
 
   /** Call it before the text comes to the screen, and what it returns right after. */
   prepare(content: HTMLElement, options: TextOptions): () => void {
-    const loads: (() => unknown)[] = [];
+    const loads: (() => Promise<void>)[] = [];
 
     for (const element of Array.from(content.querySelectorAll<HTMLElement>('img, video, audio, source, track'))) {
       element.removeAttribute('srcset');
@@ -92,7 +92,7 @@ export class CoreTextElements {
     }
 
     // What fails to load leaves a gap, and the text around it as it is.
-    return () => loads.forEach((load) => Promise.resolve(load()).catch(() => undefined));
+    return () => loads.forEach((load) => void load().catch(() => undefined));
   }
 
   /** Treats a tap on a link or another element with a behaviour of its own. Returns whether there was one. */
@@ -115,9 +115,9 @@ export class CoreTextElements {
       if (address.startsWith('#')) {
         scrollTo(text, address);
       } else {
-        this.zone.run(() =>
-          this.opener.open(address, { capture: true, ...options }).catch((error) => this.domUtils.showErrorModal(error)),
-        );
+        this.zone.run(() => {
+          this.opener.open(address, { capture: true, ...options }).catch((error) => this.domUtils.showErrorModal(error));
+        });
       }
 
       return true;

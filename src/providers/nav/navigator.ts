@@ -152,12 +152,21 @@ export class CoreNavigatorProvider {
 
     await element.present();
     view?.didEnter();
+    nameDialog(element);
 
     const { data, role } = await element.onDidDismiss();
     this.open.splice(this.open.indexOf(entry), 1);
     step.remove();
 
     return { data, role };
+  }
+}
+
+/** Readers of the screen hear the title of what has opened. */
+function nameDialog(overlay: HTMLElement): void {
+  const title = overlay.querySelector('ion-title')?.textContent?.trim();
+  if (title) {
+    overlay.shadowRoot?.querySelector('[role="dialog"]')?.setAttribute('aria-label', title);
   }
 }
 

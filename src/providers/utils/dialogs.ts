@@ -258,12 +258,21 @@ function stop(event: Event): void {
  * that was meant for the page closes it unread.
  */
 function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
-  const field = dialog.querySelector<HTMLElement>('input, textarea');
-  const accept = dialog.querySelector<HTMLElement>('.core-dialog-accept');
-  const target = field ?? (isQuestion ? accept : dialog.querySelector<HTMLElement>('[role="alertdialog"]'));
+  const frame = dialog.querySelector<HTMLElement>('[role="alertdialog"]')!;
+  const message = frame.querySelector<HTMLElement>('.alert-message');
+  const field = frame.querySelector<HTMLElement>('input, textarea');
+  const accept = frame.querySelector<HTMLElement>('.core-dialog-accept');
 
+  if (message && !frame.hasAttribute('aria-labelledby')) {
+    // Without a header the message is the dialog's name.
+    frame.setAttribute('aria-labelledby', message.id);
+    frame.removeAttribute('aria-describedby');
+  }
+  if (message && message.scrollHeight > message.clientHeight) {
+    message.tabIndex = 0;
+  }
   field?.addEventListener('keydown', (event) => event.key === 'Enter' && accept?.click());
-  target?.focus();
+  (field ?? (isQuestion ? accept : frame))?.focus();
 }
 
 function pause(ms: number): Promise<void> {

@@ -50,9 +50,14 @@ export class CoreIframeUtilsProvider {
    */
   treatFrame(frame: HTMLIFrameElement, nav?: CoreNavController): void {
     const open = (url: string): void => void this.opener.open(url, { capture: true, nav }).catch(() => undefined);
+    const treated = new WeakSet<Document>();
     const treat = (): void => {
       const page = accessible(frame);
-      page?.addEventListener('click', (event) => {
+      if (!page || treated.has(page)) {
+        return;
+      }
+      treated.add(page);
+      page.addEventListener('click', (event) => {
         const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
         if (link && !event.defaultPrevented && (link.origin !== page.location.origin || /^_(blank|top|parent)$/.test(link.target))) {
           event.preventDefault();

@@ -138,6 +138,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     this.check(name, type, size, maxSize, mimetypes);
     const destination = await this.file.createDir(folder);
     await new Promise((resolve, reject) => entry.copyTo(destination, name, resolve, reject));
+    this.uploader.clearTmpFiles([entry]);
 
     return this.file.getFile(`${folder}/${name}`);
   }

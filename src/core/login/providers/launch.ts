@@ -55,7 +55,8 @@ export class CoreLoginLaunchProvider {
   /** The address at which a login begins. */
   prepare(siteUrl: string, service: string, launchUrl?: string, target: CoreLaunchTarget = {}): string {
     const launch = { ...target, siteUrl, passport: crypto.randomUUID(), proof: crypto.randomUUID(), time: Date.now() };
-    const address = new URL(launchUrl || this.textUtils.concatenatePaths(siteUrl, 'app/launch.php'));
+    const named = /^https?:\/\//i.test(launchUrl ?? '') && URL.canParse(launchUrl!) ? launchUrl! : undefined;
+    const address = new URL(named ?? this.textUtils.concatenatePaths(siteUrl, 'app/launch.php'));
     address.searchParams.set('service', service);
     address.searchParams.set('passport', launch.passport);
     address.searchParams.set('proof', launch.proof);

@@ -58,6 +58,8 @@ export class CoreContentLinksChooseSitePage implements OnInit {
 
   /** What the application can do with the address shows once the account is open. */
   async siteClicked(siteId: string): Promise<void> {
+    // The page below is asked whether it can be left, and shows why not.
+    await this.nav.pop({ animate: false });
     await this.loginHelper.redirect('', {}, siteId, this.url);
   }
 

@@ -54,7 +54,7 @@ export class CoreLoginChangePasswordPage {
   }
 
   async logout(): Promise<void> {
-    await this.sites.logout();
+    await this.loginHelper.leaveSite();
     this.changingPassword = false;
   }
 }

@@ -6,12 +6,14 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreUserProfileFieldComponent } from '@core/user/components/profile-field/profile-field';
 import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
@@ -44,6 +46,7 @@ const AUTH = 'email';
   templateUrl: 'email-signup.html',
 })
 export class CoreLoginEmailSignupPage implements OnInit {
+  private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly fb = inject(FormBuilder).nonNullable;
@@ -230,7 +233,12 @@ export class CoreLoginEmailSignupPage implements OnInit {
         this.treatRefusal(warnings?.[0]?.message);
       }
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.login.usernotaddederror', true);
+      if (error instanceof CoreNetworkError && this.app.isOnline()) {
+        // The site may have got the form all the same: a second account would help nobody.
+        this.domUtils.showErrorModal('core.login.signupunsure', true);
+      } else {
+        this.domUtils.showErrorModalDefault(error, 'core.login.usernotaddederror', true);
+      }
       this.captcha.recaptcharesponse = '';
     } finally {
       loading.dismiss();

@@ -142,7 +142,7 @@ export class CoreLoginReconnectPage implements OnInit {
   async cancel(event?: Event): Promise<void> {
     event?.preventDefault();
     event?.stopPropagation();
-    await this.sites.logout();
+    await (event ? this.loginHelper.leaveSite() : this.sites.logout());
   }
 
   forgottenPassword(): void {

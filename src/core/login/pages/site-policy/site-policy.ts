@@ -85,7 +85,7 @@ export class CoreLoginSitePolicyPage implements OnInit {
     }
   }
 
-  async cancel(): Promise<void> {
-    await this.sites.logout();
+  async cancel(event?: Event): Promise<void> {
+    await (event ? this.loginHelper.leaveSite() : this.sites.logout());
   }
 }

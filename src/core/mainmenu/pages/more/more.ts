@@ -96,7 +96,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   }
 
   logout(): void {
-    void this.sites.logout();
+    void this.loginHelper.leaveSite();
   }
 
   private loadSiteInfo(): void {
