@@ -47,7 +47,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
   try {
     await signIn();
     await app.getByRole('tab', { name: 'More' }).click();
-    await app.getByText('Log out').click();
+    await app.getByText('Switch account').click();
 
     // The answer of the first site is still on its way when the user opens the second.
     await app.getByRole('button', { name: 'Add', exact: true }).click();
@@ -59,7 +59,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(app.getByText('Ada Okafor')).toBeVisible();
     await expect(app.getByText(other.url)).toBeVisible();
-    await app.getByText('Log out').click();
+    await app.getByText('Switch account').click();
 
     await app.getByRole('button', { name: 'Delete' }).click();
     await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
