@@ -41,6 +41,21 @@ test('a new password and the policy are asked for before anything else', async (
   await expect(app.getByText('Cell biology')).toBeVisible();
 });
 
+test('an account that the site takes away opens no more without a login', async ({ app, site, signIn }) => {
+  await signIn();
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.reload();
+  await expect(app.getByText('Your account is suspended.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+  site.faults.clear();
+
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Cell biology')).toBeVisible();
+});
+
 test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
   const other = await PracticeSite.start();
   Object.assign(other.world, { siteName: 'Southfield School' });
