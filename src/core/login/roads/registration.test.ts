@@ -74,7 +74,8 @@ test('a person registers, after the site has refused a name and a password', asy
 });
 
 test('a minor learns whom to ask', async ({ app }) => {
-  await app.getByRole('button', { name: 'Create an account' }).click();
+  await app.getByRole('button', { name: 'Create an account' }).dblclick();
+  await expect(app.locator('page-core-login-email-signup')).toHaveCount(1);
   // The page below has fields of the same names.
   const page = app.locator('page-core-login-email-signup');
   await app.getByLabel('How old are you?').fill('12');
