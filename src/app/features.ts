@@ -1,3 +1,5 @@
+import { AddonModLabelModule } from '@addon/mod/label/label.module';
+import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -21,6 +23,8 @@ export const FEATURES = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonModLabelModule,
+  AddonModPageModule,
   AddonUserProfileFieldModule,
   CoreViewerModule,
 ];

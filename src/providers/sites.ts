@@ -92,6 +92,8 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
 const CURRENT_SITE_ROW = 1;
 
 const CHECK_TIMEOUT = 12000;
+/** The user waits for each of these answers before a closed screen. */
+const LOGIN_TIMEOUT = 15000;
 /** The oldest server that this application can talk to. */
 const MINIMUM_RELEASE = '3.1';
 
@@ -274,7 +276,7 @@ export class CoreSitesProvider {
     const { token, privatetoken } = await this.ws.callAjax(
       'core_auth_create_token',
       { username: username.trim(), password, service: this.determineService(siteUrl) },
-      { siteUrl },
+      { siteUrl, timeout: LOGIN_TIMEOUT },
     );
 
     if (!token) {
@@ -287,9 +289,9 @@ export class CoreSitesProvider {
   /** Stores an account and opens its session. */
   async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
     const [info, offeredConfig] = await Promise.all([
-      this.ws.call(siteUrl, token, 'core_site_get_info', {}),
+      this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
       // Without it the account works, and it is fetched again with the site's information.
-      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined),
+      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}, LOGIN_TIMEOUT).catch(() => undefined),
     ]);
     this.checkInfo(info);
 

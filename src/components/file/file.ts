@@ -128,7 +128,7 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
     if (file.name && file.fullPath) {
       return this.fileHelper.openFile(file.fullPath, file.mimetype);
     }
-    if (!this.site?.canDownloadFiles()) {
+    if (!this.canDownload || !this.site?.canDownloadFiles()) {
       return this.utils.openInBrowser(this.site?.getFileUrl(file.fileurl!) ?? file.fileurl!);
     }
     if (!this.state || !this.fileHelper.isStateDownloaded(this.state)) {

@@ -16,9 +16,6 @@ import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreIconComponent } from '../icon/icon';
 import { FORMATS, type CoreTextFormat, type CoreTextStyles } from './formats';
 
-/** Of a button, in pixels. */
-const BUTTON_WIDTH = 48;
-
 /**
  * The buttons of the rich text editor. They are one stop of the tab key, within which the arrow keys lead from button to
  * button.
@@ -108,17 +105,22 @@ export class CoreRichTextToolbarComponent implements AfterViewInit, OnDestroy {
     }
   }
 
+  /** Buttons grow with the user's text. */
+  private get buttonWidth(): number {
+    return (this.strip.nativeElement.firstElementChild as HTMLElement).offsetWidth;
+  }
+
   private measure(): void {
     const { clientWidth, children } = this.strip.nativeElement;
     if (clientWidth) {
-      this.numToolbarButtons = Math.floor(clientWidth / BUTTON_WIDTH);
+      this.numToolbarButtons = Math.floor(clientWidth / this.buttonWidth);
       this.toolbarArrows = this.numToolbarButtons < children.length;
       this.updateArrows();
     }
   }
 
   private scroll(direction: number): void {
-    const left = (this.isRtl() ? -direction : direction) * Math.max(1, this.numToolbarButtons - 2) * BUTTON_WIDTH;
+    const left = (this.isRtl() ? -direction : direction) * Math.max(1, this.numToolbarButtons - 2) * this.buttonWidth;
     this.strip.nativeElement.scrollBy({ left, behavior: 'smooth' });
   }
 

@@ -6,15 +6,19 @@ import { CoreEventsProvider } from '../events';
 import type { CoreNavController } from '../nav/nav-controller';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '../sites';
+import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
 import { type CoreContentLinksAction, CoreContentLinksDelegate } from './delegate';
 
 /** Opens addresses of sites inside the application. */
 @Injectable({ providedIn: 'root' })
 export class CoreContentLinksHelperProvider {
   private readonly delegate = inject(CoreContentLinksDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   /**
    * Resolves with whether the application took the address over. When it did not, nothing has happened, and the caller
@@ -34,6 +38,19 @@ export class CoreContentLinksHelperProvider {
     await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
 
     return true;
+  }
+
+  /**
+   * Opens an address that nobody has tapped inside the application: it came from outside, or with a notification. What
+   * no feature knows is offered in the browser.
+   */
+  async openReceived(url: string, navCtrl?: CoreNavController): Promise<void> {
+    const site = this.sites.getCurrentSite();
+
+    if (!(await this.handleLink(url, undefined, navCtrl)) && site && !site.isRootUrl(url)) {
+      await this.domUtils.showConfirm(this.translate.instant('core.contentlinks.confirmbrowser'));
+      await site.openInBrowserWithAutoLoginIfSameSite(url);
+    }
   }
 
   /** The stored accounts on the site of an address. */

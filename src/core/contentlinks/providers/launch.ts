@@ -16,15 +16,14 @@ export class CoreContentLinksLaunchProvider {
 
   async open(url: string): Promise<void> {
     const accounts = await this.contentLinks.getAccountsFor(url);
-    const site = this.sites.getCurrentSite();
 
     if (!accounts.length) {
       throw new CoreError(this.translate.instant('core.contentlinks.errornoaccount', { $a: url }));
     }
-    if (!site && accounts.length === 1) {
+    if (!this.sites.isLoggedIn() && accounts.length === 1) {
       await this.loginHelper.redirect('', {}, accounts[0].id, url);
-    } else if (!(await this.contentLinks.handleLink(url)) && !site?.isRootUrl(url)) {
-      await site?.openInBrowserWithAutoLogin(url);
+    } else {
+      await this.contentLinks.openReceived(url);
     }
   }
 }

@@ -123,11 +123,14 @@ export class CoreLoginHelperProvider {
     _options?: unknown,
     urlToOpen?: string,
   ): Promise<void> {
-    await (navCtrl ?? this.navigator.getRoot()).setRoot(
+    const isOpen = await (navCtrl ?? this.navigator.getRoot()).setRoot(
       'CoreMainMenuPage',
       { redirectPage: page, redirectParams: params, urlToOpen },
       { force: true },
     );
+    if (!isOpen) {
+      throw new CoreError(this.translate.instant('core.login.errorloadsite'));
+    }
   }
 
   /** Tells the user why a login failed. The caller leaves the login screens when the error says `loggedout`. */

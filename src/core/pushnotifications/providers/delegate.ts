@@ -57,13 +57,9 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
 
       return;
     }
-    for (const url of [notification.appurl, notification.contexturl]) {
-      if (url && (await this.contentLinks.handleLink(url))) {
-        return;
-      }
-    }
-    if (notification.contexturl) {
-      await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(notification.contexturl);
+    const url = notification.appurl || notification.contexturl;
+    if (url) {
+      await this.contentLinks.openReceived(url);
     }
   }
 }

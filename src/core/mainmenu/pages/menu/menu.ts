@@ -45,8 +45,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private readonly events = inject(CoreEventsProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly params = inject(CoreNavParams);
-  private readonly sites = inject(CoreSitesProvider);
-  private readonly siteId = this.sites.getCurrentSiteId();
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
   private readonly mainMenuId = this.app.getMainMenuId();
   private pendingRedirect?: Redirect = this.params.get('redirectPage') ? (this.params.data as Redirect) : undefined;
@@ -114,17 +113,13 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
         const url = this.urlToOpen;
         this.urlToOpen = undefined;
         // The tab that has just been selected makes its stack with the next check of the template.
-        setTimeout(() => this.openUrl(url).catch((error) => this.domUtils.showErrorModal(error)));
+        setTimeout(() =>
+          this.contentLinks
+            .openReceived(url, this.tabBar.selected?.nav)
+            .catch((error) => this.domUtils.showErrorModal(error)),
+        );
       }
     });
-  }
-
-  /** What the application has no page for is shown on the site's own. */
-  private async openUrl(url: string): Promise<void> {
-    const site = this.sites.getCurrentSite();
-    if (!(await this.contentLinks.handleLink(url, undefined, this.tabBar.selected?.nav)) && !site?.isRootUrl(url)) {
-      await site?.openInBrowserWithAutoLoginIfSameSite(url);
-    }
   }
 
   private redirect({ redirectPage, redirectParams }: Redirect): void {
