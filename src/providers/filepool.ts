@@ -321,11 +321,6 @@ export class CoreFilepoolProvider {
     return this.packages.getAll(siteId);
   }
 
-  /** Every package that the site knows of, for lists that show hundreds of statuses at once. */
-  async getPackages(_siteId: string): Promise<CoreFilepoolPackageRecord[]> {
-    return [];
-  }
-
   /** Triggers `CoreEventsProvider.PACKAGE_STATUS_CHANGED` when the status is a new one. */
   storePackageStatus(
     siteId: string,
