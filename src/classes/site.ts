@@ -22,6 +22,8 @@ export interface CoreSiteWSPreSets {
   updateFrequency?: number;
   getFromCache?: boolean | number;
   saveToCache?: boolean | number;
+  /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
+  acceptStale?: boolean;
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
   timeout?: number;
@@ -211,7 +213,7 @@ export class CoreSite {
     const useCache = isOn(preSets.getFromCache);
 
     if (useCache) {
-      const cached = await this.cachedAnswer(id, true);
+      const cached = await this.cachedAnswer(id, !preSets.acceptStale);
       if (cached) {
         return cached.data;
       }

@@ -1,0 +1,139 @@
+import { Injectable, type Injector } from '@angular/core';
+
+import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+import type { CoreNavController } from '@providers/nav/nav-controller';
+
+import type { CoreCourseModuleRecord, CoreCourseRecord } from '../server';
+import type { CoreCourseComponent } from './format-delegate';
+
+/** An extra button at the end of an activity's row. */
+export interface CoreCourseModuleHandlerButton {
+  icon: string;
+  mdIcon?: string;
+  iosIcon?: string;
+  /** A translation key. */
+  label: string;
+  hidden?: boolean;
+  action(event: Event, navCtrl: CoreNavController | undefined, module: CoreCourseModuleRecord, courseId: number): void;
+}
+
+/** What an activity's row shows. The object is live: what the handler changes in it later is shown. */
+export interface CoreCourseModuleHandlerData {
+  /** Address of an image. */
+  icon?: string;
+  /** Site text of the module's context. */
+  title?: string;
+  a11yTitle?: string;
+  class?: string;
+  /** The row shows that it is being worked out. */
+  loading?: boolean;
+  /** The activity is busy, so it offers neither its buttons nor its download. */
+  spinner?: boolean;
+  buttons?: CoreCourseModuleHandlerButton[];
+  /** Markup, for a state such as "3 new posts". */
+  extraBadge?: string;
+  /** Name of a colour, such as "warning". */
+  extraBadgeColor?: string;
+  /** Opens the activity. A row without it is only there to be read. */
+  action?(
+    event: Event | undefined,
+    navCtrl: CoreNavController | undefined,
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    params?: Record<string, unknown>,
+  ): unknown;
+}
+
+/** Brings a type of activity into the courses. `CoreCourseModuleBaseHandler` has what most of them need. */
+export interface CoreCourseModuleHandler extends CoreDelegateHandler {
+  /** The type, without "mod_": "quiz". */
+  modName: string;
+  getData(module: CoreCourseModuleRecord, courseId: number, sectionId?: number): CoreCourseModuleHandlerData;
+  getIconSrc?(): string | undefined;
+  /** The component that shows an activity inside a course page. It gets the inputs `module` and `courseId`. */
+  getMainComponent?(
+    injector: Injector,
+    course: CoreCourseRecord,
+    module: CoreCourseModuleRecord,
+  ): CoreCourseComponent | Promise<CoreCourseComponent>;
+}
+
+/** Types that the application has a picture for. */
+const ICONS = new Set(
+  ('assign assignment book chat choice data database external-tool feedback file folder forum glossary ims imscp label ' +
+    'lesson lti page quiz resource scorm survey url wiki workshop').split(' '),
+);
+
+/** The application's own picture of a type. */
+export function moduleIcon(modName: string): string {
+  return `assets/img/mod/${ICONS.has(modName) ? modName : 'default'}.svg`;
+}
+
+/** The registry of activity types. */
+@Injectable({ providedIn: 'root' })
+export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandler> {
+  protected override readonly handlerKey = 'modName';
+  private readonly known = new Set<string>();
+
+  override registerHandler(handler: CoreCourseModuleHandler): void {
+    this.known.add(handler.modName);
+    super.registerHandler(handler);
+  }
+
+  /** Whether the application knows the type, be it usable on the current site or not. */
+  hasHandler(modName: string): boolean {
+    return this.known.has(modName);
+  }
+
+  /** Whether the site has switched the type off for this application. */
+  async isTypeDisabledInSite(modName: string): Promise<boolean> {
+    return this.isDisabled(modName);
+  }
+
+  override getEnabledHandler(modName: string): CoreCourseModuleHandler | undefined {
+    return this.isDisabled(modName) ? undefined : super.getEnabledHandler(modName);
+  }
+
+  /** A module whose type can't be shown gets a row that leads to an explanation. */
+  getDataForModule(
+    modName: string,
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    sectionId?: number,
+  ): CoreCourseModuleHandlerData {
+    try {
+      const data = this.getEnabledHandler(modName)?.getData(module, courseId, sectionId);
+      if (data) {
+        return data;
+      }
+    } catch (error) {
+      this.logger.error(`The row of "${module.name}" could not be made`, error);
+    }
+
+    return {
+      icon: this.getIconSrcForType(modName),
+      title: module.name,
+      class: 'core-course-module-unsupported',
+      action: (_event, navCtrl, record, course) =>
+        navCtrl?.push('CoreCourseUnsupportedModulePage', { module: record, courseId: course }),
+    };
+  }
+
+  getIconSrcForType(modName: string): string {
+    return this.getEnabledHandler(modName)?.getIconSrc?.() ?? moduleIcon(modName);
+  }
+
+  async getMainComponentForModule(
+    injector: Injector,
+    course: CoreCourseRecord,
+    module: CoreCourseModuleRecord,
+  ): Promise<CoreCourseComponent> {
+    await this.handlersLoaded();
+
+    return this.getEnabledHandler(module.modname)?.getMainComponent?.(injector, course, module);
+  }
+
+  private isDisabled(modName: string): boolean {
+    return !!this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${modName}`);
+  }
+}

@@ -1,0 +1,369 @@
+import { PracticeError, type PracticeContext, definePractice } from '@site/practice';
+import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
+
+import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from './server';
+
+const DAY = 86400;
+/** Somebody who has been on the site for a long time. */
+const COLLECTOR = 'vera';
+const COLLECTED_COURSES = 500;
+
+interface Choices {
+  favourites: Set<string>;
+  hidden: Set<string>;
+  /** Ids of courses that can be paid for. */
+  paid: Set<number>;
+  /** Ids of courses that anybody may look into. */
+  open: Set<number>;
+}
+
+/** What users have chosen, for each site that runs. */
+const choices = new WeakMap<PracticeWorld, Choices>();
+
+function choicesOf(world: PracticeWorld): Choices {
+  let found = choices.get(world);
+  if (!found) {
+    found = { favourites: new Set(), hidden: new Set(), paid: new Set(), open: new Set() };
+    choices.set(world, found);
+  }
+
+  return found;
+}
+
+export default definePractice({
+  functions: {
+    core_courses_get_user_courses: (_, context) => ({
+      courses: context.world.courses
+        .filter(({ participants }) => participants.has(context.user.id))
+        .map((course) => ownRecord(course, context)),
+    }),
+
+    core_courses_get_courses: ({ field, value }, context) => ({
+      courses: context.world.courses
+        .filter((course) => maySee(course, context) && matches(course, field, value))
+        .map((course) => record(course, context)),
+    }),
+
+    core_courses_search_courses: ({ text, page, perpage }, context) => {
+      const wanted = String(text).toLowerCase();
+      const found = context.world.courses.filter(
+        (course) =>
+          course.id !== context.world.siteCourseId &&
+          maySee(course, context) &&
+          `${course.fullname} ${course.shortname} ${course.summary}`.toLowerCase().includes(wanted),
+      );
+
+      return {
+        courses: found.slice(page * perpage, (page + 1) * perpage).map((course) => record(course, context)),
+        total: found.length,
+      };
+    },
+
+    core_courses_get_categories: ({ categoryid, addsubcategories }, context) => {
+      const { categories, courses } = context.world;
+      const isBelow = (parent: number): boolean =>
+        parent === categoryid || (!!addsubcategories && parent > 0 && isBelow(categories.find(({ id }) => id === parent)!.parent));
+
+      return {
+        categories: categories
+          .filter(({ id, parent }) => id === categoryid || isBelow(parent))
+          .map((category) => ({
+            ...category,
+            coursecount: courses.filter((course) => course.categoryid === category.id && maySee(course, context)).length,
+          })),
+      };
+    },
+
+    core_courses_get_enrolment_methods: ({ courseid }, context) => ({ methods: methodsOf(find(courseid, context), context) }),
+
+    core_courses_get_guest_info: ({ instanceid }, { world }) => ({
+      id: instanceid,
+      enabled: choicesOf(world).open.has(Math.floor(instanceid / 10)),
+      passwordrequired: false,
+    }),
+
+    core_courses_create_self_enrolment: ({ courseid, instanceid, password }, context) => {
+      const course = find(courseid, context);
+      const { selfEnrolment, participants } = course;
+
+      if (participants.has(context.user.id)) {
+        return { enrolled: true };
+      }
+      if (!selfEnrolment || !methodsOf(course, context).some(({ id, type }) => type === 'self' && id === instanceid)) {
+        throw new PracticeError('enrolnotpossible', 'You can\'t enrol yourself in this course.');
+      }
+      if (selfEnrolment.key && password !== selfEnrolment.key) {
+        throw new PracticeError('enrolinvalidkey', 'This is not the right key. Ask your teacher for it.');
+      }
+      if (selfEnrolment.maximum && participants.size >= selfEnrolment.maximum) {
+        throw new PracticeError('enrolfull', 'This course is full. Nobody else can enrol for now.');
+      }
+      participants.set(context.user.id, 'student');
+
+      return { enrolled: true };
+    },
+
+    core_courses_get_navigation_options: ({ courseids }, context) => ({
+      courses: courseids.map((courseid) => {
+        const available = !!context.user.isAdmin || !!find(courseid, context).participants.has(context.user.id);
+
+        return {
+          courseid,
+          options: ['participants', 'grades', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map((name) => ({
+            name,
+            available,
+          })),
+        };
+      }),
+    }),
+
+    core_courses_get_administration_options: ({ courseids }, context) => ({
+      courses: courseids.map((courseid) => {
+        const available = !!context.user.isAdmin || find(courseid, context).participants.get(context.user.id) === 'teacher';
+
+        return {
+          courseid,
+          options: ['update', 'reports', 'gradebook', 'editcompletion'].map((name) => ({ name, available })),
+        };
+      }),
+    }),
+
+    core_courses_update_favourites: ({ courses }, context) => {
+      courses.forEach(({ id, favourite }) => keep(choicesOf(context.world).favourites, own(id, context), favourite, context));
+
+      return {};
+    },
+
+    core_courses_update_hidden: ({ courses }, context) => {
+      courses.forEach(({ id, hidden }) => keep(choicesOf(context.world).hidden, own(id, context), hidden, context));
+
+      return {};
+    },
+
+    core_courses_get_dashboard_blocks: () => ({
+      blocks: [
+        { name: 'timeline', visible: true, instanceid: 71 },
+        { name: 'myoverview', visible: true, instanceid: 72 },
+      ],
+    }),
+  },
+
+  setup(world) {
+    addCatalogue(world);
+    addCollector(world);
+  },
+});
+
+function addCatalogue(world: PracticeWorld): void {
+  const jonas = world.getUser('jonas')!;
+
+  const reefs = addCourse(world, 21, 'MAR3', 'Life on coral reefs', 3, {
+    summary:
+      '<p>A reef is a town that builds itself. We count its inhabitants, watch who cleans whom, and find out what warm water does to them.</p><p>You need no diving licence: the sea comes to you in films and data.</p>',
+    image: 'course/21/reef.svg',
+    selfEnrolment: {},
+  });
+  world.addFile(reefs.image!, REEF, 'image/svg+xml', { isPublic: true });
+  reefs.participants.set(jonas.id, 'teacher');
+
+  const full = addCourse(world, 22, 'LAB', 'Laboratory practice for six', 3, {
+    summary: '<p>Six people, six benches, one fume hood.</p>',
+    selfEnrolment: { maximum: 2 },
+  });
+  full.participants.set(jonas.id, 'teacher').set(world.getUser('lea')!.id, 'student');
+
+  addCourse(world, 23, 'PHO', 'Photography at night', 2, { summary: '<p>Bring a tripod and a warm coat.</p>' });
+  choicesOf(world).paid.add(23);
+
+  addCourse(world, 24, 'OPEN', 'How to learn', 2, { summary: '<p>Anybody may look into this course.</p>' });
+  choicesOf(world).open.add(24);
+
+  addCourse(world, 25, 'ETH', 'Ethics of research', 2, { summary: '<p>Your teachers enrol you in this course.</p>' });
+
+  const mina = world.getUser('mina')!;
+  choicesOf(world).favourites.add(`${mina.id}:2`);
+}
+
+/** Its courses are hidden, so that nobody else finds them in every list. */
+function addCollector(world: PracticeWorld): void {
+  const user: PracticeUser = {
+    id: 90,
+    username: COLLECTOR,
+    password: 'practice',
+    firstname: 'Vera',
+    lastname: 'Lindqvist',
+    email: `${COLLECTOR}@example.org`,
+  };
+  world.users.push(user);
+  const subjects = ['Algebra', 'Botany', 'Chemistry', 'Drawing', 'Ecology', 'French', 'Geology', 'Hydraulics', 'Italian', 'Jazz'];
+
+  for (let number = 0; number < COLLECTED_COURSES; number++) {
+    const subject = subjects[number % subjects.length];
+    const year = 1975 + Math.floor(number / subjects.length);
+    addCourse(world, 5000 + number, `${subject.slice(0, 3).toUpperCase()}${year}`, `${subject} ${year}`, 1, {
+      summary: `<p>${subject}, as it was taught in ${year}.</p>`,
+      visible: false,
+    }).participants.set(user.id, 'teacher');
+  }
+}
+
+function addCourse(
+  world: PracticeWorld,
+  id: number,
+  shortname: string,
+  fullname: string,
+  categoryid: number,
+  more: Partial<PracticeCourse>,
+): PracticeCourse {
+  const course: PracticeCourse = {
+    id,
+    shortname,
+    fullname,
+    categoryid,
+    summary: '',
+    format: 'topics',
+    startdate: world.now - 10 * DAY,
+    enddate: 0,
+    visible: true,
+    participants: new Map(),
+    sections: [{ id: id * 100, section: 0, name: 'General', summary: '', modules: [] }],
+    ...more,
+  };
+  world.courses.push(course);
+
+  return course;
+}
+
+function find(id: number, context: PracticeContext): PracticeCourse {
+  const course = context.world.getCourse(Number(id));
+  if (!course || !maySee(course, context)) {
+    throw new PracticeError('coursenotfound', 'There is no such course.');
+  }
+
+  return course;
+}
+
+function own(id: number, context: PracticeContext): PracticeCourse {
+  const course = find(id, context);
+  if (!course.participants.has(context.user.id)) {
+    throw new PracticeError('notenrolled', 'You are not enrolled in this course.');
+  }
+
+  return course;
+}
+
+function keep(set: Set<string>, { id }: PracticeCourse, wanted: boolean, { user }: PracticeContext): void {
+  if (wanted) {
+    set.add(`${user.id}:${id}`);
+  } else {
+    set.delete(`${user.id}:${id}`);
+  }
+}
+
+function maySee({ visible, participants }: PracticeCourse, { user }: PracticeContext): boolean {
+  return visible || !!user.isAdmin || participants.has(user.id);
+}
+
+function matches(course: PracticeCourse, field: string | undefined, value: string | undefined): boolean {
+  switch (field) {
+    case undefined:
+    case '':
+      return true;
+    case 'id':
+      return String(course.id) === value;
+    case 'category':
+      return String(course.categoryid) === value;
+    case 'shortname':
+      return course.shortname === value;
+    default:
+      throw new PracticeError('invalidparameter', `Courses have no field "${field}".`);
+  }
+}
+
+function methodsOf({ id, selfEnrolment }: PracticeCourse, { site, world }: PracticeContext): CoreCourseEnrolmentMethodRecord[] {
+  const methods: CoreCourseEnrolmentMethodRecord[] = [];
+  const add = (number: number, type: string, name: string, more: object = {}): number =>
+    methods.push({ id: id * 10 + number, courseid: id, type, name, enabled: true, ...more });
+
+  if (selfEnrolment) {
+    add(1, 'self', selfEnrolment.key ? 'With the key of your class' : 'Enrol yourself');
+  }
+  if (choicesOf(world).open.has(id)) {
+    add(2, 'guest', 'Guest access');
+  }
+  if (choicesOf(world).paid.has(id)) {
+    add(3, 'paypal', 'PayPal', {
+      enrolurl: `${site.url}/enrol?id=${id}`,
+      returnurl: `${site.url}/enrol/paid`,
+      courseurl: `${site.url}/course?id=${id}`,
+    });
+  }
+
+  return methods;
+}
+
+function record(course: PracticeCourse, { site, world }: PracticeContext): CoreCourseRecord {
+  const teachers = [...course.participants]
+    .filter(([, role]) => role === 'teacher')
+    .map(([id]) => world.getUser(id)!)
+    .map(({ id, firstname, lastname, picture }) => ({
+      id,
+      fullname: `${firstname} ${lastname}`,
+      userpictureurl: picture ? site.fileUrl(picture) : '',
+    }));
+
+  return {
+    id: course.id,
+    fullname: course.fullname,
+    displayname: course.fullname,
+    shortname: course.shortname,
+    categoryid: course.categoryid,
+    categoryname: world.categories.find(({ id }) => id === course.categoryid)?.name ?? '',
+    summary: course.summary,
+    format: course.format,
+    startdate: course.startdate,
+    enddate: course.enddate,
+    visible: Number(course.visible),
+    contacts: teachers,
+    customfields:
+      course.id === 21
+        ? [
+            { name: 'Credits', shortname: 'credits', type: 'text', value: '5' },
+            { name: 'Room', shortname: 'room', type: 'text', value: '' },
+          ]
+        : [],
+    overviewfiles: course.image
+      ? [
+          {
+            filename: course.image.split('/').pop()!,
+            fileurl: site.fileUrl(course.image),
+            filesize: REEF.length,
+            timemodified: world.now - DAY,
+            mimetype: 'image/svg+xml',
+          },
+        ]
+      : [],
+    enablecompletion: true,
+  };
+}
+
+function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
+  const key = `${context.user.id}:${course.id}`;
+  const isTeacher = course.participants.get(context.user.id) === 'teacher';
+
+  return {
+    ...record(course, context),
+    completionusertracked: !isTeacher,
+    progress: isTeacher ? null : (course.id * 32) % 101,
+    isfavourite: choicesOf(context.world).favourites.has(key),
+    hidden: choicesOf(context.world).hidden.has(key),
+    lastaccess: context.world.now - course.id * 60,
+  };
+}
+
+const REEF = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 320" preserveAspectRatio="xMidYMid slice">
+<defs><linearGradient id="s" x2="0" y2="1"><stop stop-color="#8fd3e8"/><stop offset="1" stop-color="#0d4f74"/></linearGradient></defs>
+<rect width="640" height="320" fill="url(#s)"/>
+<g fill="none" stroke-linecap="round" stroke-width="16"><path d="M90 320v-90m0 40-36-40m36 20 34-44" stroke="#f08a6c"/>
+<path d="M520 320V200m0 60-40-44m40 10 40-50" stroke="#e8657f"/><path d="M300 320v-60m0 20-26-26m26 10 30-30" stroke="#f6c15b"/></g>
+<g fill="#ffd978"><path d="M200 120q34-26 68 0-34 26-68 0l-20-16v32z"/><path d="M400 80q24-18 48 0-24 18-48 0l-14-11v22z"/></g></svg>`;

@@ -1,0 +1,297 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type {
+  CoreCourseCategoryRecord,
+  CoreCourseEnrolmentMethodRecord,
+  CoreCourseGuestInfoRecord,
+  CoreCourseRecord,
+  CoreCourseUserOptions,
+  CoreCourseUserOptionsRecord,
+} from '../server';
+
+/** The site refused an enrolment. */
+export class CoreCoursesEnrolError extends CoreError {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export interface CoreCoursesSearchResult {
+  courses: CoreCourseRecord[];
+  /** Number of matches over all pages. */
+  total: number;
+}
+
+const CACHE_KEY = 'CoreCourses:';
+const USER_COURSES_KEY = `${CACHE_KEY}user`;
+const NAVIGATION_OPTIONS_KEY = `${CACHE_KEY}navigation`;
+const ADMINISTRATION_OPTIONS_KEY = `${CACHE_KEY}administration`;
+const CATEGORIES_KEY = `${CACHE_KEY}categories`;
+
+/** Gives the site's courses and categories, and what the user may do with them. */
+@Injectable({ providedIn: 'root' })
+export class CoreCoursesProvider {
+  static readonly SEARCH_PER_PAGE = 20;
+  static readonly ENROL_INVALID_KEY = 'enrolinvalidkey';
+  /** Something about one of the user's courses is new; data: {course}. */
+  static readonly EVENT_MY_COURSES_UPDATED = 'courses_my_courses_updated';
+  /** The user's list has gained or lost courses; data: {added}, the courses gained. */
+  static readonly EVENT_MY_COURSES_CHANGED = 'courses_my_courses_changed';
+  /** The dashboard's download options were switched; data: {enabled}. */
+  static readonly EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED = 'courses_dashboard_download_enabled_changed';
+
+  private readonly events = inject(CoreEventsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  /** Ids of the courses that each site last gave, to notice when the list changes. */
+  private readonly knownCourses = new Map<string, Set<number>>();
+
+  isSearchCoursesDisabledInSite(): boolean {
+    return this.isDisabled('CoreCourses_search');
+  }
+
+  isDownloadCourseDisabledInSite(): boolean {
+    return this.isDisabled('CoreCourses_downloadCourse') || !this.sites.getCurrentSite()?.canDownloadFiles();
+  }
+
+  isDownloadCoursesDisabledInSite(): boolean {
+    return this.isDisabled('CoreCourses_downloadCourses') || !this.sites.getCurrentSite()?.canDownloadFiles();
+  }
+
+  isMyCoursesDisabledInSite(): boolean {
+    return this.isDisabled('CoreCourses_myCourses');
+  }
+
+  /** The user's courses, as the site orders them. */
+  async getUserCourses(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreCourseRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { courses } = await site.read('core_courses_get_user_courses', {}, { cacheKey: USER_COURSES_KEY, ...preSets });
+    this.noticeChanges(site.getId(), courses);
+
+    return courses.map(withImage);
+  }
+
+  async invalidateUserCourses(siteId?: string): Promise<void> {
+    await this.invalidate(USER_COURSES_KEY, siteId);
+  }
+
+  /** Rejects when there is no such course, or none that the user may know of. */
+  async getCourse(id: number, siteId?: string): Promise<CoreCourseRecord> {
+    const [course] = await this.getCoursesByField('id', id, siteId);
+    if (!course) {
+      throw new CoreError();
+    }
+
+    return course;
+  }
+
+  async invalidateCourse(id: number, siteId?: string): Promise<void> {
+    await this.invalidateCoursesByField('id', id, siteId);
+  }
+
+  /** Without a field: every course of the site, the site home included. */
+  async getCoursesByField(field = '', value: string | number = '', siteId?: string): Promise<CoreCourseRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { courses } = await site.read(
+      'core_courses_get_courses',
+      field ? { field, value: String(value) } : {},
+      { cacheKey: fieldKey(field, value) },
+    );
+
+    return courses.map(withImage);
+  }
+
+  async invalidateCoursesByField(field = '', value: string | number = '', siteId?: string): Promise<void> {
+    await this.invalidate(fieldKey(field, value), siteId);
+  }
+
+  /** @param page Counted from 0. */
+  async search(text: string, page = 0, siteId?: string): Promise<CoreCoursesSearchResult> {
+    const site = await this.sites.getSite(siteId);
+    const { courses, total } = await site.read('core_courses_search_courses', {
+      text,
+      page,
+      perpage: CoreCoursesProvider.SEARCH_PER_PAGE,
+    });
+
+    return { courses: courses.map(withImage), total };
+  }
+
+  /** The category and the ones right below it; with `addSubcategories` those of every level. 0 is the top. */
+  async getCategories(
+    categoryId: number,
+    addSubcategories = false,
+    siteId?: string,
+  ): Promise<CoreCourseCategoryRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { categories } = await site.read(
+      'core_courses_get_categories',
+      { categoryid: categoryId, addsubcategories: addSubcategories },
+      { cacheKey: CATEGORIES_KEY, updateFrequency: CoreSite.FREQUENCY_SOMETIMES },
+    );
+
+    return categories;
+  }
+
+  async invalidateCategories(siteId?: string): Promise<void> {
+    await this.invalidate(CATEGORIES_KEY, siteId);
+  }
+
+  async getCourseEnrolmentMethods(courseId: number, siteId?: string): Promise<CoreCourseEnrolmentMethodRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { methods } = await site.read(
+      'core_courses_get_enrolment_methods',
+      { courseid: courseId },
+      { cacheKey: `${CACHE_KEY}methods:${courseId}`, updateFrequency: CoreSite.FREQUENCY_RARELY },
+    );
+
+    return methods;
+  }
+
+  async invalidateCourseEnrolmentMethods(courseId: number, siteId?: string): Promise<void> {
+    await this.invalidate(`${CACHE_KEY}methods:${courseId}`, siteId);
+  }
+
+  async getCourseGuestEnrolmentInfo(instanceId: number, siteId?: string): Promise<CoreCourseGuestInfoRecord> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read(
+      'core_courses_get_guest_info',
+      { instanceid: instanceId },
+      { cacheKey: `${CACHE_KEY}guest:${instanceId}`, updateFrequency: CoreSite.FREQUENCY_RARELY },
+    );
+  }
+
+  async invalidateCourseGuestEnrolmentInfo(instanceId: number, siteId?: string): Promise<void> {
+    await this.invalidate(`${CACHE_KEY}guest:${instanceId}`, siteId);
+  }
+
+  /** Rejects with the code `ENROL_INVALID_KEY` when the method wants another key. */
+  async selfEnrol(courseId: number, password = '', instanceId = 0, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+
+    try {
+      const { enrolled, warnings } = await site.write('core_courses_create_self_enrolment', {
+        courseid: courseId,
+        instanceid: instanceId,
+        password,
+      });
+      if (!enrolled) {
+        throw new CoreCoursesEnrolError(warnings?.[0]?.warningcode ?? '', warnings?.[0]?.message ?? '');
+      }
+    } catch (error) {
+      if (error instanceof CoreWSError && error.errorcode === CoreCoursesProvider.ENROL_INVALID_KEY) {
+        throw new CoreCoursesEnrolError(error.errorcode, error.message);
+      }
+      // The connection may have dropped after the site had done it.
+      if (!(error instanceof CoreNetworkError) || !(await this.isEnrolledOnServer(courseId, site.getId()))) {
+        throw error;
+      }
+    }
+  }
+
+  /** Features of courses that the user may reach, by course id. */
+  getUserNavigationOptions(courseIds: number[], siteId?: string): Promise<Record<number, CoreCourseUserOptions>> {
+    return this.getUserOptions('core_courses_get_navigation_options', NAVIGATION_OPTIONS_KEY, courseIds, siteId);
+  }
+
+  async invalidateUserNavigationOptions(siteId?: string): Promise<void> {
+    await this.invalidate(NAVIGATION_OPTIONS_KEY, siteId);
+  }
+
+  /** What the user may do to courses, by course id. */
+  getUserAdministrationOptions(courseIds: number[], siteId?: string): Promise<Record<number, CoreCourseUserOptions>> {
+    return this.getUserOptions('core_courses_get_administration_options', ADMINISTRATION_OPTIONS_KEY, courseIds, siteId);
+  }
+
+  async invalidateUserAdministrationOptions(siteId?: string): Promise<void> {
+    await this.invalidate(ADMINISTRATION_OPTIONS_KEY, siteId);
+  }
+
+  async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean): Promise<void> {
+    await this.sites.getCurrentSite()!.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
+    course.isfavourite = favourite;
+    await this.courseUpdated(course);
+  }
+
+  /** Takes a course out of the user's own lists, or puts it back. */
+  async setHiddenCourse(course: CoreCourseRecord, hidden: boolean): Promise<void> {
+    await this.sites.getCurrentSite()!.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
+    course.hidden = hidden;
+    await this.courseUpdated(course);
+  }
+
+  private async courseUpdated(course: CoreCourseRecord): Promise<void> {
+    await this.invalidateUserCourses();
+    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course }, this.sites.getCurrentSiteId());
+  }
+
+  private async getUserOptions(
+    name: 'core_courses_get_navigation_options' | 'core_courses_get_administration_options',
+    cacheKey: string,
+    courseIds: number[],
+    siteId?: string,
+  ): Promise<Record<number, CoreCourseUserOptions>> {
+    const site = await this.sites.getSite(siteId);
+    const { courses }: { courses: CoreCourseUserOptionsRecord[] } = await site.read(
+      name,
+      { courseids: [...courseIds].sort((a, b) => a - b) },
+      { cacheKey },
+    );
+
+    return Object.fromEntries(
+      courses.map(({ courseid, options }) => [
+        courseid,
+        Object.fromEntries(options.map(({ name: option, available }) => [option, available])),
+      ]),
+    );
+  }
+
+  private async isEnrolledOnServer(courseId: number, siteId: string): Promise<boolean> {
+    const courses = await this.getUserCourses(siteId, { getFromCache: false, emergencyCache: false }).catch(() => []);
+
+    return courses.some(({ id }) => id === courseId);
+  }
+
+  private noticeChanges(siteId: string, courses: CoreCourseRecord[]): void {
+    const known = this.knownCourses.get(siteId);
+    const ids = new Set(courses.map(({ id }) => id));
+    this.knownCourses.set(siteId, ids);
+
+    if (known) {
+      const added = courses.filter(({ id }) => !known.has(id));
+      if (added.length || known.size !== ids.size) {
+        this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, { added }, siteId);
+      }
+    }
+  }
+
+  private isDisabled(feature: string): boolean {
+    return !!this.sites.getCurrentSite()?.isFeatureDisabled(feature);
+  }
+
+  private async invalidate(key: string, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(key);
+  }
+}
+
+function fieldKey(field: string, value: string | number): string {
+  return `${CACHE_KEY}field:${field}:${value}`;
+}
+
+/** The first picture among the files that present a course stands for it. */
+function withImage(course: CoreCourseRecord): CoreCourseRecord {
+  const image = course.overviewfiles?.find(
+    ({ mimetype, filename }) => mimetype?.startsWith('image/') || /\.(png|jpe?g|gif|webp|svg)$/i.test(filename),
+  );
+  course.courseImage ??= image?.fileurl;
+
+  return course;
+}

@@ -1,0 +1,55 @@
+import { Injectable, type Type, inject } from '@angular/core';
+
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { CoreDashboardBlockRecord } from '../server';
+
+/** What the dashboard calls of the site home that it shows. Its component takes the input `downloadEnabled`. */
+export interface CoreDashboardSiteHome {
+  dataLoaded: boolean;
+  /** Loads the content again and then completes the pull-to-refresh control. */
+  doRefresh(refresher?: { complete(): void }): unknown;
+}
+
+/** The host of one block. It takes the inputs `block`, `contextLevel`, `instanceId` and `extraData`. */
+export interface CoreDashboardBlockHost {
+  /** Loads the block again; ends when that has ended, whatever the outcome. */
+  doRefresh?(): Promise<unknown>;
+}
+
+const BLOCKS_KEY = 'CoreCoursesDashboard:blocks';
+
+/**
+ * The user's dashboard. The features that show a site home and blocks name their components here when they are
+ * constructed; without them the dashboard page shows the user's courses.
+ */
+@Injectable({ providedIn: 'root' })
+export class CoreCoursesDashboardProvider {
+  siteHome?: { isAvailable(): Promise<boolean>; component(): Promise<Type<CoreDashboardSiteHome>> };
+  blockHost?: { component(): Promise<Type<CoreDashboardBlockHost>> };
+
+  private readonly sites = inject(CoreSitesProvider);
+
+  registerSiteHome(siteHome: CoreCoursesDashboardProvider['siteHome']): void {
+    this.siteHome = siteHome;
+  }
+
+  registerBlockHost(blockHost: CoreCoursesDashboardProvider['blockHost']): void {
+    this.blockHost = blockHost;
+  }
+
+  /** Whether the site keeps a dashboard for each user. */
+  hasDashboardBlocks(): boolean {
+    return !!this.sites.getCurrentSite()?.wsAvailable('core_courses_get_dashboard_blocks');
+  }
+
+  async getDashboardBlocks(): Promise<CoreDashboardBlockRecord[]> {
+    const site = await this.sites.getSite();
+
+    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY })).blocks;
+  }
+
+  async invalidateDashboardBlocks(): Promise<void> {
+    await (await this.sites.getSite()).invalidateWsCacheForKey(BLOCKS_KEY);
+  }
+}

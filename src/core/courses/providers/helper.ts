@@ -1,0 +1,97 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+
+import type { CoreCourseRecord } from '../server';
+import { CoreCoursesProvider } from './courses';
+
+/** A part of the user's courses. Only "allincludinghidden" and "hidden" hold those taken out of the lists. */
+export type CoreCoursesGroup =
+  | 'allincludinghidden'
+  | 'all'
+  | 'inprogress'
+  | 'future'
+  | 'past'
+  | 'favourite'
+  | 'hidden';
+
+export type CoreCoursesSort = 'fullname' | 'lastaccess';
+
+/** What screens do with the user's list of courses. */
+@Injectable({ providedIn: 'root' })
+export class CoreCoursesHelperProvider {
+  private readonly courses = inject(CoreCoursesProvider);
+
+  /** The user's courses of one group, in order. */
+  async getUserCourses(
+    group: CoreCoursesGroup = 'all',
+    sort: CoreCoursesSort = 'fullname',
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseRecord[]> {
+    return this.sortCourses(this.filterByGroup(await this.courses.getUserCourses(siteId, preSets), group), sort);
+  }
+
+  /** The courses that the user chooses among, as in a filter of events. */
+  async getCourseChoices(siteId?: string): Promise<CoreCourseRecord[]> {
+    return this.getUserCourses('allincludinghidden', 'fullname', siteId);
+  }
+
+  filterByGroup(courses: CoreCourseRecord[], group: CoreCoursesGroup, now = Date.now() / 1000): CoreCourseRecord[] {
+    return courses.filter((course) => {
+      const ended = !!course.completed || (!!course.enddate && course.enddate < now);
+      const begun = !course.startdate || course.startdate <= now;
+
+      switch (group) {
+        case 'allincludinghidden':
+          return true;
+        case 'hidden':
+          return !!course.hidden;
+        case 'favourite':
+          return !course.hidden && !!course.isfavourite;
+        case 'past':
+          return !course.hidden && ended;
+        case 'future':
+          return !course.hidden && !ended && !begun;
+        case 'inprogress':
+          return !course.hidden && !ended && begun;
+        default:
+          return !course.hidden;
+      }
+    });
+  }
+
+  /** A new list: by name, or the latest visited first. */
+  sortCourses(courses: CoreCourseRecord[], sort: CoreCoursesSort): CoreCourseRecord[] {
+    const names = new Map(courses.map((course) => [course, this.plainName(course)]));
+    const byName = (a: CoreCourseRecord, b: CoreCourseRecord): number => collator.compare(names.get(a)!, names.get(b)!);
+
+    return [...courses].sort((a, b) =>
+      sort === 'lastaccess' ? (b.lastaccess ?? 0) - (a.lastaccess ?? 0) || byName(a, b) : byName(a, b),
+    );
+  }
+
+  /** The courses whose names hold every word of the text, whatever its case and accents. */
+  filterByText(courses: CoreCourseRecord[], text: string): CoreCourseRecord[] {
+    const words = comparable(text).split(/\s+/).filter(Boolean);
+
+    return words.length
+      ? courses.filter((course) => {
+          const names = comparable(`${this.plainName(course)} ${course.fullname ?? ''} ${course.shortname ?? ''}`);
+
+          return words.every((word) => names.includes(word));
+        })
+      : courses;
+  }
+
+  /** The name under which lists show a course, without markup. */
+  plainName(course: CoreCourseRecord): string {
+    return (course.displayname || course.fullname || '').replace(/<[^>]*>/g, ' ').trim();
+  }
+}
+
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
+
+function comparable(text: string): string {
+  return text.replace(/<[^>]*>/g, ' ').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+}
