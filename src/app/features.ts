@@ -1,3 +1,4 @@
+import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
@@ -7,6 +8,7 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
+  CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,
   CoreCourseModule,

@@ -12,6 +12,7 @@ export class CoreLoginModule {
       CoreLoginSiteErrorPage: () => import('./pages/site-error/site-error').then((m) => m.CoreLoginSiteErrorPage),
       CoreLoginSitesPage: () => import('./pages/sites/sites').then((m) => m.CoreLoginSitesPage),
       CoreLoginCredentialsPage: () => import('./pages/credentials/credentials').then((m) => m.CoreLoginCredentialsPage),
+      CoreLoginReconnectPage: () => import('./pages/reconnect/reconnect').then((m) => m.CoreLoginReconnectPage),
     });
   }
 }

@@ -1,0 +1,57 @@
+import { Component, EventEmitter, Input, type OnInit, Output, numberAttribute } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+
+import { flag, flagOn } from '@classes/flag';
+import { CoreAutoFocusDirective } from '@directives/auto-focus';
+import { CoreTranslatePipe } from '@pipes/translate';
+
+import { CoreIconComponent } from '../icon/icon';
+
+/** The search field above a list. The screen does the searching. */
+@Component({
+  selector: 'core-search-box',
+  imports: [CoreAutoFocusDirective, CoreIconComponent, CoreTranslatePipe, FormsModule],
+  templateUrl: 'search-box.html',
+  styleUrl: 'search-box.scss',
+})
+export class CoreSearchBoxComponent implements OnInit {
+  @Input() searchLabel?: string;
+  @Input() placeholder?: string;
+  @Input() autocorrect = 'on';
+  @Input({ transform: flag }) spellcheck = true;
+  @Input({ transform: flag }) autoFocus = false;
+  /** Fewest characters of a search. */
+  @Input({ transform: (value: unknown) => numberAttribute(value, 3) }) lengthCheck = 3;
+  @Input({ transform: flagOn }) showClear = true;
+  @Input({ transform: flag }) disabled = false;
+  @Input() initialSearch = '';
+
+  @Output() readonly onSubmit = new EventEmitter<string>();
+  @Output() readonly onClear = new EventEmitter<void>();
+
+  protected searchText = '';
+  /** The last submitted text. */
+  protected searched = '';
+
+  ngOnInit(): void {
+    this.searchText = this.initialSearch ?? '';
+  }
+
+  get canSubmit(): boolean {
+    return !this.disabled && !!this.searchText && this.searchText.length >= this.lengthCheck;
+  }
+
+  protected submit(event: Event): void {
+    event.preventDefault();
+    if (this.canSubmit) {
+      this.searched = this.searchText;
+      this.onSubmit.emit(this.searchText);
+    }
+  }
+
+  protected clear(): void {
+    this.searchText = '';
+    this.searched = '';
+    this.onClear.emit();
+  }
+}

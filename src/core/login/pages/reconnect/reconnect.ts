@@ -1,0 +1,151 @@
+import { Component, type OnInit, inject } from '@angular/core';
+import { FormBuilder, ReactiveFormsModule, Validators } from '@angular/forms';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
+import type { CoreSite } from '@classes/site';
+import { CoreComponentsModule } from '@components/components.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { CoreLoginHelperProvider } from '../../providers/helper';
+
+/** Where the user of a stored account signs in again, and goes on where the session had ended. */
+@Component({
+  selector: 'page-core-login-reconnect',
+  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar, ReactiveFormsModule],
+  templateUrl: 'reconnect.html',
+})
+export class CoreLoginReconnectPage implements OnInit {
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly params = inject(CoreNavParams);
+  private readonly sites = inject(CoreSitesProvider);
+
+  readonly siteId: string = this.params.get('siteId');
+  readonly infoSiteUrl: string = this.params.get('infoSiteUrl');
+  readonly siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
+  readonly pageName?: string = this.params.get('pageName');
+  readonly pageParams?: Record<string, unknown> = this.params.get('pageParams');
+  siteUrl: string = this.params.get('siteUrl');
+
+  readonly credForm = inject(FormBuilder).nonNullable.group({ password: ['', Validators.required] });
+  readonly isLoggedOut = !!this.sites.getCurrentSite()?.isLoggedOut();
+  site?: { id: string; fullname: string; avatar: string };
+  username = '';
+  siteName = '';
+  showSiteAvatar = false;
+  logoUrl?: string;
+  identityProviders: CoreLoginIdentityProviderRecord[] = [];
+  showForgottenPassword = true;
+
+  async ngOnInit(): Promise<void> {
+    if (this.siteConfig) {
+      this.identityProviders = this.loginHelper.getValidIdentityProviders(this.siteConfig);
+      this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(this.siteConfig);
+    }
+
+    let site: CoreSite;
+    try {
+      site = await this.sites.getSite(this.siteId);
+    } catch {
+      return this.cancel();
+    }
+    const { fullname = '', userpictureurl = '', username = '', siteurl } = site.getInfo() ?? {};
+    this.site = { id: site.getId(), fullname, avatar: userpictureurl };
+    this.username = username;
+    this.siteUrl = siteurl ?? site.getURL();
+    this.siteName = site.getSiteName();
+    this.showSiteAvatar = !!userpictureurl && !this.loginHelper.getFixedSites();
+
+    const config = await site.getPublicConfig().catch(() => undefined);
+    if (config) {
+      await this.treatPublicConfig(config);
+    }
+  }
+
+  async login(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    this.app.closeKeyboard();
+
+    const { siteUrl, username } = this;
+    const { password } = this.credForm.getRawValue();
+    const missing = !password ? 'core.login.passwordrequired' : !this.app.isOnline() && 'core.networkerrormsg';
+    if (missing) {
+      this.domUtils.showErrorModal(missing, true);
+
+      return;
+    }
+
+    const loading = this.domUtils.showModalLoading();
+    try {
+      const { token, privateToken } = await this.sites.getUserToken(siteUrl, username, password);
+      await this.sites.updateSiteToken(this.infoSiteUrl, username, token, privateToken);
+      await this.openSite(password);
+    } catch (error) {
+      this.loginHelper.treatUserTokenError(siteUrl, error, username, password);
+      if ((error as { loggedout?: boolean })?.loggedout) {
+        await this.cancel();
+      }
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  async cancel(event?: Event): Promise<void> {
+    event?.preventDefault();
+    event?.stopPropagation();
+    await this.sites.logout();
+  }
+
+  forgottenPassword(): void {
+    this.loginHelper.forgottenPasswordClicked(this.nav, this.siteUrl, this.username, this.siteConfig);
+  }
+
+  oauthClicked(provider: CoreLoginIdentityProviderRecord): void {
+    if (!this.loginHelper.openBrowserForOAuthLogin(this.siteUrl, provider, this.siteConfig?.launchurl)) {
+      this.domUtils.showErrorModal('Invalid data.');
+    }
+  }
+
+  private async treatPublicConfig(config: CoreSitePublicConfigRecord): Promise<void> {
+    try {
+      await this.sites.checkRequiredMinimumVersion(config);
+    } catch {
+      return this.cancel();
+    }
+    // The picture that a site shows for users without one says nothing; its logo does.
+    if (!this.site!.avatar || this.site!.avatar.startsWith(`${this.siteUrl}/theme/image.php`)) {
+      this.showSiteAvatar = false;
+      this.logoUrl = config.logourl || config.compactlogourl;
+    }
+    this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(config);
+  }
+
+  /** The account has its new token by now, so what fails here ends in the list of accounts. */
+  private async openSite(password: string): Promise<void> {
+    try {
+      await this.sites.updateSiteInfoByUrl(this.infoSiteUrl, this.username);
+      this.credForm.reset();
+      await this.loginHelper.goToSiteInitialPage(this.nav, this.pageName, this.pageParams);
+    } catch (error) {
+      if ((error as { loggedout?: boolean })?.loggedout) {
+        this.loginHelper.treatUserTokenError(this.siteUrl, error, this.username, password);
+      } else {
+        this.domUtils.showErrorModalDefault(error, 'core.login.errorupdatesite', true);
+      }
+      await this.cancel();
+    }
+  }
+}

@@ -1,0 +1,41 @@
+import { Injectable } from '@angular/core';
+import { type Observable, Subject } from 'rxjs';
+
+import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+
+/** A notification that a site has pushed to the device. */
+export interface CorePushNotification {
+  /** The account that it is for. */
+  siteId: string;
+  title?: string;
+  message?: string;
+  /** The feature that it comes from, as the server names it, and what happened there: "mod_forum", "posts". */
+  component?: string;
+  eventtype?: string;
+  /** Addresses of the site that it is about; the first is the better one for the application. */
+  appurl?: string;
+  contexturl?: string;
+  courseid?: number;
+  userfromid?: number;
+  conversationid?: number;
+  [name: string]: any;
+}
+
+export interface CorePushNotificationsHandler extends CoreDelegateHandler {
+  /** Higher is asked first. */
+  priority?: number;
+  handles(notification: CorePushNotification): boolean;
+  /** The user has tapped a notification of the current account. */
+  handleClick(notification: CorePushNotification): void | Promise<void>;
+}
+
+/** Passes pushed notifications to the screens and features that follow them. */
+@Injectable({ providedIn: 'root' })
+export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotificationsHandler> {
+  private readonly received = new Subject<CorePushNotification>();
+
+  /** What arrives while the application runs. */
+  getNotificationStream(): Observable<CorePushNotification> {
+    return this.received;
+  }
+}
