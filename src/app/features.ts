@@ -1,3 +1,12 @@
+import { AddonBlockActivityModulesModule } from '@addon/block/activitymodules/activitymodules.module';
+import { AddonBlockMyOverviewModule } from '@addon/block/myoverview/myoverview.module';
+import { AddonBlockRecentlyAccessedCoursesModule } from '@addon/block/recentlyaccessedcourses/recentlyaccessedcourses.module';
+import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyaccesseditems/recentlyaccesseditems.module';
+import { AddonBlockSiteMainMenuModule } from '@addon/block/sitemainmenu/sitemainmenu.module';
+import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/starredcourses.module';
+import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
+import { CoreBlockModule } from '@core/block/block.module';
+import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -8,6 +17,15 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
+  AddonBlockActivityModulesModule,
+  AddonBlockMyOverviewModule,
+  AddonBlockRecentlyAccessedCoursesModule,
+  AddonBlockRecentlyAccessedItemsModule,
+  AddonBlockSiteMainMenuModule,
+  AddonBlockStarredCoursesModule,
+  AddonBlockTimelineModule,
+  CoreBlockModule,
+  CoreSiteHomeModule,
   CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,

@@ -22,6 +22,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
   loaded = false;
   /** The last load failed, and what is shown may be incomplete. */
   failed = false;
+  error?: unknown;
 
   protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
 
@@ -35,12 +36,13 @@ export abstract class CoreBlockBaseComponent implements OnInit {
     await this.load();
   }
 
-  protected async load(): Promise<void> {
+  async load(): Promise<void> {
     try {
       await this.fetchContent();
       this.failed = false;
     } catch (error) {
       this.failed = true;
+      this.error = error;
       this.logger.warn('The block could not be loaded', error);
     }
     this.loaded = true;

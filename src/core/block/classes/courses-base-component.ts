@@ -1,6 +1,5 @@
 import { Directive, type OnDestroy, inject } from '@angular/core';
 
-import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
@@ -26,7 +25,6 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
 
   protected readonly courses$ = inject(CoreCoursesProvider);
   protected readonly coursesHelper = inject(CoreCoursesHelperProvider);
-  protected readonly courseHelper = inject(CoreCourseHelperProvider);
   protected readonly domUtils = inject(CoreDomUtilsProvider);
   protected readonly events = inject(CoreEventsProvider);
   protected readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
@@ -59,7 +57,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
     state.icon = 'spinner';
 
     try {
-      await this.courseHelper.confirmAndPrefetchCourses(courses, ({ count, total }) => (state.badge = `${count} / ${total}`));
+      await this.coursesHelper.prefetchCourses(courses, (done, total) => (state.badge = `${done} / ${total}`));
       state.icon = 'refresh';
     } catch (error) {
       state.icon = icon;

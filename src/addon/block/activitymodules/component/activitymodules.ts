@@ -56,7 +56,7 @@ export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
         if (uservisible !== false && modname !== 'label' && !entries.has(modname)) {
           entries.set(modname, {
             name: modnametranslated || modname,
-            icon: this.modules.getModuleIconSrc(modname),
+            icon: this.modules.getIconSrcForType(modname),
             modName: modname,
           });
         }

@@ -17,7 +17,7 @@ export class AddonBlockRecentlyAccessedItemsProvider {
     const site = await this.sites.getSite();
     const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY });
 
-    return items.map((item) => ({ ...item, iconUrl: this.modules.getModuleIconSrc(item.modname) }));
+    return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
   }
 
   async invalidateRecentItems(): Promise<void> {

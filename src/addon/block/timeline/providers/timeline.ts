@@ -44,7 +44,7 @@ export class AddonBlockTimelineProvider {
     return {
       events: events.map((event) => ({
         ...event,
-        iconUrl: event.modulename ? this.modules.getModuleIconSrc(event.modulename) : undefined,
+        iconUrl: event.modulename ? this.modules.getIconSrcForType(event.modulename) : undefined,
       })),
       canLoadMore: canloadmore,
     };
