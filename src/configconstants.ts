@@ -39,7 +39,7 @@ export class CoreConfigConstants {
   /** Whoever serves the application may offer sites to try it with. */
   static readonly demo_sites: Record<string, CoreDemoSite> = readDemoSites();
 
-  static readonly languages: Record<string, string> = { en: 'English' };
+  static readonly languages: Record<string, string> = { en: 'English', de: 'Deutsch', ar: 'العربية' };
   static readonly default_lang = 'en';
   /** In percent of the normal text size; the first is the default. */
   static readonly font_sizes = [100, 120, 140, 160];

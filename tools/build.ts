@@ -7,6 +7,7 @@ import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
 import { ROOT, WWW, filesBelow } from './files';
+import { makeServiceWorker } from './service-worker';
 
 const STAMP = join(ROOT, '.cache/built');
 
@@ -38,6 +39,7 @@ export function build(): void {
   if (result.status !== 0) {
     throw new Error(`${result.stdout}\nThe application could not be built`);
   }
+  makeServiceWorker();
 
   const { total, files } = firstLoad();
   console.log(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
@@ -54,7 +56,7 @@ function hashSources(): string {
   const hash = createHash('sha256');
   const files = filesBelow('src').filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
 
-  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json']) {
+  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json', 'tools/service-worker.ts']) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
   }
 

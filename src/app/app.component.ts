@@ -3,9 +3,12 @@ import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
 
 import { CoreNavComponent } from '@components/nav/nav';
+import { CoreConfigConstants } from '@configconstants';
+import { receiveBrowserLogins } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import { CoreDatabaseStateComponent } from './database-state';
 
@@ -22,6 +25,7 @@ export class TarnelMobileApp implements OnInit {
   private readonly events = inject(CoreEventsProvider);
   private readonly keyboard = inject(Keyboard);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
   private readonly zone = inject(NgZone);
 
@@ -32,6 +36,10 @@ export class TarnelMobileApp implements OnInit {
   ngOnInit(): void {
     // The device's plugin and the desktop shell call it from outside, where nothing refreshes the screens.
     window.handleOpenURL = (url) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
+    receiveBrowserLogins(
+      (answer) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(`${CoreConfigConstants.customurlscheme}://login#${answer}`)),
+      () => this.translate.instant('core.login.closewindow'),
+    );
 
     const keyboardChanged = (height: number): void =>
       this.zone.run(() => this.events.trigger(CoreEventsProvider.KEYBOARD_CHANGE, height));

@@ -19,6 +19,16 @@ export interface ServerFunctions {
     params: { username: string; password: string; service: string };
     answer: { token: string; privatetoken?: string };
   };
+  core_group_get_course_user_groups: {
+    params: { courseid: number; userid: number };
+    answer: { groups: CoreGroupRecord[]; warnings?: CoreWSWarning[] };
+  };
+  /** `groupmode`: 0 no groups, 1 separate groups, 2 visible groups. */
+  core_group_get_activity_groupmode: { params: { cmid: number }; answer: { groupmode: 0 | 1 | 2; warnings?: CoreWSWarning[] } };
+  core_group_get_activity_allowed_groups: {
+    params: { cmid: number; userid: number };
+    answer: { groups: CoreGroupRecord[]; canaccessallgroups?: boolean; warnings?: CoreWSWarning[] };
+  };
 }
 
 export type ServerParams<N extends string> = N extends keyof ServerFunctions
@@ -33,6 +43,12 @@ export interface CoreWSWarning {
   itemid?: number;
   warningcode?: string;
   message: string;
+}
+
+export interface CoreGroupRecord {
+  id: number;
+  name: string;
+  courseid?: number;
 }
 
 /** What the server tells a signed-in account about the site and the user. */

@@ -1,12 +1,42 @@
 import { CoreAutoFocusDirective } from './auto-focus';
+import { CoreAutoRowsDirective } from './auto-rows';
 import { CoreBackButtonDirective } from './back-button';
+import { CoreDownloadFileDirective } from './download-file';
+import { CoreExternalContentDirective } from './external-content';
+import { CoreFabDirective } from './fab';
+import { CoreFormatTextDirective } from './format-text/format-text';
+import { CoreKeepKeyboardDirective } from './keep-keyboard';
+import { CoreLinkDirective } from './link';
+import { CoreLongPressDirective } from './long-press';
+import { CoreSupressEventsDirective } from './supress-events';
+import { CoreUserLinkDirective } from './user-link';
 
 /** The shared directives, for the `imports` of a screen. */
 export const CoreDirectivesModule = [
   CoreAutoFocusDirective,
+  CoreAutoRowsDirective,
   CoreBackButtonDirective,
+  CoreDownloadFileDirective,
+  CoreExternalContentDirective,
+  CoreFabDirective,
+  CoreFormatTextDirective,
+  CoreKeepKeyboardDirective,
+  CoreLinkDirective,
+  CoreLongPressDirective,
+  CoreSupressEventsDirective,
+  CoreUserLinkDirective,
 ] as const;
 
 // The compiler reaches each of them through this file, which is the one that screens import.
 export { CoreAutoFocusDirective } from './auto-focus';
+export { CoreAutoRowsDirective } from './auto-rows';
 export { CoreBackButtonDirective } from './back-button';
+export { CoreDownloadFileDirective } from './download-file';
+export { CoreExternalContentDirective } from './external-content';
+export { CoreFabDirective } from './fab';
+export { CoreFormatTextDirective } from './format-text/format-text';
+export { CoreKeepKeyboardDirective } from './keep-keyboard';
+export { CoreLinkDirective } from './link';
+export { CoreLongPressDirective } from './long-press';
+export { CoreSupressEventsDirective } from './supress-events';
+export { CoreUserLinkDirective } from './user-link';

@@ -3,8 +3,10 @@ import { Injectable, inject } from '@angular/core';
 import { CoreConfigConstants } from '@configconstants';
 
 import { CoreConfigProvider } from './config';
+import { CoreEventsProvider } from './events';
 import { CoreLoggerProvider } from './logger';
 import { CoreTranslateProvider } from './translate';
+import { loadDateNames } from './utils/date-names';
 
 const SETTING = 'current_language';
 const RIGHT_TO_LEFT = /^(ar|dv|fa|he|ku|ps|sd|ug|ur|yi)\b/;
@@ -27,6 +29,7 @@ export function createTranslateLoader(): LanguageFile {
 @Injectable({ providedIn: 'root' })
 export class CoreLangProvider {
   private readonly config = inject(CoreConfigProvider);
+  private readonly events = inject(CoreEventsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLangProvider');
   private readonly load = createTranslateLoader();
@@ -62,14 +65,18 @@ export class CoreLangProvider {
 
   async changeCurrentLanguage(code: string): Promise<void> {
     await this.use(code);
+    this.events.trigger(CoreEventsProvider.LANGUAGE_CHANGED, { language: code });
     await this.config.set(SETTING, code);
   }
 
   private async use(code: string): Promise<void> {
-    const texts = code === CoreConfigConstants.default_lang ? this.fallback : await this.load(code);
+    const [texts] = await Promise.all([
+      code === CoreConfigConstants.default_lang ? this.fallback : this.load(code),
+      loadDateNames(code),
+    ]);
 
     this.current = code;
-    this.translate.use(texts, this.fallback);
+    this.translate.use(texts, this.fallback, code);
     document.documentElement.lang = code;
     document.documentElement.dir = RIGHT_TO_LEFT.test(code) ? 'rtl' : 'ltr';
   }

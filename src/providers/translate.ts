@@ -8,15 +8,23 @@ import { Injectable } from '@angular/core';
 export class CoreTranslateProvider {
   /** Grows with every change, so that whoever keeps a translated text knows when to ask again. */
   version = 0;
+  /** Code of the current language. */
+  language = 'en';
 
   private texts: Record<string, string> = {};
   private fallback: Record<string, string> = {};
   private readonly added: Record<string, string> = {};
 
+  /** The current language for the web view's formatters, with the digits that the server and its texts use. */
+  get locale(): string {
+    return `${this.language}-u-nu-latn`;
+  }
+
   /** @param fallback Texts that stand in for keys missing from the language. */
-  use(texts: Record<string, string>, fallback: Record<string, string>): void {
+  use(texts: Record<string, string>, fallback: Record<string, string>, language = 'en'): void {
     this.texts = texts;
     this.fallback = fallback;
+    this.language = language;
     this.version++;
   }
 

@@ -8,6 +8,8 @@ export interface CoreHistoryStep {
 
 interface Step {
   undo(): Promise<boolean> | boolean;
+  /** The user is on the way back from it, which takes as long as a page needs to ask. */
+  leaving?: boolean;
 }
 
 /**
@@ -19,6 +21,9 @@ export class CoreHistoryProvider {
   private readonly steps: Step[] = [];
   /** Entries that the browser holds beyond the first; it follows `steps` with a delay. */
   private depth = 0;
+  /** Entries that the user has just gone back from, and that the browser still holds. */
+  private ahead = 0;
+  private blocked = 0;
   private queue: Promise<unknown> = Promise.resolve();
   private travelled?: () => void;
 
@@ -36,7 +41,7 @@ export class CoreHistoryProvider {
         this.travelled();
         this.travelled = undefined;
       } else {
-        this.enqueue(() => this.userWentTo(Number(event.state?.coreStep) || 0));
+        void this.userWentTo(Number(event.state?.coreStep) || 0);
       }
     });
   }
@@ -50,14 +55,17 @@ export class CoreHistoryProvider {
     this.steps.push(step);
     this.enqueue(() => this.synchronise());
 
-    return {
-      remove: () => {
-        const index = this.steps.indexOf(step);
-        if (index >= 0) {
-          this.steps.splice(index, 1);
-          this.enqueue(() => this.synchronise());
-        }
-      },
+    return { remove: () => this.remove(step) };
+  }
+
+  /** Until the returned operation is called, going back does nothing: the application is busy. */
+  block(): () => void {
+    this.blocked++;
+    this.enqueue(() => this.synchronise());
+
+    return () => {
+      this.blocked--;
+      this.enqueue(() => this.synchronise());
     };
   }
 
@@ -67,44 +75,67 @@ export class CoreHistoryProvider {
   }
 
   private async synchronise(): Promise<void> {
-    while (this.depth < this.steps.length) {
-      history.pushState({ coreStep: ++this.depth }, '');
+    // Without an entry of its own, going back leaves the application.
+    const wanted = Math.max(this.steps.length, this.blocked ? 1 : 0);
+
+    if (this.depth < wanted && this.ahead) {
+      // Back to the entries that are still there, so that no new ones pile up.
+      const by = Math.min(this.ahead, wanted - this.depth);
+      this.depth += by;
+      this.ahead = 0;
+      await this.travel(by);
     }
-    if (this.depth > this.steps.length) {
-      await this.travel(this.steps.length - this.depth);
-      this.depth = this.steps.length;
+    while (this.depth < wanted) {
+      history.pushState({ coreStep: ++this.depth }, '');
+      this.ahead = 0;
+    }
+    if (this.depth > wanted) {
+      const by = wanted - this.depth;
+      this.depth = wanted;
+      this.ahead = 0;
+      await this.travel(by);
     }
   }
 
+  /**
+   * A page may ask before it lets the user go. The queue doesn't wait for the answer: the question is a step of its own,
+   * from which the user can go back as well.
+   */
   private async userWentTo(depth: number): Promise<void> {
-    const wanted = Math.min(depth, this.depth);
+    const count = this.depth - depth;
+    this.ahead = Math.max(0, this.ahead + count);
     this.depth = depth;
 
-    while (this.steps.length > wanted && (await this.undoLast())) {
+    for (let undone = 0; undone < count && (await this.undoLast()); undone++) {
       // One step after the other, until one refuses.
     }
-
-    if (this.depth < this.steps.length) {
-      // Refused: go forward again to the entry that is still there, so that no new one piles up.
-      await this.travel(this.steps.length - this.depth);
-      this.depth = this.steps.length;
-    } else {
-      await this.synchronise();
-    }
+    this.enqueue(() => this.synchronise());
   }
 
   private async undoLast(): Promise<boolean> {
-    const step = this.steps[this.steps.length - 1];
-    if (!step || !(await step.undo())) {
+    const step = this.blocked ? undefined : [...this.steps].reverse().find(({ leaving }) => !leaving);
+    if (!step) {
       return false;
     }
+    step.leaving = true;
+    try {
+      if (!(await step.undo())) {
+        return false;
+      }
+      this.remove(step);
+
+      return true;
+    } finally {
+      step.leaving = false;
+    }
+  }
+
+  private remove(step: Step): void {
     const index = this.steps.indexOf(step);
     if (index >= 0) {
       this.steps.splice(index, 1);
       this.enqueue(() => this.synchronise());
     }
-
-    return true;
   }
 
   private travel(by: number): Promise<void> {

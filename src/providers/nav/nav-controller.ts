@@ -1,4 +1,4 @@
-import { Injectable, Injector, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import { CoreHistoryProvider, type CoreHistoryStep } from './history';
@@ -35,6 +35,7 @@ export class CoreNavController {
   private readonly pages = inject(CorePagesProvider);
   private readonly factory = inject(CorePageViewFactory);
   private readonly history = inject(CoreHistoryProvider);
+  private readonly zone = inject(NgZone);
   private readonly children = new Set<CoreNavController>();
   private container?: HTMLElement;
   private entries: Entry[] = [];
@@ -205,7 +206,8 @@ export class CoreNavController {
   }
 
   private enqueue(operation: () => Promise<boolean>): Promise<boolean> {
-    const run = async (): Promise<boolean> => !this.destroyed && (await operation());
+    // Plugins call from outside the zone, where the buttons of a new page would do nothing.
+    const run = (): Promise<boolean> => this.zone.run(async () => !this.destroyed && (await operation()));
     const result = this.queue.then(run, run);
     this.queue = result;
 

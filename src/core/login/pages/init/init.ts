@@ -79,7 +79,8 @@ export class CoreLoginInitPage implements OnInit {
     const check = site
       .getPublicConfig()
       .catch(() => ({}))
-      .then((config) => this.sites.checkRequiredMinimumVersion(config));
+      // The user may have gone on to another account since.
+      .then((config) => (site === this.sites.getCurrentSite() ? this.sites.checkRequiredMinimumVersion(config) : undefined));
     check.catch(() => undefined);
 
     await Promise.race([check, new Promise((resolve) => setTimeout(resolve, VERSION_CHECK_PATIENCE_MS))]);

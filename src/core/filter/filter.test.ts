@@ -1,0 +1,91 @@
+import { type Injector, runInInjectionContext } from '@angular/core';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreFilterDelegate } from '@providers/filter/delegate';
+import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { createServices } from '../../testing/services';
+import { CoreFilterModule } from './filter.module';
+
+const GREETING =
+  '<p><span lang="en" class="multilang">Good <span>day</span></span> <span class="multilang" lang="de">Guten Tag</span>, Mina</p>';
+
+describe('filters', () => {
+  let services: Injector;
+  const read = vi.fn();
+
+  beforeEach(async () => {
+    read.mockReset().mockResolvedValue({ filters: ['multilang', 'links', 'unknown'], modules: [{ cmid: 7, filters: [] }] });
+    const site = { getSiteHomeId: () => 1, wsAvailable: () => true, read };
+    services = createServices([
+      {
+        provide: CoreSitesProvider,
+        useValue: { getSite: async () => site, getCurrentSiteId: () => 'site', isLoggedIn: () => true },
+      },
+    ]);
+    runInInjectionContext(services as never, () => new CoreFilterModule());
+    await services.get(CoreFilterDelegate).updateEnabledHandlers();
+  });
+
+  const format = (...args: Parameters<CoreFilterHelperProvider['formatTextInContext']>): Promise<string> =>
+    services.get(CoreFilterHelperProvider).formatTextInContext(...args);
+
+  it('shows one language: the current one, a relative of it, or the first', async () => {
+    const translate = services.get(CoreTranslateProvider);
+    const results: string[] = [];
+    for (const language of ['de', 'de-at', 'ar']) {
+      translate.use({}, {}, language);
+      results.push(await format(GREETING, 'course', 2));
+    }
+    expect(results).toEqual(['<p>Guten Tag, Mina</p>', '<p>Guten Tag, Mina</p>', '<p>Good <span>day</span>, Mina</p>']);
+  });
+
+  it('keeps every word of languages that are not closed', async () => {
+    const broken = '<span lang="en" class="multilang">Hello <span lang="de" class="multilang">Hallo';
+    expect(await format(broken, 'course', 2)).toBe(broken);
+  });
+
+  it('asks the site only for texts that a filter may change, and applies what is on in their place', async () => {
+    expect(await format('Plain', 'module', 7, { courseId: 2 })).toBe('Plain');
+    expect(read).not.toHaveBeenCalled();
+    expect(await format(GREETING, 'module', 7, { courseId: 2 })).toBe(GREETING);
+    expect(read).toHaveBeenCalledWith('core_filter_get_active_filters', { courseid: 2 }, expect.anything());
+    expect(await format(GREETING, 'module', 8, { courseId: 2 })).toContain('<p>Good');
+  });
+
+  it('shows a text when the site is silent or out of reach', async () => {
+    read.mockRejectedValueOnce(new Error('offline')).mockReturnValueOnce(new Promise(() => undefined));
+    expect(await format(GREETING)).toContain('<p>Good');
+    expect(await format(GREETING)).toContain('<p>Good');
+  });
+
+  it('makes links only in texts that the server has not filtered', async () => {
+    expect(await format('https://a.example', 'module', 9, { wsNotFiltered: true })).toContain('<a href');
+    expect(await format('https://a.example', 'module', 9)).toBe('https://a.example');
+  });
+
+  it('gives plain text on one line, without filters when they are off', async () => {
+    const options = { clean: true, singleLine: true, filter: false };
+    expect(await services.get(CoreFilterProvider).formatText('<p>Fish &amp;\n chips</p><p>5 &lt; 6</p>', options, ['multilang'])).toBe(
+      'Fish & chips 5 < 6',
+    );
+    expect(await format(GREETING, 'course', 2, options)).toBe('Good day Guten Tag, Mina');
+    expect(read).not.toHaveBeenCalled();
+  });
+
+  it('leaves a text as it is when a filter fails', async () => {
+    services.get(CoreFilterDelegate).registerHandler({
+      name: 'unknown',
+      concerns: () => true,
+      filter: () => {
+        throw new Error('broken');
+      },
+    });
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    await services.get(CoreFilterDelegate).updateEnabledHandlers();
+    expect(await format('Text', 'course', 2)).toBe('Text');
+  });
+});

@@ -1,0 +1,27 @@
+import { Pipe } from '@angular/core';
+
+import { CoreLanguagePipe } from './language-pipe';
+
+const UNITS: [unit: Intl.RelativeTimeFormatUnit, seconds: number][] = [
+  ['year', 31557600],
+  ['month', 2629800],
+  ['week', 604800],
+  ['day', 86400],
+  ['hour', 3600],
+  ['minute', 60],
+];
+
+/** Says how long ago a time, in seconds, was: "3 days ago". */
+@Pipe({ name: 'coreTimeAgo', pure: false })
+export class CoreTimeAgoPipe extends CoreLanguagePipe<number | string> {
+  protected format(seconds: number | string): string {
+    const passed = Date.now() / 1000 - Number(seconds);
+    if (Number.isNaN(passed)) {
+      return '';
+    }
+    // Seconds would be wrong a moment later.
+    const [unit, length] = UNITS.find(([, duration]) => Math.abs(passed) >= duration) ?? ['second', Infinity];
+
+    return new Intl.RelativeTimeFormat(this.translate.locale, { numeric: 'auto' }).format(-Math.trunc(passed / length), unit);
+  }
+}

@@ -1,0 +1,33 @@
+import { Injectable } from '@angular/core';
+
+import { CoreDelegate, type CoreDelegateHandler } from '../delegate';
+
+export interface CoreFilterOptions {
+  /** The result is plain text. */
+  clean?: boolean;
+  /** Together with `clean`: it has no line breaks. */
+  singleLine?: boolean;
+  /** False: the site's filters leave the text alone. */
+  filter?: boolean;
+  /** The server has not run the site's filters on the text. */
+  wsNotFiltered?: boolean;
+  courseId?: number | string | null;
+}
+
+/** Does on the device what a filter of the server needs done there. Its name is that of the server's filter. */
+export interface CoreFilterHandler extends CoreDelegateHandler {
+  /** Whether the text holds anything for the filter. It is asked for every text, so it has to be quick. */
+  concerns(text: string, options: CoreFilterOptions): boolean;
+  filter?(text: string, options: CoreFilterOptions): string | Promise<string>;
+  /** Works on a text that stands on the screen. */
+  handleElement?(element: HTMLElement): void | Promise<void>;
+}
+
+/** Knows the site's text filters that need work on the device. */
+@Injectable({ providedIn: 'root' })
+export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
+  /** The enabled handlers that have something to do in a text. */
+  getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
+    return Object.values(this.getEnabledHandlers()).filter((handler) => handler.concerns(text, options));
+  }
+}

@@ -1,0 +1,40 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreLoggerProvider } from '../logger';
+import { CoreTextUtilsProvider } from '../utils/text';
+import { CoreFilterDelegate, type CoreFilterOptions } from './delegate';
+
+/** Formats texts of a site with given filters. */
+@Injectable({ providedIn: 'root' })
+export class CoreFilterProvider {
+  private readonly delegate = inject(CoreFilterDelegate);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilterProvider');
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+
+  /** @param filters Names of the filters to apply. */
+  async formatText(
+    text: string | null | undefined,
+    options: CoreFilterOptions = {},
+    filters: string[] = [],
+    _siteId?: string,
+  ): Promise<string> {
+    let result = text ?? '';
+
+    for (const name of options.filter === false ? [] : filters) {
+      try {
+        result = (await this.delegate.getEnabledHandler(name)?.filter?.(result, options)) ?? result;
+      } catch (error) {
+        // The user still has to see the text.
+        this.logger.warn(`The filter "${name}" failed`, error);
+      }
+    }
+
+    return options.clean ? this.toPlainText(result, options.singleLine) : result;
+  }
+
+  private toPlainText(html: string, singleLine = false): string {
+    const text = this.textUtils.decodeHTMLEntities(this.textUtils.cleanTags(html));
+
+    return singleLine ? text.replace(/\s+/g, ' ').trim() : text;
+  }
+}
