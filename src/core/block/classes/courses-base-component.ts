@@ -61,7 +61,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
       state.icon = 'refresh';
     } catch (error) {
       state.icon = icon;
-      this.domUtils.showErrorModalDefault(error, 'core.course.errordownloadingcourse', true);
+      this.domUtils.showErrorModal(error);
     } finally {
       state.badge = '';
     }

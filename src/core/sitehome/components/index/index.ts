@@ -72,7 +72,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
     if (section.status === 'fulfilled') {
       this.section = section.value;
     } else {
-      this.domUtils.showErrorModalDefault(section.reason, 'core.course.couldnotloadsectioncontent', true);
+      this.domUtils.showErrorModalDefault(section.reason, 'core.course.errorloadcontents', true);
     }
     this.hasContent = !!this.section?.hasContent || this.items.length > 0;
     this.dataLoaded = true;
