@@ -5,6 +5,7 @@ import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -19,7 +20,7 @@ interface Entry {
 /** The kinds of activity that a course holds. */
 @Component({
   selector: 'addon-block-activitymodules',
-  imports: [CoreComponentsModule, CorePipesModule, IonItem, IonLabel, IonList],
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CorePipesModule, IonItem, IonLabel, IonList],
   template: `<div class="core-block-header">
       <h2>{{ 'addon.block_activitymodules.pluginname' | translate }}</h2>
     </div>
@@ -28,7 +29,7 @@ interface Entry {
         <ion-list>
           @for (entry of entries; track entry.modName) {
             <ion-item button [detail]="false" (click)="open(entry)">
-              <img slot="start" class="core-module-icon" [src]="entry.icon" alt="" />
+              <core-course-module-icon slot="start" [src]="entry.icon" />
               <ion-label class="ion-text-wrap">{{ entry.name }}</ion-label>
             </ion-item>
           }

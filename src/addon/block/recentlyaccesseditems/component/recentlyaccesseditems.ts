@@ -3,6 +3,7 @@ import { Component, inject } from '@angular/core';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -15,7 +16,7 @@ import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 /** The activities that the user opened last. */
 @Component({
   selector: 'addon-block-recentlyaccesseditems',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
   templateUrl: 'recentlyaccesseditems.html',
   styleUrl: 'recentlyaccesseditems.scss',
 })

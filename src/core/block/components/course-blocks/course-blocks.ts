@@ -1,6 +1,7 @@
 import { Component, Input, type OnChanges, type OnInit, type QueryList, ViewChildren, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreLoggerProvider } from '@providers/logger';
 
 import { CoreBlockHelperProvider } from '../../providers/helper';
@@ -10,7 +11,7 @@ import { CoreBlockComponent } from '../block/block';
 /** Shows a page's content with the blocks of a course beside it, or below it where there is no room. */
 @Component({
   selector: 'core-block-course-blocks',
-  imports: [CoreBlockComponent, CoreComponentsModule],
+  imports: [CoreBlockComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'course-blocks.html',
   styleUrl: 'course-blocks.scss',
 })

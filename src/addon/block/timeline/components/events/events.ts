@@ -6,6 +6,7 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -26,7 +27,7 @@ interface DayGroup {
 /** Events of a time range, under the day on which they fall due. */
 @Component({
   selector: 'addon-block-timeline-events',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonItem, IonLabel, IonList, IonSpinner],
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule, IonItem, IonLabel, IonList, IonSpinner],
   templateUrl: 'events.html',
   styleUrl: 'events.scss',
 })
