@@ -1,6 +1,6 @@
 import { expect, test } from '../../../testing/roads';
 
-test('the dashboard shows what is due and the courses, and refreshes both', async ({ app, signIn, site }) => {
+test('the dashboard shows what is due and the courses', async ({ app, signIn, site }) => {
   await signIn();
   await expect(app.getByRole('heading', { name: 'Timeline' })).toBeVisible();
   await expect(app.getByText('Essay outline is due')).toBeVisible();
@@ -9,7 +9,7 @@ test('the dashboard shows what is due and the courses, and refreshes both', asyn
   await expect(app.getByText('Exam: cell biology')).toBeVisible();
 
   await app.getByRole('combobox', { name: 'Show' }).last().selectOption({ label: 'All' });
-  await expect(app.getByRole('heading', { name: 'Cell biology' })).toBeVisible();
+  await expect(app.getByRole('heading', { name: /^Cell biology/ })).toBeVisible();
   expect(site.calls.filter((name) => name === 'core_calendar_get_action_events')).toHaveLength(1);
 });
 
@@ -20,7 +20,7 @@ test('the site home leads to the course lists and shows its blocks', async ({ ap
   await expect(app.getByRole('heading', { name: 'Main menu' })).toBeVisible();
 
   await app.getByRole('button', { name: 'Course categories' }).click();
-  await expect(app.getByText('Humanities')).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Humanities' })).toBeVisible();
   await app.goBack();
   await expect(app.getByText('Welcome to Northfield College')).toBeVisible();
 });
