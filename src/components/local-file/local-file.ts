@@ -1,5 +1,4 @@
-import { Component, ElementRef, EventEmitter, Input, type OnChanges, Output, type SimpleChanges, inject } from '@angular/core';
-import { FormsModule } from '@angular/forms';
+import { ChangeDetectorRef, Component, ElementRef, EventEmitter, Input, type OnChanges, Output, type SimpleChanges, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
@@ -20,7 +19,7 @@ import { CoreIconComponent } from '../icon/icon';
 /** One file of the device: shows and opens it, and lets the user rename and delete it. */
 @Component({
   selector: 'core-local-file',
-  imports: [CoreBytesToSizePipe, CoreFormatDatePipe, CoreIconComponent, CoreTranslatePipe, FormsModule, IonItem, IonLabel],
+  imports: [CoreBytesToSizePipe, CoreFormatDatePipe, CoreIconComponent, CoreTranslatePipe, IonItem, IonLabel],
   templateUrl: 'local-file.html',
   styleUrls: ['../file/file.scss', 'local-file.scss'],
 })
@@ -45,6 +44,7 @@ export class CoreLocalFileComponent implements OnChanges {
   editMode = false;
   newFileName = '';
 
+  private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly fileHelper = inject(CoreFileHelperProvider);
@@ -77,11 +77,11 @@ export class CoreLocalFileComponent implements OnChanges {
   activateEdit(): void {
     this.newFileName = this.fileName;
     this.editMode = true;
-    setTimeout(() => {
-      const field = this.element.querySelector('input');
-      field?.focus();
-      field?.setSelectionRange(0, this.mimetypeUtils.removeExtension(this.fileName).length);
-    });
+    // A keyboard on the screen opens only for a field that gets the focus while the tap is still going on.
+    this.changeDetector.detectChanges();
+    const field = this.element.querySelector('input');
+    field?.focus();
+    field?.setSelectionRange(0, this.mimetypeUtils.removeExtension(this.fileName).length);
   }
 
   async changeName(typed: string): Promise<void> {

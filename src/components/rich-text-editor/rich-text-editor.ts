@@ -1,5 +1,6 @@
 import {
   type AfterViewInit,
+  ChangeDetectorRef,
   Component,
   type DoCheck,
   ElementRef,
@@ -62,6 +63,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   readonly isPhone: boolean;
 
+  private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly config = inject(CoreConfigProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
@@ -192,8 +194,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       this.fillArea(this.text);
     }
     this.rteEnabled = !this.rteEnabled;
-    // The other area is hidden until the screen has been refreshed.
-    setTimeout(() => (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus());
+    // A hidden area takes no focus.
+    this.changeDetector.detectChanges();
+    (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus();
   }
 
   applyFormat({ command, value }: CoreTextFormat): void {

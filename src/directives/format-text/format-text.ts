@@ -33,6 +33,8 @@ import { CoreTextElements } from './text-elements';
 @Component({
   selector: 'core-format-text',
   template: '',
+  // Users write in other directions than the application does.
+  host: { dir: 'auto' },
   styleUrl: 'format-text.scss',
   encapsulation: ViewEncapsulation.None,
   changeDetection: ChangeDetectionStrategy.OnPush,
