@@ -1,6 +1,6 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { makeAssets } from './assets';
@@ -48,8 +48,35 @@ export function build(): void {
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
   }
 
+  preload(files.map(({ name }) => name));
   mkdirSync(join(STAMP, '..'), { recursive: true });
   writeFileSync(STAMP, sources);
+}
+
+/** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
+function preload(names: string[]): void {
+  const page = join(WWW, 'index.html');
+  const worker = readdirSync(WWW).find(
+    (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
+  );
+  const early = `<script>
+    if (!window.cordova || window.desktopShell) {
+      databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
+      databaseWorker.onerror = () => delete window.databaseWorker;
+    }
+  </script>`;
+  const links = names
+    .filter((name) => name.endsWith('.js'))
+    .map((name) => `<link rel="modulepreload" href="${name}">`)
+    .concat('<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">');
+
+  writeFileSync(
+    page,
+    readFileSync(page, 'utf8')
+      .replace(/<link rel="modulepreload"[^>]*>/g, '')
+      .replace('<link rel="icon"', `${early}<link rel="icon"`)
+      .replace('</head>', `${links.join('')}</head>`),
+  );
 }
 
 function hashSources(): string {

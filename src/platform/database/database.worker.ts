@@ -66,6 +66,8 @@ tabs.onmessage = ({ data }: MessageEvent<TabMessage>): void => {
   }
 };
 
+requestLock(false);
+
 function say(message: TabMessage): void {
   tabs.postMessage(message);
 }
@@ -102,13 +104,18 @@ async function loadEngine(): Promise<void> {
 
 function requestLock(takeOver: boolean): void {
   if (releaseLock) {
+    // The worker has asked for the lock by itself, before the page could listen.
+    void inOrder(() => releaseLock && post({ event: 'ready' }));
+
     return;
   }
+  const silence = setTimeout(() => post({ event: 'silent' }), SILENCE_MS);
   if (lockRequest) {
-    lockRequest.takeOver ||= takeOver;
+    clearTimeout(lockRequest.silence);
+    Object.assign(lockRequest, { silence, takeOver: takeOver || lockRequest.takeOver });
   } else {
     const giveUp = new AbortController();
-    lockRequest = { takeOver, giveUp, silence: setTimeout(() => post({ event: 'silent' }), SILENCE_MS) };
+    lockRequest = { takeOver, giveUp, silence };
     navigator.locks
       .request(LOCK, { signal: giveUp.signal }, () => {
         endLockRequest();

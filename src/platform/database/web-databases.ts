@@ -11,6 +11,7 @@ import type {
   DatabaseRequest,
   DatabaseRows,
 } from './protocol';
+import { createDatabaseWorker } from './create-worker';
 
 export type WebDatabasesState =
   | 'starting'
@@ -83,7 +84,7 @@ export class WebDatabases implements SQLiteDBPlugin {
   }
 
   protected createWorker(): Worker {
-    const worker = new Worker(new URL('./database.worker', import.meta.url), { type: 'module', name: 'databases' });
+    const worker = createDatabaseWorker();
 
     worker.onmessage = ({ data }: MessageEvent<DatabaseAnswer>): void => this.receive(data);
     worker.onerror = (event): void => {
