@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 
 import { expect, test } from '../../../testing/roads';
 
@@ -14,6 +14,14 @@ async function accept(app: Page, text: string): Promise<void> {
   const dialog = app.getByRole('alertdialog').filter({ hasText: text });
   await dialog.getByRole('button', { name: 'OK' }).click();
   await expect(dialog).toHaveCount(0);
+}
+
+/** The user's courses as a page of their own, which the front page leads to. */
+async function openMyCourses(app: Page): Promise<Locator> {
+  await app.getByRole('tab', { name: 'Site home' }).click();
+  await app.getByRole('button', { name: 'My courses' }).click();
+
+  return app.locator('page-core-courses-my-courses');
 }
 
 test('a user enrols with the key of a course, after a wrong one', async ({ app, site, signIn }) => {
@@ -63,23 +71,25 @@ test('a full course and a lost connection say so, and the user can try again', a
 
 test('starred and hidden courses stay so', async ({ app, signIn }) => {
   await signIn();
-  const choose = async (course: string, option: string): Promise<void> => {
-    await app.getByRole('button', { name: `Options for ${course}` }).click();
+  let page = await openMyCourses(app);
+  const baltic = (): Locator => page.getByRole('article').filter({ hasText: 'History of the Baltic' });
+  const choose = async (option: string): Promise<void> => {
+    await baltic().getByRole('button', { name: 'Options for' }).click();
     await app.getByRole('button', { name: option }).click();
   };
-  const baltic = app.getByRole('article').filter({ hasText: 'History of the Baltic' });
 
-  await choose('History of the Baltic', 'Add to favourites');
-  await expect(baltic.getByRole('img', { name: 'Favourite' })).toBeVisible();
-  await choose('History of the Baltic', 'Hide from my lists');
-  await expect(baltic).toHaveCount(0);
+  await choose('Add to favourites');
+  await expect(baltic().getByRole('img', { name: 'Favourite' })).toBeVisible();
+  await choose('Hide from my lists');
+  await expect(baltic()).toHaveCount(0);
 
   await app.reload();
-  await app.getByRole('button', { name: 'Hidden courses (1)' }).click();
-  await expect(baltic.getByRole('img', { name: 'Favourite' })).toBeVisible();
-  await choose('History of the Baltic', 'Show in my lists again');
-  await expect(app.getByRole('button', { name: /Hidden courses/ })).toHaveCount(0);
-  await expect(baltic).toBeVisible();
+  page = await openMyCourses(app);
+  await page.getByRole('button', { name: 'Hidden courses (1)' }).click();
+  await expect(baltic().getByRole('img', { name: 'Favourite' })).toBeVisible();
+  await choose('Show in my lists again');
+  await expect(page.getByRole('button', { name: /Hidden courses/ })).toHaveCount(0);
+  await expect(baltic()).toBeVisible();
 });
 
 test('a course is downloaded from its card and opened from it', async ({ app, context, signIn }) => {
@@ -124,13 +134,14 @@ test('what was seen before is there without a connection, and the rest comes bac
 test('a user with 500 courses waits for nothing', async ({ app, signIn }) => {
   await signIn('vera');
   await expect(app.getByRole('button', { name: 'Algebra 1975', exact: true })).toBeVisible();
-  await app.getByRole('button', { name: 'More options' }).click();
-  await app.getByRole('menuitem', { name: 'Filter my courses' }).click();
-  await expect(app.getByPlaceholder('Filter my courses')).toBeFocused();
-  await app.keyboard.type('jazz 198');
 
-  await expect(app.getByText('10 of 500 courses')).toBeVisible();
-  await expect(app.getByRole('article')).toHaveCount(10);
+  const page = await openMyCourses(app);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Filter my courses' }).click();
+  await expect(page.getByPlaceholder('Filter my courses')).toBeFocused();
+  await app.keyboard.type('jazz 198');
+  await expect(page.getByText('10 of 500 courses')).toBeVisible();
+  await expect(page.getByRole('article')).toHaveCount(10);
 });
 
 test('a course that is paid for in the browser is open when the user comes back', async ({ app, context, signIn }) => {
