@@ -4,6 +4,7 @@ import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app
 
 import { CoreNavComponent } from '@components/nav/nav';
 import { CoreConfigConstants } from '@configconstants';
+import { WebDatabases } from '@platform/database/web-databases';
 import { receiveBrowserLogins } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
@@ -22,6 +23,7 @@ import { CoreDatabaseStateComponent } from './database-state';
 export class TarnelMobileApp implements OnInit {
   rootPage = 'CoreLoginInitPage';
 
+  private readonly databases = inject(WebDatabases);
   private readonly events = inject(CoreEventsProvider);
   private readonly keyboard = inject(Keyboard);
   private readonly navigator = inject(CoreNavigatorProvider);
@@ -38,6 +40,7 @@ export class TarnelMobileApp implements OnInit {
     window.handleOpenURL = (url) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
     receiveBrowserLogins(
       (answer) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(`${CoreConfigConstants.customurlscheme}://login#${answer}`)),
+      () => this.databases.state.value === 'ready',
       () => this.translate.instant('core.login.closewindow'),
     );
 

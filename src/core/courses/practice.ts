@@ -384,7 +384,7 @@ function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourse
   return {
     ...record(course, context),
     completionusertracked: !isTeacher,
-    progress: isTeacher ? null : (course.id * 32) % 101,
+    progress: isTeacher ? null : context.world.getProgress(context.user.id, course),
     isfavourite: choicesOf(context.world).favourites.has(key),
     hidden: choicesOf(context.world).hidden.has(key),
     lastaccess: context.world.now - course.id * 60,

@@ -126,7 +126,7 @@ export default definePractice({
       namefields: ['firstname', 'lastname'],
       passwordpolicy: 'At least 8 characters, one of them a digit.',
       sitepolicy: `${site.url}/policy.html`,
-      recaptchapublickey: '',
+      recaptchapublickey: site.publicConfig['recaptchapublickey'] ?? '',
       defaultcity: '',
       country: 'SE',
       countries: COUNTRIES,
@@ -142,8 +142,11 @@ export default definePractice({
       supportemail: 'office@example.org',
     }),
 
-    auth_email_signup_user: (data, { world }) => {
+    auth_email_signup_user: (data, { site, world }) => {
       const refuse = (item: string, message: string) => ({ success: false, warnings: [{ item, message }] });
+      if (site.publicConfig['recaptchapublickey'] && !site.takeCaptchaAnswer(data.recaptcharesponse ?? '')) {
+        return refuse('recaptcharesponse', 'incorrect-captcha-sol');
+      }
       if (world.getUser(data.username)) {
         return refuse('username', 'This user name is taken. Choose another one.');
       }

@@ -34,3 +34,12 @@ test('a link from outside opens the account that it belongs to', async ({ app, s
   await app.getByRole('tab', { name: 'More' }).click();
   await expect(app.locator('page-core-mainmenu-more').getByText('Ada Okafor')).toBeVisible();
 });
+
+test('what the application has no page for opens in the browser, with the user signed in', async ({ app, site, signIn, context }) => {
+  await signIn();
+  await openFromOutside(app, `${site.url}/login/change_password.php`);
+  await expect(app.getByText('The app has no page for this link.')).toBeVisible();
+  const [popup] = await Promise.all([context.waitForEvent('page'), app.getByRole('button', { name: 'OK', exact: true }).click()]);
+  await expect(popup.getByText('Mina, choose a new password.')).toBeVisible();
+  expect(await popup.evaluate(() => window.opener)).toBeNull();
+});

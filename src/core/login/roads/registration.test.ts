@@ -7,6 +7,14 @@ test.beforeEach(async ({ app, site }) => {
 });
 
 test('a person registers, after the site has refused a name and a password', async ({ app, site }) => {
+  site.publicConfig['recaptchapublickey'] = 'key';
+  // An answer is good for one attempt.
+  const proveToBeHuman = async (): Promise<void> => {
+    await app.getByRole('button', { name: 'Open', exact: true }).click();
+    await app.frameLocator('core-recaptcha-modal iframe').getByLabel('I am human').click();
+    await expect(app.locator('core-recaptcha-modal')).toHaveCount(0);
+  };
+
   await app.getByRole('button', { name: 'Create an account' }).click();
   // The page below has fields of the same names.
   const page = app.locator('page-core-login-email-signup');
@@ -32,13 +40,19 @@ test('a person registers, after the site has refused a name and a password', asy
 
   const create = app.getByRole('button', { name: 'Create my account' });
   await create.click();
+  await expect(app.getByText('Some fields are missing')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+  await proveToBeHuman();
+  await create.click();
   await expect(app.getByText('This user name is taken.')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await page.getByLabel('User name').fill(' Nova ');
+  await proveToBeHuman();
   await create.click();
   await expect(app.getByText('The password needs at least')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await page.getByRole('textbox', { name: 'Password' }).fill('practice1');
+  await proveToBeHuman();
   site.faults.set('auth_email_signup_user', { kind: 'late', ms: 300 });
   await create.dblclick();
 

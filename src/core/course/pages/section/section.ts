@@ -1,4 +1,5 @@
 import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -32,6 +33,7 @@ import type { CoreCourseSectionRecord } from '../../server';
     CoreCourseFormatComponent,
     CoreDirectivesModule,
     CorePipesModule,
+    IonButton,
     IonContent,
     IonHeader,
     IonTitle,
@@ -166,6 +168,11 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
     const modules = (this.sections ?? []).flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, id, true).catch(() => undefined);
+  }
+
+  tryAgain(): void {
+    this.dataLoaded = false;
+    void this.load();
   }
 
   private async load(): Promise<void> {
