@@ -39,7 +39,7 @@ describe('CoreCronDelegate', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
     start();
     vi.spyOn(app, 'isOnline').mockReturnValue(true);
-    await cron.handlersLoaded();
+    await Promise.all([cron.handlersLoaded(), app.getDB().getAllRecords('cron')]);
   });
 
   afterEach(() => {
@@ -51,7 +51,8 @@ describe('CoreCronDelegate', () => {
   const pass = async (minutes: number): Promise<void> => {
     for (let i = 0; i < minutes * 2; i++) {
       await vi.advanceTimersByTimeAsync(MINUTE / 2);
-      await new Promise((resolve) => setImmediate(resolve));
+      // The tasks read and write their times in the database.
+      await app.getDB().getAllRecords('cron');
       await new Promise((resolve) => setImmediate(resolve));
     }
   };
