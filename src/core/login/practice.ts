@@ -135,6 +135,7 @@ export default definePractice({
         { datatype: 'menu', shortname: 'house', name: 'House', categoryname: 'School', options: ['Amber', 'Birch', 'Cliff'] },
         { datatype: 'datetime', shortname: 'birthday', name: 'Birthday', categoryname: 'You', startyear: 1920, endyear: 2026 },
         { datatype: 'checkbox', shortname: 'news', name: 'Send me the newsletter', categoryname: 'You', defaultdata: '1' },
+        { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
         { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
       ],
       agedigitalconsentverification: true,
@@ -157,7 +158,9 @@ export default definePractice({
         return refuse('email', 'There is an account with this e-mail address already.');
       }
       const { username, password, firstname, lastname, email, city, country } = data;
-      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country });
+      const about = data.customprofilefields?.find(({ name }) => name.endsWith('about'))?.value as { text?: string } | string | undefined;
+      const description = typeof about === 'string' ? about : about?.text;
+      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country, description });
 
       return { success: true, warnings: [] };
     },
