@@ -53,7 +53,7 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   await app.getByRole('button', { name: 'Create my account' }).click();
   await expect(app.getByText('nova@example.org')).toBeVisible();
 
-  const { description } = site.world.getUser('nova')!;
-  expect(description).toContain('<strong>cells</strong>');
-  expect(description).not.toMatch(/style|class|script/);
+  const sent = JSON.stringify(site.world.getUser('nova'));
+  expect(sent).toContain('<p>I like <strong>cells</strong></p>');
+  expect(sent).not.toMatch(/style|class|script/);
 });
