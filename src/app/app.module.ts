@@ -5,6 +5,7 @@ import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
 import { FEATURES } from './features';
 
@@ -25,6 +26,7 @@ export class AppModule {
       blocking: true,
       load: () => platform.ready(),
     });
+    init.registerProcess(inject(CoreUpdateManagerProvider));
     init.registerProcess({
       name: 'CoreRestoreSession',
       priority: priority + 200,

@@ -426,8 +426,28 @@ export class CoreSitesProvider {
     this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
   }
 
+  /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */
+  async storeSiteConfig(siteId: string, config: CoreSiteConfigRecord): Promise<void> {
+    await this.ready;
+    await this.db.updateRecords(SITES_TABLE.name, { config: JSON.stringify(config) }, { id: siteId });
+    const site = await this.sites.get(siteId)?.catch(() => undefined);
+    if (site) {
+      site.config = config;
+    }
+  }
+
   /** The same for the same user on the same site, however the address is written. */
   async createSiteId(siteUrl: string, username: string): Promise<string> {
+    // Accounts of earlier versions have ids of another form, and everything of theirs is stored under them.
+    const stored = (await this.getRows()).find(
+      (row) =>
+        comparableUrl(row.siteUrl) === comparableUrl(siteUrl) &&
+        this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(row.info, {})?.username?.toLowerCase() === username.toLowerCase(),
+    );
+    if (stored) {
+      return stored.id;
+    }
+
     const text = `${comparableUrl(siteUrl)}\n${username.toLowerCase()}`;
     const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
 

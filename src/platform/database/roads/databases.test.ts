@@ -179,3 +179,25 @@ async function openBrowser(profile: string): Promise<{ page: Page; kill(): Promi
     },
   };
 }
+
+test('the accounts of the previous generation open without signing in again', async ({ page, address, site }) => {
+  const user = site.world.getUser('mina')!;
+  const account = { id: 'old', siteurl: site.url, token: site.createToken(user), privatetoken: '', infos: { siteurl: site.url, sitename: 'Northfield', username: 'mina', fullname: 'Mina Sato', userid: user.id, userpictureurl: '', siteid: 1, release: '3.9', functions: site.functionNames.map((name) => ({ name })) } };
+  // A page of the same origin, where the application has not run yet.
+  await page.goto(`${address}assets/manifest.json`);
+  await page.evaluate(async (record) => {
+    const opening = indexedDB.open('TarnelMobile', 7);
+    opening.onupgradeneeded = () => {
+      opening.result.createObjectStore('sites', { keyPath: 'id' }).put(record);
+      opening.result.createObjectStore('current_site', { keyPath: 'id' }).put({ id: 1, siteid: record.id });
+    };
+    await new Promise((resolve) => (opening.onsuccess = resolve));
+    opening.result.close();
+  }, account);
+
+  await page.goto(address);
+  await page.getByRole('tab', { name: 'More' }).click();
+  await expect(page.getByText('Mina Sato')).toBeVisible();
+  const stores = await page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
+  expect(stores, 'looking for a store makes none').not.toContain('Site-old');
+});
