@@ -45,9 +45,11 @@ export class CoreLoginSessionProvider {
     if (site?.getId() === siteId && error.errorcode !== 'invalidtoken' && !site.isLoggedOut()) {
       // The site has taken the account away: what is stored of it must not open again without a login.
       site.setLoggedOut(true);
-      this.domUtils.showErrorModal(error.message);
       error.announced = true;
-      void this.sites.setSiteLoggedOut(siteId, true).finally(() => this.sites.logout());
+      void this.sites
+        .setSiteLoggedOut(siteId, true)
+        .finally(() => this.sites.logout())
+        .finally(() => this.domUtils.showErrorModal(error.message));
     } else {
       this.open(demand, 'CoreLoginReconnectPage', () => this.loginHelper.getReconnectParams(site!));
     }

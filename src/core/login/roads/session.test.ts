@@ -38,7 +38,7 @@ test('a new password and the policy are asked for before anything else', async (
   await app.getByRole('button', { name: 'Log in again' }).click();
 
   await app.getByRole('button', { name: 'I agree' }).click();
-  await expect(app.getByText('Cell biology')).toBeVisible();
+  await expect(app.getByText('Cell biology').first()).toBeVisible();
 });
 
 test('an account that the site takes away opens no more without a login', async ({ app, site, signIn }) => {
@@ -53,24 +53,31 @@ test('an account that the site takes away opens no more without a login', async 
   await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
   await app.getByPlaceholder('Password').fill('practice');
   await app.getByRole('button', { name: 'Log in' }).click();
-  await expect(app.getByText('Cell biology')).toBeVisible();
+  await expect(app.getByText('Cell biology').first()).toBeVisible();
 });
 
 test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
   const other = await PracticeSite.start();
-  Object.assign(other.world, { siteName: 'Southfield School' });
+  other.world.courses.forEach((course) => (course.fullname = `Southfield ${course.id}`));
   try {
+    const content = site.functionNames.filter((name) => !/^(core_auth|core_site|tool_mobile)_/.test(name));
+    content.forEach((name) => site.faults.set(name, { kind: 'late', ms: 4000 }));
     await signIn();
     await app.getByRole('tab', { name: 'More' }).click();
     await app.getByText('Switch account').click();
 
-    // The answer of the first site is still on its way when the user opens the second.
+    // An answer of the first site is still on its way when the user opens the second.
+    let late = false;
+    app.on('requestfinished', (request) => (late ||= request.url().startsWith(site.url) && content.includes(request.postDataJSON()?.function)));
     await app.getByRole('button', { name: 'Add', exact: true }).click();
     await app.getByPlaceholder('Site address').fill(other.url);
     await app.getByRole('button', { name: 'Connect' }).click();
     await app.getByPlaceholder('User name').fill('ada');
     await app.getByPlaceholder('Password').fill('practice');
     await app.getByRole('button', { name: 'Log in' }).click();
+    await expect(app.getByText('Southfield 2').first()).toBeVisible();
+    await expect.poll(() => late).toBe(true);
+    await expect(app.getByText('Cell biology')).toHaveCount(0);
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(app.getByText('Ada Okafor')).toBeVisible();
     await expect(app.getByText(other.url)).toBeVisible();
