@@ -1,5 +1,6 @@
 import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
+import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
@@ -84,6 +85,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
       { provide: DeviceFiles, useClass: FileMock, deps: [] },
       { provide: Zip, useClass: ZipMock, deps: [] },
+      { provide: FileOpener, useValue: { open: vi.fn(async () => undefined) } },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
