@@ -98,7 +98,8 @@ test('the pictures of a text that was read once show without a connection, and t
   await show(app, site, signIn, `<img alt="Stored" src="${site.fileUrl('text/a.svg')}"><iframe src="${site.url}/page"></iframe>`);
   const picture = app.getByAltText('Stored');
   const openAgain = async (): Promise<void> => {
-    await app.getByRole('button', { name: 'Back' }).click();
+    await app.locator('page-core-courses-course-preview').getByRole('button', { name: 'Back' }).click();
+    await expect(app.getByPlaceholder('Search')).toBeVisible();
     await app.getByText('Arabic for beginners').first().click();
   };
 
