@@ -3,6 +3,7 @@ import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
@@ -89,7 +90,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
-      ...[InAppBrowser, Keyboard, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
+      ...[InAppBrowser, Keyboard, LocalNotifications, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
       { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
       ...providers,
     ] as never,

@@ -33,6 +33,7 @@ describe('a pasted text', () => {
       '<p>Hi<img src="https://example.org/b.png"></p><p><a>link</a></p>',
     ],
     ['with a table', '<table class="x" style="width:9cm"><tr><td colspan="2" style="color:red"><p>a</p></td></tr></table>', '<table><tbody><tr><td colspan="2"><p>a</p></td></tr></tbody></table>'],
+    ['of one paragraph', '<p style="margin:0">one <b>line</b></p>', 'one <strong>line</strong>'],
     ['of a few words', '<span style="font-size:40px">just <i>this</i></span>', 'just <em>this</em>'],
   ])('%s keeps its meaning and loses its looks', (_, html, expected) => {
     expect(cleanPasted(html).replace(/>\s+</g, '><')).toBe(expected);

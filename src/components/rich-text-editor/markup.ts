@@ -91,6 +91,7 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresse
     }
   });
   copy.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
+  copy.querySelectorAll('strong:empty, em:empty, u:empty, s:empty').forEach((element) => element.remove());
   wrapLines(copy);
 
   return copy.innerHTML;
@@ -114,8 +115,10 @@ export function cleanPasted(html: string): string {
   if (Array.from(container.children).some(({ tagName }) => BLOCKS.has(tagName))) {
     wrapLines(container);
   }
+  // One paragraph joins the line that it is put into, which may stand in a list.
+  const [first, second] = container.children;
 
-  return container.innerHTML.trim();
+  return (first?.tagName === 'P' && !second ? first : container).innerHTML.trim();
 }
 
 export function textToMarkup(text: string): string {

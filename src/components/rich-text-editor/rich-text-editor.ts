@@ -55,7 +55,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   @ViewChild('textarea', { static: true }) textarea!: ElementRef<HTMLTextAreaElement>;
   @ViewChild(CoreRichTextToolbarComponent, { read: ElementRef }) toolbar?: ElementRef<HTMLElement>;
 
-  rteEnabled = false;
+  rteEnabled: boolean;
   toolbarStyles = Object.fromEntries(STYLES.map((style) => [style, false])) as CoreTextStyles;
   toolbarHidden = false;
   isEmpty = true;
@@ -92,6 +92,12 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   constructor() {
     const app = inject(CoreAppProvider);
     this.isPhone = !app.isWide() && (app.isMobile() || matchMedia('(pointer: coarse)').matches);
+    this.rteEnabled = this.domUtils.isRichTextEditorSupported();
+    // Few people want the plain field; everybody else should not see it first.
+    this.config
+      .get(CoreConstants.SETTINGS_RICH_TEXT_EDITOR, true)
+      .then((isWanted) => (this.rteEnabled &&= !!isWanted))
+      .catch(() => undefined);
   }
 
   ngOnChanges({ control }: SimpleChanges): void {
@@ -104,14 +110,11 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
-  async ngAfterViewInit(): Promise<void> {
+  ngAfterViewInit(): void {
     this.zone.runOutsideAngular(() => {
       document.addEventListener('selectionchange', this.onSelection);
       addEventListener('beforeunload', this.onUnload);
     });
-
-    const isWanted = await this.config.get(CoreConstants.SETTINGS_RICH_TEXT_EDITOR, true).catch(() => true);
-    this.rteEnabled = !!isWanted && this.domUtils.isRichTextEditorSupported();
   }
 
   /** Forms switch their controls on and off without a word. */

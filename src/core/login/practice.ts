@@ -142,6 +142,7 @@ export default definePractice({
         { datatype: 'menu', shortname: 'house', name: 'House', categoryname: 'School', options: ['Amber', 'Birch', 'Cliff'] },
         { datatype: 'datetime', shortname: 'birthday', name: 'Birthday', categoryname: 'You', startyear: 1920, endyear: 2026 },
         { datatype: 'checkbox', shortname: 'news', name: 'Send me the newsletter', categoryname: 'You', defaultdata: '1' },
+        { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
         { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
       ],
       agedigitalconsentverification: true,

@@ -31,11 +31,27 @@ describe('an error', () => {
     expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
   });
 
-  it('says the default text only where it has none of its own', () => {
+  it.each([
+    [null, 'default'],
+    [{ message: '' }, 'default'],
+    ['own', 'own'],
+    [new CoreCanceledError(), undefined],
+  ])('%s says the default text only where it has none of its own', (error, text) => {
     const { dialogs, domUtils } = createDomUtils();
-    [null, { message: '' }, 'own', new CoreCanceledError()].forEach((error) => domUtils.showErrorModalDefault(error, 'default'));
-    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(['default', 'default', 'own']);
+    domUtils.showErrorModalDefault(error, 'default');
+    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
   });
+});
+
+it('the same message is not shown twice at a time', async () => {
+  const { dialogs, domUtils } = createDomUtils();
+  domUtils.showErrorModal('No connection.');
+  domUtils.showErrorModal('No connection.');
+  domUtils.showErrorModal('Something else.');
+  expect(dialogs.ask).toHaveBeenCalledTimes(2);
+  await new Promise((resolve) => setTimeout(resolve));
+  domUtils.showErrorModal('No connection.');
+  expect(dialogs.ask).toHaveBeenCalledTimes(3);
 });
 
 it('a question rejects with the cancellation value unless it is accepted', async () => {

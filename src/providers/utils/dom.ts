@@ -40,6 +40,8 @@ export class CoreDomUtilsProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private debugDisplay = false;
+  /** Alerts that are open. */
+  private readonly told = new Set<string>();
 
   constructor() {
     inject(CoreConfigProvider)
@@ -54,7 +56,7 @@ export class CoreDomUtilsProvider {
       const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
       // A failure without words is still a failure.
-      this.tell(
+      void this.tell(
         this.translate.instant('core.error'),
         this.withDebugInfo(text || this.translate.instant('core.whoops'), error),
         autoCloseMs,
@@ -71,7 +73,7 @@ export class CoreDomUtilsProvider {
   }
 
   showAlert(title: string, message: string): void {
-    this.tell(title, message);
+    void this.tell(title, message);
   }
 
   showAlertTranslated(titleKey: string, messageKey: string): void {
@@ -292,13 +294,15 @@ export class CoreDomUtilsProvider {
     return details ? `${text}\n\n${details}` : text;
   }
 
-  private tell(header: string, message: string, closeAfterMs?: number): void {
-    void this.dialogs.ask({
-      header,
-      message,
-      buttons: [{ text: this.translate.instant('core.ok'), accept: true }],
-      closeAfterMs,
-    });
+  /** Several parts of a screen may fail for the same reason, which nobody wants to read several times. */
+  private async tell(header: string, message: string, closeAfterMs?: number): Promise<void> {
+    const key = JSON.stringify([header, message]);
+
+    if (!this.told.has(key)) {
+      this.told.add(key);
+      const buttons = [{ text: this.translate.instant('core.ok'), accept: true }];
+      await this.dialogs.ask({ header, message, buttons, closeAfterMs }).finally(() => this.told.delete(key));
+    }
   }
 }
 

@@ -67,6 +67,7 @@ test('a person registers, after the site has refused a name and a password', asy
       { type: 'menu', name: 'profile_field_house', value: 'Birch' },
       { type: 'datetime', name: 'profile_field_birthday', value: new Date(2007, 1, 3).getTime() / 1000 },
       { type: 'checkbox', name: 'profile_field_news', value: '1' },
+      { type: 'textarea', name: 'profile_field_about', value: '' },
     ],
   });
   await app.getByRole('button', { name: 'OK', exact: true }).click();
