@@ -19,7 +19,7 @@ interface TextOptions extends CoreMediaOwner {
 
 /** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
 const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
-const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [tabindex]';
+const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]';
 const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
 const IMAGE_PAGE = 'CoreViewerImagePage';
@@ -41,6 +41,10 @@ export class CoreTextElements {
   private readonly zone = inject(NgZone);
   /** Addresses on the site of the pictures that are shown. */
   private readonly pictures = new WeakMap<Element, string>();
+  /** What can be moved to the side has to be in reach of the keyboard. */
+  private readonly wideElements = new ResizeObserver((entries) =>
+    entries.forEach(({ target }) => ((target as HTMLElement).tabIndex = target.scrollWidth > target.clientWidth ? 0 : -1)),
+  );
 
   constructor() {
     this.pages.register({
@@ -68,6 +72,8 @@ export class CoreTextElements {
       if (element.matches('img')) {
         element.setAttribute('loading', 'lazy');
         element.setAttribute('decoding', 'async');
+        // Without one, screen readers read the address.
+        element.setAttribute('alt', element.getAttribute('alt') ?? '');
       }
       if (options.adaptImg && element.matches('img, video')) {
         element.classList.add('core-media-adapt-width');
@@ -91,6 +97,9 @@ export class CoreTextElements {
       wrapper.className = 'core-wide-content';
       table.replaceWith(wrapper);
       wrapper.append(table);
+    }
+    for (const wide of Array.from(content.querySelectorAll<HTMLElement>('.core-wide-content, pre'))) {
+      this.wideElements.observe(wide);
     }
 
     // What fails to load leaves a gap, and the text around it as it is.

@@ -88,3 +88,29 @@ test('a text of a megabyte with 200 pictures leaves the screen to the user', asy
   await expect(app.getByPlaceholder('Search')).toBeVisible();
   expect(Date.now() - start).toBeLessThan(2000);
 });
+
+test('the pictures of a text that was read once show without a connection, and the rest says what is missing', async ({
+  app,
+  site,
+  signIn,
+}) => {
+  site.world.addFile('text/a.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="10"/>', 'image/svg+xml');
+  await show(app, site, signIn, `<img alt="Stored" src="${site.fileUrl('text/a.svg')}"><iframe src="${site.url}/page"></iframe>`);
+  const picture = app.getByAltText('Stored');
+  const openAgain = async (): Promise<void> => {
+    await app.locator('page-core-courses-course-preview').getByRole('button', { name: 'Back' }).click();
+    await expect(app.getByPlaceholder('Search')).toBeVisible();
+    await app.getByText('Arabic for beginners').first().click();
+  };
+
+  await expect(async () => {
+    await openAgain();
+    await expect(picture).toHaveAttribute('src', /\/stored\//, { timeout: 1000 });
+  }).toPass();
+  await app.context().setOffline(true);
+  await openAgain();
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(30);
+  await expect(app.getByText("It shows as soon as you're online.")).toBeVisible();
+  await app.context().setOffline(false);
+  await expect(app.frameLocator('core-format-text iframe').getByText('There is no such page.')).toBeVisible();
+});

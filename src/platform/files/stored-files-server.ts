@@ -23,8 +23,11 @@ export class StoredFilesServer {
   }
 
   /** Resolves with whether the addresses of stored files can be loaded. */
-  ready(): Promise<boolean> {
-    return (this.started ??= isDevice() ? Promise.resolve(true) : this.zone.runOutsideAngular(() => this.start()));
+  async ready(): Promise<boolean> {
+    this.started ??= isDevice() ? Promise.resolve(true) : this.zone.runOutsideAngular(() => this.start());
+
+    // On a slow connection it takes over later than anybody wants to wait.
+    return (await this.started) || !!globalThis.navigator?.serviceWorker?.controller;
   }
 
   private async start(): Promise<boolean> {

@@ -35,14 +35,19 @@ export class CoreIframeUtilsProvider {
     // Players of films refuse to work for somebody they know nothing of.
     frame.setAttribute('referrerpolicy', 'strict-origin-when-cross-origin');
 
-    if (this.urlUtils.isPluginFileUrl(address)) {
-      return this.showFile(frame, address, owner);
+    const known = await this.sites.getSite(owner.siteId ?? undefined).catch(() => undefined);
+    const site = known?.containsUrl(address) ? known : undefined;
+
+    if (!site && !isRemote(address)) {
+      // The application has no place in its own texts.
+      frame.remove();
+    } else if (this.urlUtils.isPluginFileUrl(address)) {
+      await this.showFile(frame, address, owner);
+    } else if (!this.app.isOnline()) {
+      this.waitForConnection(frame, () => this.showInText(frame, address, owner));
+    } else {
+      this.load(frame, site ? await site.getAutoLoginUrl(address, false) : address);
     }
-    if (!this.app.isOnline()) {
-      return this.waitForConnection(frame, () => this.showInText(frame, address, owner));
-    }
-    const site = await this.sites.getSite(owner.siteId ?? undefined).catch(() => undefined);
-    this.load(frame, site?.containsUrl(address) ? await site.getAutoLoginUrl(address, false) : address);
   }
 
   /**
