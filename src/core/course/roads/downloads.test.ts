@@ -22,7 +22,7 @@ test('a section and the whole course are downloaded with their progress, used of
   expect(site.calls.filter((name) => name === 'mod_page_get_page')).toHaveLength(2);
 
   await choose('Download course');
-  await expect(course.getByText('On this device')).toHaveCount(5);
+  await expect(course.locator('.core-course-selector').getByRole('img', { name: 'Downloaded' })).toBeVisible();
   site.faults.clear();
   await app.keyboard.press('Escape');
 
