@@ -18,8 +18,14 @@ describe('filters', () => {
   const read = vi.fn();
 
   beforeEach(async () => {
-    read.mockReset().mockResolvedValue({ filters: ['multilang', 'links', 'unknown'], modules: [{ cmid: 7, filters: [] }] });
-    const site = { getSiteHomeId: () => 1, wsAvailable: () => true, read };
+    read.mockReset().mockResolvedValue({
+      filters: ['multilang', 'links', 'unknown'],
+      contexts: [
+        { contextlevel: 'module', instanceid: 7, filters: [] },
+        { contextlevel: 'course', instanceid: 3, filters: ['links'] },
+      ],
+    });
+    const site = { wsAvailable: () => true, read };
     services = createServices([
       {
         provide: CoreSitesProvider,
@@ -51,15 +57,22 @@ describe('filters', () => {
   it('asks the site only for texts that a filter may change, and applies what is on in their place', async () => {
     expect(await format('Plain', 'module', 7, { courseId: 2 })).toBe('Plain');
     expect(read).not.toHaveBeenCalled();
-    expect(await format(GREETING, 'module', 7, { courseId: 2 })).toBe(GREETING);
-    expect(read).toHaveBeenCalledWith('core_filter_get_active_filters', { courseid: 2 }, expect.anything());
-    expect(await format(GREETING, 'module', 8, { courseId: 2 })).toContain('<p>Good');
+    const places = [
+      ['module', 7, 2],
+      ['module', 8, 3],
+      ['module', 8, 2],
+      ['user', 3, undefined],
+    ] as const;
+    const shown = await Promise.all(places.map(([level, id, courseId]) => format(GREETING, level, id, { courseId })));
+    expect(shown.map((text) => text === GREETING)).toEqual([true, true, false, false]);
+    expect(read).toHaveBeenCalledOnce();
   });
 
   it('shows a text when the site is silent or out of reach', async () => {
-    read.mockRejectedValueOnce(new Error('offline')).mockReturnValueOnce(new Promise(() => undefined));
+    read.mockRejectedValueOnce(new Error('offline'));
     expect(await format(GREETING)).toContain('<p>Good');
-    expect(await format(GREETING)).toContain('<p>Good');
+    read.mockReturnValueOnce(new Promise(() => undefined));
+    expect(await format(GREETING, 'system', 0, {}, 'other')).toContain('<p>Good');
   });
 
   it('makes links only in texts that the server has not filtered', async () => {

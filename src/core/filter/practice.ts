@@ -7,9 +7,9 @@ const ALL_LANGUAGES = 3;
 
 export default definePractice({
   functions: {
-    core_filter_get_active_filters: ({ courseid }): CoreFilterActiveRecord => ({
-      filters: courseid === ALL_LANGUAGES ? ['mathematics', 'links'] : ['multilang', 'mathematics', 'links'],
-      modules: [],
+    core_filter_get_active_filters: (): CoreFilterActiveRecord => ({
+      filters: ['multilang', 'mathematics', 'links'],
+      contexts: [{ contextlevel: 'course', instanceid: ALL_LANGUAGES, filters: ['mathematics', 'links'] }],
     }),
   },
 });

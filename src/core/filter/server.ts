@@ -1,13 +1,19 @@
-export interface CoreFilterActiveRecord {
-  /** Names of the filters of the course's own texts. */
+/** Names of filters that are on in a place. */
+export interface CoreFilterContextRecord {
+  contextlevel: 'coursecat' | 'course' | 'module';
+  instanceid: number;
   filters: string[];
-  /** Activities with filters of their own. */
-  modules: { cmid: number; filters: string[] }[];
+}
+
+export interface CoreFilterActiveRecord {
+  /** Those of the site, wherever nothing else is said. */
+  filters: string[];
+  /** Places that the user can see and where other filters are on. */
+  contexts: CoreFilterContextRecord[];
 }
 
 declare module '@classes/server' {
   interface ServerFunctions {
-    /** Which text filters are on in a course; the course of the site home stands for everything outside of courses. */
-    core_filter_get_active_filters: { params: { courseid: number }; answer: CoreFilterActiveRecord };
+    core_filter_get_active_filters: { params: Record<string, never>; answer: CoreFilterActiveRecord };
   }
 }

@@ -8,6 +8,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
 import { CoreLinkOpener } from '@providers/utils/link-opener';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
 interface TextOptions extends CoreMediaOwner {
@@ -35,6 +36,7 @@ export class CoreTextElements {
   /** Players of other features are found like pages, by name. */
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly zone = inject(NgZone);
   /** Addresses on the site of the pictures that are shown. */
@@ -63,7 +65,7 @@ export class CoreTextElements {
           loads.push(() => this.load(element, name, this.absolute(address), options));
         }
       }
-      if (element instanceof HTMLImageElement || element.tagName === 'IMG') {
+      if (element.matches('img')) {
         element.setAttribute('loading', 'lazy');
         element.setAttribute('decoding', 'async');
       }
@@ -100,7 +102,8 @@ export class CoreTextElements {
     const target = event.target as Element;
     const link = target.closest('a, area');
     const address = link?.getAttribute('href') ?? link?.getAttribute('xlink:href');
-    const tooltip = target.closest<HTMLElement>(TOOLTIP);
+    const isAnchor = !!address?.startsWith('#');
+    const tooltip = address && !isAnchor ? null : target.closest<HTMLElement>(TOOLTIP);
 
     if (tooltip && text.contains(tooltip)) {
       event.preventDefault();
@@ -112,8 +115,8 @@ export class CoreTextElements {
     if (link && address && text.contains(link)) {
       event.preventDefault();
       event.stopPropagation();
-      if (address.startsWith('#')) {
-        scrollTo(text, address);
+      if (isAnchor) {
+        scrollTo(text, [address.slice(1), this.textUtils.decodeURI(address.slice(1))]);
       } else {
         this.zone.run(() => {
           this.opener.open(address, { capture: true, ...options }).catch((error) => this.domUtils.showErrorModal(error));
@@ -211,9 +214,9 @@ function fitFrame(frame: HTMLIFrameElement): void {
   }
 }
 
-function scrollTo(text: HTMLElement, anchor: string): void {
-  const name = CSS.escape(decodeURIComponent(anchor.slice(1)));
-  if (name) {
-    (text.closest('.ion-page') ?? document).querySelector(`#${name}, [name="${name}"]`)?.scrollIntoView();
-  }
+function scrollTo(text: HTMLElement, names: string[]): void {
+  const page = text.closest('.ion-page') ?? document.body;
+  Array.from(page.querySelectorAll<HTMLElement>('[id], a[name]'))
+    .find((element) => names.includes(element.id) || names.includes(element.getAttribute('name') ?? ''))
+    ?.scrollIntoView();
 }

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreSite } from '@classes/site';
+import { CoreSite } from '@classes/site';
+import type { CoreFilterActiveRecord } from '@core/filter/server';
 
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
@@ -10,6 +11,8 @@ import { CoreFilterProvider } from './filter';
 const GET_FILTERS = 'core_filter_get_active_filters';
 /** A text shows after this many milliseconds, also when the site is slow to say which filters are on. */
 const PATIENCE = 700;
+/** In milliseconds; after that the site's database is asked again. */
+const MEMORY = 60000;
 
 /** Formats texts with the filters of the place that they belong to. */
 @Injectable({ providedIn: 'root' })
@@ -18,6 +21,7 @@ export class CoreFilterHelperProvider {
   private readonly filters = inject(CoreFilterProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilterHelperProvider');
   private readonly sites = inject(CoreSitesProvider);
+  private known?: { siteId: string; time: number; answer: Promise<CoreFilterActiveRecord | undefined> };
 
   /** @param contextLevel "system", "user", "coursecat", "course", "module" or "block", with the id of the instance. */
   async formatTextInContext(
@@ -62,27 +66,36 @@ export class CoreFilterHelperProvider {
     { courseId }: CoreFilterOptions,
     siteId: string | undefined,
   ): Promise<string[] | undefined> {
+    const active = await Promise.race([
+      this.readFilters(siteId),
+      new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE)),
+    ]);
+    const find = (level: unknown, id: unknown): string[] | undefined =>
+      active?.contexts.find(({ contextlevel, instanceid }) => contextlevel === level && instanceid === Number(id))?.filters;
+
+    return find(contextLevel, instanceId) ?? find('course', courseId) ?? active?.filters;
+  }
+
+  /** One answer tells all about a site. A list of hundreds of texts asks for it once. */
+  private async readFilters(siteId = this.sites.getCurrentSiteId()): Promise<CoreFilterActiveRecord | undefined> {
+    if (siteId !== this.known?.siteId || Date.now() - this.known.time > MEMORY) {
+      this.known = { siteId, time: Date.now(), answer: this.fetchFilters(siteId) };
+    }
+
+    return this.known.answer;
+  }
+
+  private async fetchFilters(siteId: string): Promise<CoreFilterActiveRecord | undefined> {
     try {
       const site = await this.sites.getSite(siteId);
-      const course = Number(contextLevel === 'course' ? instanceId : courseId) || site.getSiteHomeId();
-      const answer = await Promise.race([
-        this.readFilters(site, course),
-        new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE)),
-      ]);
 
-      return contextLevel === 'module'
-        ? (answer?.modules.find(({ cmid }) => cmid === Number(instanceId))?.filters ?? answer?.filters)
-        : answer?.filters;
+      return site.wsAvailable(GET_FILTERS)
+        ? await site.read(GET_FILTERS, {}, { cacheKey: GET_FILTERS, updateFrequency: CoreSite.FREQUENCY_RARELY })
+        : undefined;
     } catch (error) {
-      this.logger.debug('The filters of a text are not known', error);
+      this.logger.debug('The filters of a site are not known', error);
 
       return undefined;
     }
-  }
-
-  private async readFilters(site: CoreSite, courseid: number) {
-    return site.wsAvailable(GET_FILTERS)
-      ? site.read(GET_FILTERS, { courseid }, { cacheKey: `${GET_FILTERS}:${courseid}`, updateFrequency: 43200000 })
-      : undefined;
   }
 }

@@ -32,6 +32,7 @@ export class CoreIframeUtilsProvider {
    */
   async showInText(frame: HTMLIFrameElement, address: string, owner: CoreMediaOwner): Promise<void> {
     frame.setAttribute('allow', ALLOWED);
+    // Players of films refuse to work for somebody they know nothing of.
     frame.setAttribute('referrerpolicy', 'strict-origin-when-cross-origin');
 
     if (this.urlUtils.isPluginFileUrl(address)) {
@@ -52,7 +53,7 @@ export class CoreIframeUtilsProvider {
     const open = (url: string): void => void this.opener.open(url, { capture: true, nav }).catch(() => undefined);
     const treated = new WeakSet<Document>();
     const treat = (): void => {
-      const page = accessible(frame);
+      const page = frame.contentDocument;
       if (!page || treated.has(page)) {
         return;
       }
@@ -122,12 +123,4 @@ function isRemote(url: string): boolean {
   const { protocol, origin } = new URL(url, location.href);
 
   return /^https?:$/.test(protocol) && origin !== location.origin;
-}
-
-function accessible(frame: HTMLIFrameElement): Document | null {
-  try {
-    return frame.contentDocument;
-  } catch {
-    return null;
-  }
 }

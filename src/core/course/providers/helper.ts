@@ -148,14 +148,22 @@ export class CoreCourseHelperProvider {
   /**
    * Downloads a whole course with everything that its options need, after asking when it is large. Rejects with the
    * cancellation value when the user declines.
+   *
+   * @param ask Off when the user has agreed to the download already.
    */
-  async confirmAndPrefetchCourse(course: CoreCourseRecord, sections?: CoreCourseSectionRecord[]): Promise<void> {
+  async confirmAndPrefetchCourse(
+    course: CoreCourseRecord,
+    sections?: CoreCourseSectionRecord[],
+    ask = true,
+  ): Promise<void> {
     await this.once(`course:${course.id}`, async () => {
       const status = await this.course.getCourseStatus(course.id);
       const modules = (sections ?? (await this.course.getSections(course.id))).flatMap((section) => section.modules);
       // What is known to be current is not fetched again.
       const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates();
-      await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh));
+      if (ask) {
+        await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh));
+      }
 
       await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING);
       try {

@@ -1,6 +1,7 @@
 import { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 import { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
 import { CoreCoursesGridComponent } from './grid/grid';
+import { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
 
 /** The components that show courses, for the `imports` of a screen. */
@@ -8,6 +9,7 @@ export const CoreCoursesComponentsModule = [
   CoreCoursesCourseListItemComponent,
   CoreCoursesCourseProgressComponent,
   CoreCoursesGridComponent,
+  CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
 ] as const;
 
@@ -15,4 +17,5 @@ export const CoreCoursesComponentsModule = [
 export { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 export { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
 export { CoreCoursesGridComponent } from './grid/grid';
+export { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 export { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';

@@ -66,7 +66,7 @@ export class CoreCoursesHelperProvider {
       progress(index, courses.length);
       const status = await this.course.getCourseStatus(course.id);
       if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
-        await this.courseHelper.confirmAndPrefetchCourse(course).catch((error) => {
+        await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false).catch((error) => {
           failed++;
           firstError ??= error;
         });

@@ -32,7 +32,7 @@ test('a user enrols with the key of a course, after a wrong one', async ({ app, 
   await key.fill('amber');
   await key.press('Enter');
 
-  await expect(app.getByText('Course contents')).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
   await expect(app.getByRole('button', { name: 'Enrol me' })).toHaveCount(0);
   expect(site.calls.filter((name) => name === 'core_courses_create_self_enrolment')).toHaveLength(3);
 
@@ -58,7 +58,7 @@ test('a full course and a lost connection say so, and the user can try again', a
   site.faults.clear();
   site.world.getCourse(22)!.selfEnrolment = {};
   await enrol();
-  await expect(app.getByText('Course contents')).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
 });
 
 test('starred and hidden courses stay so', async ({ app, signIn }) => {
@@ -82,7 +82,21 @@ test('starred and hidden courses stay so', async ({ app, signIn }) => {
   await expect(baltic).toBeVisible();
 });
 
-test.fixme('what was seen before is there without a connection, and more comes with it', async ({ app, context, site, signIn }) => {
+test('a course is downloaded from its card and opened from it', async ({ app, context, signIn }) => {
+  await signIn();
+  const card = app.getByRole('article').filter({ hasText: 'History of the Baltic' });
+  await card.getByRole('button', { name: 'Options for History of the Baltic' }).click();
+  await app.getByRole('button', { name: 'Download course' }).click();
+  await expect(card.getByText('On this device')).toBeVisible();
+
+  await context.setOffline(true);
+  await card.getByRole('button', { name: 'History of the Baltic', exact: true }).dblclick();
+  await expect(app.locator('page-core-course-section').getByRole('tab', { name: 'Contents' })).toBeVisible();
+  await app.goBack();
+  await expect(card).toBeVisible();
+});
+
+test('what was seen before is there without a connection, and the rest comes back with it', async ({ app, context, signIn }) => {
   await signIn();
   await openFromSearch(app, 'reefs', 'Life on coral reefs');
   await expect(app.getByRole('button', { name: 'Enrol me' })).toBeEnabled();
@@ -97,10 +111,14 @@ test.fixme('what was seen before is there without a connection, and more comes w
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Cell biology', exact: true })).toBeVisible();
 
-  site.world.getCourse(21)!.participants.set(site.world.getUser('mina')!.id, 'student');
+  // A fresh start without a connection, and a page that was never open before.
+  await app.reload();
+  await app.getByRole('button', { name: 'Search courses' }).click();
+  await app.getByPlaceholder('Search').fill('reefs');
+  await app.getByPlaceholder('Search').press('Enter');
+  await app.getByRole('button', { name: 'Life on coral reefs' }).click();
   await context.setOffline(false);
-  await app.evaluate(() => undefined);
-  await expect(app.getByRole('button', { name: 'Life on coral reefs', exact: true })).toBeVisible({ timeout: 20000 });
+  await expect(app.getByRole('button', { name: 'Enrol me' })).toBeEnabled();
 });
 
 test('a user with 500 courses waits for nothing', async ({ app, signIn }) => {
@@ -127,5 +145,5 @@ test('a course that is paid for in the browser is open when the user comes back'
 
   // The browser of the tests never takes the focus away from a page.
   await app.evaluate(() => dispatchEvent(new Event('focus')));
-  await expect(app.getByText('Course contents')).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
 });

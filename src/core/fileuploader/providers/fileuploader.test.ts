@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreCanceledError } from '@classes/errors';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -63,6 +64,27 @@ describe('CoreFileUploaderProvider', () => {
     site.tokens.clear();
     await expect(send('short')).rejects.toMatchObject({ errorcode: 'invalidtoken' });
     expect(expired).toHaveBeenCalled();
+  });
+
+  it('keeps a list without a connection, lets it be changed, and sends it as a whole', async () => {
+    const files = services.get(CoreFileProvider);
+    site.world.addFile('mod/old.txt', 'old', 'text/plain');
+    const old = { filename: 'old.txt', fileurl: site.fileUrl('mod/old.txt') };
+    const choose = (name: string, text: string) => files.writeFile(`${CoreFileProvider.TMPFOLDER}/${text}/${name}`, text);
+
+    const first = [old, await choose('a.txt', 'a'), await choose('b.txt', 'b')];
+    const stored = await uploader.storeFilesToUpload('offline/1', first);
+    uploader.clearTmpFiles(first);
+    expect(stored).toEqual({ online: [old], offline: 2 });
+
+    // The user drops one of them and adds another of the same name as the one that stays.
+    const kept = (await uploader.getStoredFiles('offline/1', stored)).filter(({ name }) => name !== 'a.txt');
+    const changed = await uploader.storeFilesToUpload('offline/1', [...kept, await choose('b.txt', 'c')]);
+    uploader.clearTmpFiles(kept);
+
+    const itemid = await uploader.uploadFiles(await uploader.getStoredFiles('offline/1', changed));
+    const sent = site.drafts.list(mina(), itemid).map(({ filename, content }) => [filename, String(content)]);
+    expect(sent.sort()).toEqual([['b (1).txt', 'c'], ['b.txt', 'b'], ['old.txt', 'old']]);
   });
 
   it('stops when the user cancels', async () => {

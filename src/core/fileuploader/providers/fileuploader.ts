@@ -5,7 +5,6 @@ import { CoreNetworkError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { CoreFileUploadResult } from '../server';
 
@@ -32,7 +31,6 @@ export class CoreFileUploaderProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly textUtils = inject(CoreTextUtilsProvider);
 
   /** Deletes the copies of the files that the user chose during this edit. Nobody waits for it. */
   clearTmpFiles(files: CoreAttachment[] | null | undefined): void {
@@ -115,19 +113,29 @@ export class CoreFileUploaderProvider {
     }
   }
 
-  /** Keeps an attachment list on the device until it can be sent. The folder then holds the list's new files only. */
+  /**
+   * Keeps an attachment list on the device until it can be sent. The folder then holds the list's new files only; when
+   * there is no space for them, it stays as it was.
+   */
   async storeFilesToUpload(folder: string, files: CoreAttachment[]): Promise<CoreStoredAttachments> {
     const kept = new Set(files.filter(({ name, offline }) => name && offline).map(({ name }) => name));
-    const stored = await this.file.getDirectoryContents(folder).catch(() => []);
-    await Promise.all(stored.filter(({ name }) => !kept.has(name)).map(({ name }) => this.file.removeFile(`${folder}/${name}`)));
-
     const added = files.filter(({ name, offline }) => name && !offline);
-    if (added.length) {
-      await this.file.createDir(folder);
-    }
-    for (const { name, fullPath } of added) {
-      const free = await this.file.getUniqueNameInFolder(folder, name!);
-      await this.file.copyFile(fullPath!, this.textUtils.concatenatePaths(folder, free));
+    const incoming = `${folder}.incoming`;
+
+    try {
+      for (const [index, { name, fullPath }] of added.entries()) {
+        await this.file.copyFile(fullPath!, `${incoming}/${index}/${name}`);
+      }
+      const stored = await this.file.getDirectoryContents(folder).catch(() => []);
+      const dropped = stored.filter(({ name }) => !kept.has(name));
+      await Promise.all(dropped.map(({ name }) => this.file.removeFile(`${folder}/${name}`)));
+
+      for (const [index, { name }] of added.entries()) {
+        const free = await this.file.getUniqueNameInFolder(folder, name!);
+        await this.file.moveFile(`${incoming}/${index}/${name}`, `${folder}/${free}`);
+      }
+    } finally {
+      await this.file.removeDir(incoming).catch(() => undefined);
     }
 
     return { online: files.filter(({ name }) => !name), offline: kept.size + added.length };

@@ -39,7 +39,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
 
   async chooseFile(maxSize: number, mimetypes: string[] = [], allowOffline = false, title?: string): Promise<CoreAttachment> {
     this.checkOnline(allowOffline);
-    const sources = this.sources.getAvailable(mimetypes);
+    const sources = await this.sources.getAvailable(mimetypes);
     const source =
       sources.length > 1
         ? await this.domUtils.showChoice(

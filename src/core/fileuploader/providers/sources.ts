@@ -33,9 +33,9 @@ export class CoreFileSources {
   private readonly pages = inject(CorePagesProvider);
 
   /** @param mimetypes What the file may be; empty for anything. */
-  getAvailable(mimetypes: string[]): CoreFileSource[] {
+  async getAvailable(mimetypes: string[]): Promise<CoreFileSource[]> {
     const accepts = (kind: string): boolean => !mimetypes.length || mimetypes.some((type) => type.startsWith(`${kind}/`));
-    const canCapture = this.app.isMobile() || !!navigator.mediaDevices?.getUserMedia;
+    const { camera, microphone } = await this.findRecorders();
     const sources: (CoreFileSource | false)[] = [
       { title: 'core.fileuploader.file', icon: 'document', choose: pickFile },
       this.app.isMobile() &&
@@ -44,15 +44,15 @@ export class CoreFileSources {
           icon: 'images',
           choose: () => this.takeFromAlbum(accepts('image'), accepts('video')),
         },
-      canCapture &&
+      camera &&
         accepts('image') && { title: 'core.fileuploader.camera', icon: 'camera', choose: () => this.takePhoto() },
-      canCapture &&
+      camera &&
         accepts('video') && {
           title: 'core.fileuploader.video',
           icon: 'videocam',
           choose: () => this.record(() => this.mediaCapture.captureVideo({ limit: 1 })),
         },
-      canCapture &&
+      microphone &&
         accepts('audio') && {
           title: 'core.fileuploader.audio',
           icon: 'mic',
@@ -66,6 +66,13 @@ export class CoreFileSources {
     ];
 
     return sources.filter((source) => !!source);
+  }
+
+  private async findRecorders(): Promise<{ camera: boolean; microphone: boolean }> {
+    const devices = this.app.isMobile() ? undefined : ((await navigator.mediaDevices?.enumerateDevices().catch(() => [])) ?? []);
+    const has = (kind: MediaDeviceKind): boolean => !devices || devices.some((device) => device.kind === kind);
+
+    return { camera: has('videoinput'), microphone: has('audioinput') };
   }
 
   private async takePhoto(): Promise<CoreChosenFile> {

@@ -40,7 +40,7 @@ interface Refresher {
 export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   @ViewChild(CoreTabsComponent) tabsComponent?: CoreTabsComponent;
   @ViewChild('siteHome') private siteHomeHost?: CoreDynamicComponent;
-  @ViewChildren('block') private blockHosts!: QueryList<CoreDynamicComponent>;
+  @ViewChildren('blockHost') private blockHosts!: QueryList<CoreDynamicComponent>;
   @ViewChild(CoreCoursesMyCoursesComponent) mcComponent?: CoreCoursesMyCoursesComponent;
 
   siteName = '';
