@@ -1,8 +1,7 @@
 import { expect, test } from '../../../testing/roads';
 
-test('a section and the whole course are downloaded with their progress, used offline, and removed', async ({ app, context, site, signIn }) => {
-  await signIn();
-  await app.getByText('Cell biology').first().click();
+test('a section and the whole course are downloaded with their progress, used offline, and removed', async ({ app, context, site, openCourse }) => {
+  await openCourse('Cell biology');
   const course = app.locator('page-core-course-section');
   await expect(course.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();
   const choose = async (name: string | RegExp): Promise<void> => {

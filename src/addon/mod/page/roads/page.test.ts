@@ -1,8 +1,7 @@
 import { expect, test } from '../../../../testing/roads';
 
-test('a page is downloaded and read offline with its pictures, and goes from the device again', async ({ app, context, site, signIn }) => {
-  await signIn();
-  await app.getByText('Cell biology').first().click();
+test('a page is downloaded and read offline with its pictures, and goes from the device again', async ({ app, context, site, openCourse }) => {
+  await openCourse('Cell biology');
   const course = app.locator('page-core-course-section');
   const row = course.locator('core-course-module', { has: app.getByRole('button', { name: 'What is a cell?', exact: true }) });
   const openMenu = (page: string) => app.locator(`${page} > ion-header`).getByRole('button', { name: 'More options' }).first().click();
@@ -36,9 +35,8 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   await expect(row.getByText('On this device')).toHaveCount(0);
 });
 
-test('a page that was never opened says offline what is wrong, and opens when there is a connection', async ({ app, site, signIn }) => {
-  await signIn();
-  await app.getByText('Cell biology').first().click();
+test('a page that was never opened says offline what is wrong, and opens when there is a connection', async ({ app, site, openCourse }) => {
+  await openCourse('Cell biology');
   await expect(app.getByRole('button', { name: 'Before you start' })).toBeVisible();
   site.faults.set('*', { kind: 'drop' });
   await app.getByRole('button', { name: 'Before you start' }).click();
