@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { ServerFunctions } from '@classes/server';
 
 import type { PracticeSite } from './server';
-import type { PracticeUser, PracticeWorld } from './world';
+import type { PracticeCourse, PracticeModule, PracticeSection, PracticeUser, PracticeWorld } from './world';
 
 export interface PracticeContext {
   site: PracticeSite;
@@ -45,4 +45,37 @@ export interface Practice {
 
 export function definePractice(practice: Practice): Practice {
   return practice;
+}
+
+export function isTeacher(course: PracticeCourse, { user }: PracticeContext): boolean {
+  return !!user.isAdmin || course.participants.get(user.id) === 'teacher';
+}
+
+/** The course, for those who may be in it. */
+export function enterCourse(courseId: number, { world, user }: PracticeContext): PracticeCourse {
+  const course = world.getCourse(Number(courseId));
+  if (!course || !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)) {
+    throw new PracticeError('requireloginerror', 'You are not enrolled in this course.');
+  }
+
+  return course;
+}
+
+/** An activity by the id of its course module, for those who may open it. */
+export function enterModule(
+  cmid: number,
+  context: PracticeContext,
+): { course: PracticeCourse; section: PracticeSection; module: PracticeModule } {
+  const found = context.world.getModule(Number(cmid));
+  if (!found) {
+    throw new PracticeError('invalidcoursemodule', 'This activity is no longer there.');
+  }
+  const { course, section, module } = found;
+  enterCourse(course.id, context);
+  const isOpen = module.visible !== false && section.visible !== false && !module.availabilityinfo && !section.availabilityinfo;
+  if (!isOpen && !isTeacher(course, context)) {
+    throw new PracticeError('notavailable', "You can't open this activity yet.");
+  }
+
+  return found;
 }

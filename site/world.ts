@@ -176,6 +176,7 @@ export class PracticeWorld {
   getProgress(userId: number, course: PracticeCourse): number | null {
     const states = course.sections
       .flatMap(({ modules }) => modules)
+      .filter(({ visible, availabilityinfo }) => visible !== false && !availabilityinfo)
       .map((module) => this.getCompletion(userId, module)?.state)
       .filter((state) => state !== undefined);
 

@@ -16,6 +16,8 @@ export interface Look {
   site: PracticeSite;
   /** Opens the main menu as a user of the practice site. */
   signIn(username?: string): Promise<void>;
+  /** Opens one of the user's courses from the dashboard. */
+  openCourse(name: string): Promise<void>;
   /** Takes a picture of the screen as it is. */
   shot(name: string): Promise<void>;
 }
@@ -60,6 +62,10 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
         await page.getByPlaceholder('Password').fill('practice');
         await page.getByRole('button', { name: 'Log in' }).click();
         await page.getByRole('tab', { name: 'More' }).waitFor();
+      },
+      openCourse: async (name) => {
+        await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
+        await page.locator('page-core-course-section').waitFor();
       },
       shot: async (name) => {
         await page.waitForTimeout(600);

@@ -14,6 +14,8 @@ interface Roads {
   app: Page;
   /** Signs a user in and waits for the main menu. */
   signIn(username?: string): Promise<void>;
+  /** Signs a user in and opens one of the user's courses. */
+  openCourse(name: string, username?: string): Promise<void>;
 }
 
 /** For tests that open what a user opens, in the production build, and check what a user sees. */
@@ -52,6 +54,14 @@ export const test = base.extend<Roads, { address: string }>({
       await app.getByPlaceholder('Password').fill(site.world.getUser(username)!.password);
       await app.getByRole('button', { name: 'Log in' }).click();
       await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+    });
+  },
+
+  openCourse: async ({ app, signIn }, use) => {
+    await use(async (name, username) => {
+      await signIn(username);
+      await app.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
+      await expect(app.locator('page-core-course-section')).toBeVisible();
     });
   },
 });

@@ -1,4 +1,4 @@
-import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
+import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, isTeacher } from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
 export default definePractice({
   functions: {
     core_course_get_contents: ({ courseid }, context) => {
-      const course = enter(courseid, context);
+      const course = enterCourse(courseid, context);
       const sections = course.sections
         .filter((section) => section.visible !== false || isTeacher(course, context))
         .map((section) => sectionRecord(course, section, context));
@@ -33,17 +33,17 @@ export default definePractice({
       return { sections };
     },
 
-    core_course_get_module: ({ cmid }, context) => ({ module: visibleModule(cmid, context).record }),
+    core_course_get_module: ({ cmid }, context) => ({ module: recordOf(cmid, context) }),
 
     core_course_get_module_by_instance: ({ modname, instance }, context) => {
       const module = context.world.getModules(modname).find((candidate) => candidate.instance === Number(instance));
 
-      return { module: visibleModule(module?.id ?? 0, context).record };
+      return { module: recordOf(module?.id ?? 0, context) };
     },
 
     core_course_view_module: ({ cmid }, context) => {
-      const { module, record } = visibleModule(cmid, context);
-      if (module.completion === 2 && !module.needsMoreThanView && record.completiondata?.state === 0) {
+      const { module } = enterModule(cmid, context);
+      if (module.completion === 2 && !module.needsMoreThanView && !context.world.getCompletion(context.user.id, module)?.state) {
         context.world.setCompletion(context.user.id, module.id, 1);
       }
 
@@ -51,7 +51,7 @@ export default definePractice({
     },
 
     core_course_check_updates: ({ courseid, tocheck }, context) => {
-      enter(courseid, context);
+      enterCourse(courseid, context);
 
       return {
         modules: tocheck.flatMap(({ cmid, since }) => {
@@ -63,7 +63,7 @@ export default definePractice({
     },
 
     core_completion_set_module_state: ({ cmid, completed }, context) => {
-      const { module } = visibleModule(cmid, context);
+      const { module } = enterModule(cmid, context);
       if (module.completion !== 1) {
         throw new PracticeError('cannotmanualctrack', 'The site decides when this activity is done.');
       }
@@ -134,17 +134,10 @@ function addThousandSteps(world: PracticeWorld): void {
   sections[0].modules.filter(({ completion }, index) => completion && index < 20).forEach(({ id }) => world.setCompletion(mina, id, 1));
 }
 
-function enter(courseId: number, { world, user }: PracticeContext): PracticeCourse {
-  const course = world.getCourse(Number(courseId));
-  if (!course || !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)) {
-    throw new PracticeError('requireloginerror', 'You are not enrolled in this course.');
-  }
+function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
+  const { course, section, module } = enterModule(cmid, context);
 
-  return course;
-}
-
-function isTeacher(course: PracticeCourse, { user }: PracticeContext): boolean {
-  return !!user.isAdmin || course.participants.get(user.id) === 'teacher';
+  return moduleRecord(course, section, module, context);
 }
 
 function sectionRecord(course: PracticeCourse, section: PracticeSection, context: PracticeContext): CoreCourseSectionRecord {
@@ -173,7 +166,7 @@ function moduleRecord(
   context: PracticeContext,
 ): CoreCourseModuleRecord {
   const { site, world } = context;
-  const contents = module.files?.map((path) => {
+  const contents = (module.files ?? []).map((path) => {
     const file = world.files.get(path)!;
     const parts = path.split('content/').pop()!.split('/');
     const filename = parts.pop()!;
@@ -219,19 +212,4 @@ function completionRecord(module: PracticeModule, { world, user }: PracticeConte
     timecompleted: completion.time,
     overrideby: completion.overrideby ?? null,
   };
-}
-
-function visibleModule(cmid: number, context: PracticeContext): { module: PracticeModule; record: CoreCourseModuleRecord } {
-  const found = context.world.getModule(Number(cmid));
-  if (!found) {
-    throw new PracticeError('invalidcoursemodule', 'This activity is no longer there.');
-  }
-  const { module, section } = found;
-  const course = enter(found.course.id, context);
-  const record = moduleRecord(course, section, module, context);
-  if (!record.uservisible || (!isTeacher(course, context) && (module.visible === false || section.visible === false))) {
-    throw new PracticeError('notavailable', 'You can\'t open this activity yet.');
-  }
-
-  return { module, record };
 }

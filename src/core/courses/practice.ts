@@ -202,7 +202,7 @@ function addCatalogue(world: PracticeWorld): void {
   addCourse(world, 23, 'PHO', 'Photography at night', 2, { summary: '<p>Bring a tripod and a warm coat.</p>' });
   choicesOf(world).paid.add(23);
 
-  addCourse(world, 24, 'OPEN', 'How to learn', 2, { summary: '<p>Anybody may look into this course.</p>' });
+  addCourse(world, 24, 'OPEN', 'How to learn', 2, { summary: '<p>Anybody may look into this course.</p>', guestAccess: true });
   choicesOf(world).open.add(24);
 
   addCourse(world, 25, 'ETH', 'Ethics of research', 2, { summary: '<p>Your teachers enrol you in this course.</p>' });

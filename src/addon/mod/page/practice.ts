@@ -1,7 +1,7 @@
-import { definePractice } from '@site/practice';
+import { definePractice, enterModule } from '@site/practice';
 import type { PracticeModule, PracticeWorld } from '@site/world';
 
-import type { AddonModPageRecord } from './server';
+import type {} from './server';
 
 interface PageData {
   content: string;
@@ -12,29 +12,25 @@ const FILES = 'mod_page/cells/content/';
 
 export default definePractice({
   functions: {
-    mod_page_get_pages: ({ courseids }, { world, site, user }) => ({
-      pages: world
-        .getModules<PageData | undefined>('page', courseids)
-        .filter(({ course, availabilityinfo }) => {
-          const role = world.getCourse(course)!.participants.get(user.id);
+    mod_page_get_page: ({ cmid }, context) => {
+      const { world, site } = context;
+      const { module, course } = enterModule(cmid, context);
+      const { content, displaydescription } = (module.data ?? {}) as Partial<PageData>;
 
-          return user.isAdmin || role === 'teacher' || (!!role && !availabilityinfo) || course === world.siteCourseId;
-        })
-        .map((module): AddonModPageRecord => ({
+      return {
+        page: {
           id: module.instance,
           cmid: module.id,
-          course: module.course,
+          course: course.id,
           name: module.name,
           intro: module.description ?? '',
-          content: (module.data?.content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`).replaceAll(
-            '@@FILES@@/',
-            site.fileUrl(FILES),
-          ),
+          content: (content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`).replaceAll('@@FILES@@/', site.fileUrl(FILES)),
           timemodified: module.timemodified ?? world.now - 86400,
-          displaydescription: !!module.data?.displaydescription,
+          displaydescription: !!displaydescription,
           displaytimemodified: true,
-        })),
-    }),
+        },
+      };
+    },
   },
 
   setup(world) {

@@ -1,11 +1,6 @@
-import type { CoreWSWarning } from '@classes/server';
-
 declare module '@classes/server' {
   interface ServerFunctions {
-    mod_page_get_pages: {
-      params: { courseids: number[] };
-      answer: { pages: AddonModPageRecord[]; warnings?: CoreWSWarning[] };
-    };
+    mod_page_get_page: { params: { cmid: number }; answer: { page: AddonModPageRecord } };
   }
 }
 

@@ -41,7 +41,7 @@ export type CoreCourseDownloadFunction = (
  *       private readonly page = inject(AddonModPageProvider);
  *
  *       protected override async downloadContent(module, courseId, { preSets, siteId }) {
- *         await this.page.getPage(courseId, module.id, siteId, preSets);
+ *         await this.page.getPage(module.id, siteId, preSets);
  *       }
  *     }
  */

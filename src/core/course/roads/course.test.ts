@@ -1,8 +1,7 @@
 import { expect, test } from '../../../testing/roads';
 
-test('a course opens, shows its sections and takes marks, also without a connection', async ({ app, site, signIn, context }) => {
-  await signIn();
-  await app.getByText('Cell biology').first().click();
+test('a course opens, shows its sections and takes marks, also without a connection', async ({ app, site, openCourse, context }) => {
+  await openCourse('Cell biology');
   const course = app.locator('page-core-course-section');
   await expect(course.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();
   await expect(course.getByText('Solutions for teachers')).toHaveCount(0);
@@ -34,25 +33,22 @@ test('a course opens, shows its sections and takes marks, also without a connect
   expect(site.calls).toContain('core_course_view_module');
 });
 
-test('an activity that the app cannot show explains itself and leads to the site', async ({ app, signIn }) => {
-  await signIn();
-  await app.getByText('Cell biology').first().click();
+test('an activity that the app cannot show explains itself and leads to the site', async ({ app, openCourse }) => {
+  await openCourse('Cell biology');
   await app.getByRole('button', { name: 'Who is in class today?' }).click();
   const page = app.locator('page-core-course-unsupported-module');
   await expect(page.getByText("The app can't show this kind of activity yet.")).toBeVisible();
   await expect(page.getByRole('link', { name: 'Open in browser' })).toHaveAttribute('href', /\/module\?id=\d+/);
 });
 
-test('a course that is one activity opens as that activity', async ({ app, signIn }) => {
-  await signIn();
-  await app.getByText('Safety in the laboratory').first().click();
+test('a course that is one activity opens as that activity', async ({ app, openCourse }) => {
+  await openCourse('Safety in the laboratory');
   await expect(app.getByText('Know where the shower is.')).toBeVisible();
   await expect(app.getByRole('button', { name: /^Sections/ })).toHaveCount(0);
 });
 
-test('a course of a thousand activities shows those that are near, and the others on the way', async ({ app, signIn }) => {
-  await signIn();
-  await app.getByText('Mathematics in a thousand steps').first().click();
+test('a course of a thousand activities shows those that are near, and the others on the way', async ({ app, openCourse }) => {
+  await openCourse('Mathematics in a thousand steps');
   const course = app.locator('page-core-course-section');
   await expect(course.getByRole('button', { name: 'Numbers 1, lesson 1: read this first' })).toBeVisible();
   expect(await course.locator('core-course-module').count()).toBeLessThan(200);
@@ -64,10 +60,9 @@ test('a course of a thousand activities shows those that are near, and the other
   }).toPass();
 });
 
-test('a course whose contents cannot be loaded says so and can be tried again', async ({ app, site, signIn }) => {
-  await signIn();
+test('a course whose contents cannot be loaded says so and can be tried again', async ({ app, site, openCourse }) => {
   site.faults.set('core_course_get_contents', { kind: 'error', errorcode: 'broken', message: 'The archive is on fire.' });
-  await app.getByText('Cell biology').first().click();
+  await openCourse('Cell biology');
   await expect(app.getByText('The archive is on fire.').first()).toBeVisible();
   await app.getByRole('button', { name: 'OK' }).click();
   site.faults.clear();

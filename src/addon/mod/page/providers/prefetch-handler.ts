@@ -1,7 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreSiteFile } from '@classes/attachment';
-import { CoreCourseModuleBasePrefetchHandler } from '@core/course/classes/module-prefetch-handler';
+import { type CoreCourseDownloadOptions, CoreCourseModuleBasePrefetchHandler } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 
 import { AddonModPageProvider } from './page';
@@ -17,16 +16,16 @@ export class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHan
   private readonly page = inject(AddonModPageProvider);
 
   override async invalidateContent(moduleId: number, courseId: number): Promise<void> {
-    await Promise.all([super.invalidateContent(moduleId, courseId), this.page.invalidatePages(courseId)]);
+    await Promise.all([super.invalidateContent(moduleId, courseId), this.page.invalidatePage(moduleId)]);
   }
 
-  /** The text's pictures may lie anywhere on the site. */
-  override async getFiles(module: CoreCourseModuleRecord, courseId: number, ignoreCache = false): Promise<CoreSiteFile[]> {
-    const files = await super.getFiles(module, courseId, ignoreCache);
-    const preSets = ignoreCache ? { getFromCache: false, emergencyCache: false } : {};
-    const { content } = await this.page.getPage(courseId, module.id, undefined, preSets);
-    const known = new Set(files.map(({ fileurl }) => fileurl));
-
-    return [...files, ...this.getEmbeddedFiles(content).filter(({ fileurl }) => !known.has(fileurl))];
+  protected override async downloadContent(
+    module: CoreCourseModuleRecord,
+    _courseId: number,
+    options: CoreCourseDownloadOptions,
+  ): Promise<void> {
+    const { content } = await this.page.getPage(module.id, options.siteId, options.preSets);
+    // The text's pictures may lie anywhere on the site.
+    await this.downloadFiles(module, this.getEmbeddedFiles(content), options);
   }
 }

@@ -25,7 +25,7 @@ export class AddonModPageIndexComponent extends CoreCourseResourceIndexBaseCompo
   private readonly pageProvider = inject(AddonModPageProvider);
 
   protected async fetchContent(): Promise<void> {
-    const page = await this.pageProvider.getPage(this.courseId, this.module.id);
+    const page = await this.pageProvider.getPage(this.module.id);
     this.page = page;
     this.description = page.intro || this.description;
     this.contents = page.content;
@@ -35,6 +35,6 @@ export class AddonModPageIndexComponent extends CoreCourseResourceIndexBaseCompo
   }
 
   protected invalidateContent(): Promise<void> {
-    return this.pageProvider.invalidatePages(this.courseId);
+    return this.pageProvider.invalidatePage(this.module.id);
   }
 }

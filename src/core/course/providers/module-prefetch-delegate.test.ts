@@ -1,0 +1,111 @@
+import type { Injector } from '@angular/core';
+import { type Mock, afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { CoreError } from '@classes/errors';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFilepoolProvider } from '@providers/filepool';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
+import { CoreCourseModuleBasePrefetchHandler } from '../classes/module-prefetch-handler';
+import { CoreCourseModule } from '../course.module';
+import type { CoreCourseModuleRecord } from '../server';
+import { CoreCourseProvider } from './course';
+import { CoreCourseHelperProvider } from './helper';
+import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
+
+const COURSE = 2;
+let site: PracticeSite;
+let services: Injector;
+let delegate: CoreCourseModulePrefetchDelegate;
+let download: Mock<(module: CoreCourseModuleRecord) => Promise<unknown>>;
+let modules: CoreCourseModuleRecord[];
+
+class TestHandler extends CoreCourseModuleBasePrefetchHandler {
+  readonly name = 'test';
+  readonly modName = 'page';
+  readonly component = 'Test';
+  override readonly updatesNames = /^configuration$/;
+
+  protected override downloadContent = (module: CoreCourseModuleRecord) => download(module);
+  override getFiles = async () => [];
+  override getDownloadSize = async () => ({ size: 1, total: true });
+}
+
+beforeAll(async () => {
+  site = await PracticeSite.start();
+});
+afterAll(() => site.stop());
+
+beforeEach(async () => {
+  services = createServices();
+  useKeysAsTexts(services);
+  inServices(services, () => new CoreCourseModule());
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  await sites.newSite(siteUrl, token);
+
+  download = vi.fn(async () => undefined);
+  delegate = services.get(CoreCourseModulePrefetchDelegate);
+  delegate.registerHandler(inServices(services, () => new TestHandler()));
+  await delegate.updateEnabledHandlers();
+  modules = (await services.get(CoreCourseProvider).getSections(COURSE))
+    .flatMap((section) => section.modules)
+    .filter(({ uservisible }) => uservisible);
+});
+
+test('a section is fetched once however often it is tapped, and what cannot be downloaded does not count', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const section = { id: 1, name: '', modules };
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  expect(pages.length).toBeLessThan(modules.length);
+  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'notdownloaded', total: pages.length });
+
+  await Promise.all([
+    helper.confirmAndPrefetchSection(section, modules, COURSE),
+    helper.confirmAndPrefetchSection(section, modules, COURSE),
+    delegate.prefetchModule(pages[0], COURSE),
+  ]);
+  expect(download).toHaveBeenCalledTimes(pages.length);
+  expect(section).toMatchObject({ count: pages.length, total: pages.length, isDownloading: false });
+  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'downloaded', total: pages.length });
+});
+
+test('one failure leaves the others downloaded, is told by name, and a second try fetches only what is missing', async () => {
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  download.mockImplementation(async ({ id }) => {
+    if (id === pages[1].id) {
+      throw new CoreError('The site is tired');
+    }
+  });
+  await expect(delegate.prefetchModules(pages, COURSE)).rejects.toMatchObject({ message: expect.stringContaining('The site is tired') });
+  expect(await delegate.getModuleStatus(pages[1], COURSE)).toBe('notdownloaded');
+  expect(await delegate.getModuleStatus(pages[2], COURSE)).toBe('downloaded');
+
+  download.mockReset().mockResolvedValue(undefined);
+  await delegate.prefetchModules(pages, COURSE);
+  expect(download.mock.calls.map(([{ id }]) => id)).toEqual([pages[1].id]);
+});
+
+test('a change on the site makes the stored copy outdated, and removing it takes the course along', async () => {
+  const course = services.get(CoreCourseProvider);
+  const helper = services.get(CoreCourseHelperProvider);
+  const statuses: string[] = [];
+  services.get(CoreEventsProvider).on(CoreEventsProvider.COURSE_STATUS_CHANGED, ({ status }) => statuses.push(status));
+  await helper.confirmAndPrefetchCourse({ id: COURSE });
+  expect(statuses).toEqual(['downloading', 'downloaded']);
+
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  const { module } = site.world.getModule(page.id)!;
+  module.timemodified = Math.floor(Date.now() / 1000) + 60;
+  await delegate.checkUpdates(modules, COURSE, true);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('outdated');
+  expect(await course.getCourseStatus(COURSE)).toBe('outdated');
+  module.timemodified = undefined;
+
+  await delegate.removeModuleFiles(page, COURSE);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+  expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
+  expect(await services.get(CoreFilepoolProvider).getPackageStatus(services.get(CoreSitesProvider).getCurrentSiteId(), 'Test', page.id)).toBe('notdownloaded');
+});

@@ -1,0 +1,37 @@
+import { expect, test } from '../../../testing/roads';
+
+test('a section and the whole course are downloaded with their progress, used offline, and removed', async ({ app, context, site, openCourse }) => {
+  await openCourse('Cell biology');
+  const course = app.locator('page-core-course-section');
+  await expect(course.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();
+  const choose = async (name: string | RegExp): Promise<void> => {
+    await app.locator('page-core-course-section > ion-header').getByRole('button', { name: 'More options' }).first().click();
+    await app.getByRole('menuitem', { name }).click();
+  };
+  await choose('Show download options');
+
+  const week = course.locator('core-course-section', { has: app.getByRole('heading', { name: 'Week 1: what is a cell?' }) });
+  const control = week.locator('core-course-section-download');
+  site.faults.set('mod_page_get_page', { kind: 'late', ms: 400 });
+  // Two quick taps start one download.
+  await control.getByRole('button', { name: 'Download' }).dblclick();
+  await expect(control.getByText(/^[01] \/ 2$/)).toBeVisible();
+  await expect(control.getByRole('img', { name: 'Downloaded' })).toBeVisible();
+  await expect(week.getByText('On this device')).toHaveCount(2);
+  expect(site.calls.filter((name) => name === 'mod_page_get_page')).toHaveLength(2);
+
+  await choose('Download course');
+  await expect(course.locator('.core-course-selector').getByRole('img', { name: 'Downloaded' })).toBeVisible();
+  site.faults.clear();
+  await app.keyboard.press('Escape');
+
+  await context.setOffline(true);
+  site.faults.set('*', { kind: 'drop' });
+  await course.getByRole('button', { name: 'Before you start' }).click();
+  await expect(app.getByText('An onion')).toBeVisible();
+  await app.goBack();
+
+  await choose(/^Remove downloads/);
+  await app.getByRole('button', { name: 'Delete' }).click();
+  await expect(course.getByText('On this device')).toHaveCount(0);
+});
