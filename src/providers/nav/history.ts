@@ -8,6 +8,7 @@ export interface CoreHistoryStep {
 
 interface Step {
   undo(): Promise<boolean> | boolean;
+  place?: HTMLElement;
 }
 
 /**
@@ -16,14 +17,14 @@ interface Step {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreHistoryProvider {
-  private readonly steps: Step[] = [];
-  /** Entries that the browser holds beyond the first; it follows `steps` with a delay. */
-  private depth = 0;
+  private steps: Step[] = [];
+  /** The last entry of ours that the browser knows, also when the user has gone back from it. */
+  private last = 0;
   private queue: Promise<unknown> = Promise.resolve();
   private travelled?: () => void;
 
   constructor() {
-    const stale = Number(history.state?.coreStep) || 0;
+    const stale = this.depth;
     if (stale) {
       // The page was reloaded: what those entries stood for is no longer there.
       this.enqueue(() => this.travel(-stale));
@@ -31,12 +32,14 @@ export class CoreHistoryProvider {
       history.replaceState({ coreStep: 0 }, '');
     }
 
-    addEventListener('popstate', (event) => {
+    addEventListener('popstate', () => {
       if (this.travelled) {
         this.travelled();
         this.travelled = undefined;
+      } else if (closeDialog()) {
+        this.enqueue(() => this.returnToLast());
       } else {
-        this.enqueue(() => this.userWentTo(Number(event.state?.coreStep) || 0));
+        this.enqueue(() => this.userWentBack());
       }
     });
   }
@@ -45,20 +48,19 @@ export class CoreHistoryProvider {
     return this.steps.length;
   }
 
-  add(undo: Step['undo']): CoreHistoryStep {
-    const step: Step = { undo };
+  /** @param place Where on the screen the step was taken. */
+  add(undo: Step['undo'], place?: HTMLElement): CoreHistoryStep {
+    const step: Step = { undo, place };
     this.steps.push(step);
     this.enqueue(() => this.synchronise());
 
-    return {
-      remove: () => {
-        const index = this.steps.indexOf(step);
-        if (index >= 0) {
-          this.steps.splice(index, 1);
-          this.enqueue(() => this.synchronise());
-        }
-      },
-    };
+    return { remove: () => this.remove(step) };
+  }
+
+  /** Puts the steps that were taken inside an element last, because it has come back to the screen. */
+  raise(element: HTMLElement): void {
+    const inside = this.steps.filter(({ place }) => place && element.contains(place));
+    this.steps = [...this.steps.filter((step) => !inside.includes(step)), ...inside];
   }
 
   /** Does what the browser's back button does. */
@@ -66,31 +68,43 @@ export class CoreHistoryProvider {
     await this.undoLast();
   }
 
-  private async synchronise(): Promise<void> {
-    while (this.depth < this.steps.length) {
-      history.pushState({ coreStep: ++this.depth }, '');
-    }
-    if (this.depth > this.steps.length) {
-      await this.travel(this.steps.length - this.depth);
-      this.depth = this.steps.length;
+  /** The browser's entry on which the user stands. */
+  private get depth(): number {
+    return Number(history.state?.coreStep) || 0;
+  }
+
+  private remove(step: Step): void {
+    const index = this.steps.indexOf(step);
+    if (index >= 0) {
+      this.steps.splice(index, 1);
+      this.enqueue(() => this.synchronise());
     }
   }
 
-  private async userWentTo(depth: number): Promise<void> {
-    const wanted = Math.min(depth, this.depth);
-    this.depth = depth;
+  private async synchronise(): Promise<void> {
+    if (this.depth > this.steps.length) {
+      await this.travel(this.steps.length - this.depth);
+    }
+    while (this.depth < this.steps.length) {
+      this.last = this.depth + 1;
+      history.pushState({ coreStep: this.last }, '');
+    }
+  }
 
-    while (this.steps.length > wanted && (await this.undoLast())) {
+  private async userWentBack(): Promise<void> {
+    while (this.steps.length > this.depth && (await this.undoLast())) {
       // One step after the other, until one refuses.
     }
+    await this.returnToLast();
+  }
 
-    if (this.depth < this.steps.length) {
-      // Refused: go forward again to the entry that is still there, so that no new one piles up.
-      await this.travel(this.steps.length - this.depth);
-      this.depth = this.steps.length;
-    } else {
-      await this.synchronise();
+  /** Goes forward again to the entries of steps that are still there, so that no new ones pile up. */
+  private async returnToLast(): Promise<void> {
+    const missing = Math.min(this.steps.length, this.last) - this.depth;
+    if (missing > 0) {
+      await this.travel(missing);
     }
+    await this.synchronise();
   }
 
   private async undoLast(): Promise<boolean> {
@@ -98,11 +112,7 @@ export class CoreHistoryProvider {
     if (!step || !(await step.undo())) {
       return false;
     }
-    const index = this.steps.indexOf(step);
-    if (index >= 0) {
-      this.steps.splice(index, 1);
-      this.enqueue(() => this.synchronise());
-    }
+    this.remove(step);
 
     return true;
   }
@@ -124,4 +134,17 @@ export class CoreHistoryProvider {
   private enqueue(work: () => Promise<void>): void {
     this.queue = this.queue.then(work, work);
   }
+}
+
+/** Going back answers an open question with no, and waits for what covers the screen for a moment. */
+function closeDialog(): boolean {
+  const dialogs = document.querySelectorAll<HTMLIonAlertElement | HTMLIonActionSheetElement | HTMLIonLoadingElement>(
+    'ion-alert:not(.overlay-hidden), ion-action-sheet:not(.overlay-hidden), ion-loading:not(.overlay-hidden)',
+  );
+  const dialog = dialogs[dialogs.length - 1];
+  if (dialog && dialog.tagName !== 'ION-LOADING') {
+    void dialog.dismiss(undefined, 'cancel');
+  }
+
+  return !!dialog;
 }
