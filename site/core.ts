@@ -12,11 +12,12 @@ export default definePractice({
       authinstructions: '<p>Students and teachers get their account from the office in room 12.</p>',
       registerauth: 'email',
       typeoflogin: 1,
-      launchurl: `${site.url}/app/launch`,
+      launchurl: `${site.url}/app/launch.php`,
       enablewebservices: true,
       maintenanceenabled: false,
       identityproviders: [],
       tool_mobile_disabledfeatures: '',
+      ...site.publicConfig,
     }),
 
     core_auth_create_token: ({ username, password }, { site, world }) => {
@@ -44,14 +45,15 @@ export default definePractice({
       release: '3.9.2',
       functions: site.functionNames.map((name) => ({ name })),
       downloadfiles: true,
-      uploadfiles: true,
-      usermaxuploadfilesize: 20971520,
+      uploadfiles: !user.mayNotUpload,
+      usermaxuploadfilesize: world.maxUploadSize,
       advancedfeatures: [],
       filekey: site.createToken(user, site.fileKeys),
       userissiteadmin: !!user.isAdmin,
     }),
 
-    tool_mobile_get_config: () => ({
+    tool_mobile_get_config: (_, { site }) => ({
+      sitepolicy: `${site.url}/policy.html`,
       tool_mobile_disabledfeatures: '',
       tool_mobile_custommenuitems: '',
     }),

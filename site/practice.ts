@@ -35,7 +35,10 @@ export interface Practice {
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
   /** Pages that a browser opens, by their path below the site's address. */
-  pages?: Record<string, (request: IncomingMessage, response: ServerResponse, context: PracticeContext, url: URL) => void>;
+  pages?: Record<
+    string,
+    (request: IncomingMessage, response: ServerResponse, context: PracticeContext, url: URL) => void | Promise<void>
+  >;
   /** Adds content to the courses. */
   setup?(world: PracticeWorld, site: PracticeSite): void;
 }

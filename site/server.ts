@@ -5,7 +5,10 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
+import type { CoreSitePublicConfigRecord } from '@classes/server';
+
 import core from './core';
+import { PracticeDrafts } from './drafts';
 import { type Practice, type PracticeContext, PracticeError } from './practice';
 import { type PracticeFile, type PracticeUser, PracticeWorld } from './world';
 
@@ -17,6 +20,13 @@ export type PracticeFault =
   | { kind: 'text'; text: string }
   | { kind: 'error'; errorcode: string; message: string };
 
+/** What an account needs to do first whatever the site demands of it. */
+const ALWAYS_ALLOWED = new Set([
+  'core_site_get_info',
+  'core_user_agree_site_policy',
+  'tool_mobile_create_autologin_key',
+  'tool_mobile_get_config',
+]);
 const BODY_LIMIT = 1048576;
 const SOURCES = join(import.meta.dirname, '../src');
 
@@ -26,12 +36,15 @@ const SOURCES = join(import.meta.dirname, '../src');
  */
 export class PracticeSite {
   readonly world = new PracticeWorld();
+  readonly drafts = new PracticeDrafts(this);
   readonly tokens = new Map<string, PracticeUser>();
   readonly privateTokens = new Map<string, PracticeUser>();
   /** Keys that open files in addresses, and nothing else. */
   readonly fileKeys = new Map<string, PracticeUser>();
-  /** By function name, or "*" for every function; files by "file". */
+  /** By function name, or "*" for every function; files by "file", and files that are sent by "upload". */
   readonly faults = new Map<string, PracticeFault>();
+  /** What the site publishes about itself, where it differs from the usual. */
+  readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
   /** Names of the functions called so far, in order. */
   readonly calls: string[] = [];
   url = '';
@@ -39,6 +52,7 @@ export class PracticeSite {
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
+  private readonly captchaAnswers = new Map<string, number>();
 
   /** Starts a site on a free port, or on the given one. */
   static async start(port = 0, host = '127.0.0.1'): Promise<PracticeSite> {
@@ -74,6 +88,22 @@ export class PracticeSite {
     return token;
   }
 
+  /** What a user gets for passing the test that they are human. */
+  createCaptchaAnswer(expiresIn: number): string {
+    const answer = randomBytes(16).toString('hex');
+    this.captchaAnswers.set(answer, Date.now() + expiresIn * 1000);
+
+    return answer;
+  }
+
+  /** Whether the answer is good. It is good once. */
+  takeCaptchaAnswer(answer: string): boolean {
+    const expiry = this.captchaAnswers.get(answer) ?? 0;
+    this.captchaAnswers.delete(answer);
+
+    return expiry > Date.now();
+  }
+
   private async load(): Promise<void> {
     const files = readdirSync(SOURCES, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.name === 'practice.ts')
@@ -106,7 +136,7 @@ export class PracticeSite {
       } else if (url.pathname.startsWith('/pluginfile/')) {
         await this.sendFile(request, response, url);
       } else {
-        this.showPage(request, response, url);
+        await this.showPage(request, response, url);
       }
     } catch (error) {
       if (!response.headersSent) {
@@ -148,22 +178,27 @@ export class PracticeSite {
       throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
     }
     if (!this.publicFunctions.has(name)) {
-      if (!user || user.suspended) {
-        throw new PracticeError('invalidtoken', 'You are no longer signed in.');
-      }
-      if (user.mustChangePassword) {
-        throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
-      }
-      if (user.mustAcceptPolicy && !name.includes('policy') && name !== 'core_site_get_info' && name !== 'tool_mobile_get_config') {
-        throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
-      }
+      this.checkAccount(user, name);
     }
 
     return run(params, { site: this, world: this.world, user } as PracticeContext);
   }
 
+  /** Refuses whoever may not use the site, or has to do something else first. */
+  checkAccount(user: PracticeUser | undefined, name = ''): void {
+    if (!user || user.suspended) {
+      throw new PracticeError('invalidtoken', 'You are no longer signed in.');
+    }
+    if (user.mustChangePassword && !ALWAYS_ALLOWED.has(name)) {
+      throw new PracticeError('forcepasswordchange', 'You have to change your password first.');
+    }
+    if (user.mustAcceptPolicy && !ALWAYS_ALLOWED.has(name)) {
+      throw new PracticeError('sitepolicynotagreed', 'You have to agree to the site policy first.');
+    }
+  }
+
   /** Whether the fault has taken the place of an answer. */
-  private async misbehave(name: string, response: ServerResponse): Promise<boolean> {
+  async misbehave(name: string, response: ServerResponse): Promise<boolean> {
     const fault = this.faults.get(name) ?? this.faults.get('*');
 
     switch (fault?.kind) {
@@ -213,11 +248,11 @@ export class PracticeSite {
     }
   }
 
-  private showPage(request: IncomingMessage, response: ServerResponse, url: URL): void {
+  private async showPage(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     const page = this.practices.map(({ pages }) => pages?.[url.pathname]).find((candidate) => candidate);
 
     if (page) {
-      page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
+      await page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
     } else {
       response.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' });
       response.end(`<!doctype html><title>${this.world.siteName}</title><h1>${this.world.siteName}</h1><p>There is no such page.</p>`);

@@ -17,6 +17,8 @@ export interface PracticeUser {
   mustChangePassword?: boolean;
   mustAcceptPolicy?: boolean;
   isAdmin?: boolean;
+  /** The site takes no files of this user. */
+  mayNotUpload?: boolean;
 }
 
 export type PracticeRole = 'teacher' | 'student';
@@ -36,7 +38,24 @@ export interface PracticeModule {
   availabilityinfo?: string;
   /** 0: none, 1: by hand, 2: automatic. */
   completion?: number;
+  /** Automatic completion waits for more than a look at the activity, such as a grade. */
+  needsMoreThanView?: boolean;
   indent?: number;
+  /** Its files, by their paths below the site's files. What follows "content/" in a path is the file's place in it. */
+  files?: string[];
+  /** When something in it last changed, in seconds. */
+  timemodified?: number;
+  /** Users can open it, but the course page doesn't list it. */
+  stealth?: boolean;
+}
+
+/** What a user has achieved in an activity. */
+export interface PracticeCompletion {
+  /** 0: not yet, 1: done, 2: passed, 3: failed. */
+  state: number;
+  time: number;
+  /** Id of the user who set the state in place of the rules. */
+  overrideby?: number;
 }
 
 export interface PracticeSection {
@@ -63,6 +82,8 @@ export interface PracticeCourse {
   image?: string;
   participants: Map<number, PracticeRole>;
   sections: PracticeSection[];
+  /** Anybody may look into the course. */
+  guestAccess?: boolean;
   /** Users may enrol themselves, with the key where there is one. */
   selfEnrolment?: { key?: string; maximum?: number };
 }
@@ -96,7 +117,10 @@ export class PracticeWorld {
   readonly siteCourseId = 1;
   readonly siteName = 'Northfield College';
   readonly now = Math.floor(Date.now() / 1000);
+  /** The largest file that the site takes, in bytes. */
+  maxUploadSize = 20971520;
 
+  private readonly completions = new Map<string, PracticeCompletion>();
   private lastId = 1000;
 
   constructor() {
@@ -137,6 +161,25 @@ export class PracticeWorld {
           modules.filter((module) => module.modname === modname).map((module) => ({ ...module, course: course.id })),
         ),
       ) as (PracticeModule & { course: number; data: T })[];
+  }
+
+  /** Nothing for an activity whose completion is not tracked. */
+  getCompletion(userId: number, { id, completion }: PracticeModule): PracticeCompletion | undefined {
+    return completion ? (this.completions.get(`${userId}:${id}`) ?? { state: 0, time: 0 }) : undefined;
+  }
+
+  setCompletion(userId: number, moduleId: number, state: number, overrideby?: number): void {
+    this.completions.set(`${userId}:${moduleId}`, { state, time: Math.floor(Date.now() / 1000), overrideby });
+  }
+
+  /** How much of the course a user has completed, in percent; null when nothing in it is tracked. */
+  getProgress(userId: number, course: PracticeCourse): number | null {
+    const states = course.sections
+      .flatMap(({ modules }) => modules)
+      .map((module) => this.getCompletion(userId, module)?.state)
+      .filter((state) => state !== undefined);
+
+    return states.length ? (states.filter((state) => state === 1 || state === 2).length / states.length) * 100 : null;
   }
 
   /** Adds an activity to a course, at the end of a section. */

@@ -17,11 +17,13 @@ import { CoreLangProvider } from '@providers/lang';
 initialize({ mode: 'md', _zoneGate: (run: () => unknown) => run() } as never);
 registerIcons();
 
-bootstrapApplication(TarnelMobileApp, {
+/** Tests and measurements reach the running application by it. */
+export const application = bootstrapApplication(TarnelMobileApp, {
   providers: [
     provideZoneChangeDetection({ eventCoalescing: true, runCoalescing: true }),
     provideAppInitializer(() => inject(CoreLangProvider).start()),
     provideAppInitializer(() => inject(CoreAppearanceProvider).start()),
     importProvidersFrom(AppModule),
   ],
-}).catch((error) => console.error(error));
+});
+application.catch((error) => console.error(error));

@@ -1,12 +1,13 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
 import { ROOT, WWW, filesBelow } from './files';
+import { makeServiceWorker } from './service-worker';
 
 const STAMP = join(ROOT, '.cache/built');
 
@@ -38,6 +39,7 @@ export function build(): void {
   if (result.status !== 0) {
     throw new Error(`${result.stdout}\nThe application could not be built`);
   }
+  makeServiceWorker();
 
   const { total, files } = firstLoad();
   console.log(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
@@ -46,15 +48,42 @@ export function build(): void {
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
   }
 
+  preload(files.map(({ name }) => name));
   mkdirSync(join(STAMP, '..'), { recursive: true });
   writeFileSync(STAMP, sources);
+}
+
+/** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
+function preload(names: string[]): void {
+  const page = join(WWW, 'index.html');
+  const worker = readdirSync(WWW).find(
+    (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
+  );
+  const early = `<script>
+    if (!window.cordova || window.desktopShell) {
+      databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
+      databaseWorker.onerror = () => delete window.databaseWorker;
+    }
+  </script>`;
+  const links = names
+    .filter((name) => name.endsWith('.js'))
+    .map((name) => `<link rel="modulepreload" href="${name}">`)
+    .concat('<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">');
+
+  writeFileSync(
+    page,
+    readFileSync(page, 'utf8')
+      .replace(/<link rel="modulepreload"[^>]*>/g, '')
+      .replace('<link rel="icon"', `${early}<link rel="icon"`)
+      .replace('</head>', `${links.join('')}</head>`),
+  );
 }
 
 function hashSources(): string {
   const hash = createHash('sha256');
   const files = filesBelow('src').filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
 
-  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json']) {
+  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json', 'tools/service-worker.ts']) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
   }
 

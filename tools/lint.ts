@@ -17,6 +17,7 @@ export function lint(quick = false): boolean {
   const checks = [
     ['node_modules/oxlint/bin/oxlint', '--quiet'],
     ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.node.json'],
+    ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.worker.json'],
     ['node_modules/@angular/compiler-cli/bundles/src/bin/ngc.js', '--noEmit', '-p', 'tsconfig.app.json'],
     ...(quick ? [] : [['node_modules/eslint/bin/eslint.js', 'src']]),
   ];

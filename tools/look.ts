@@ -42,7 +42,8 @@ const browser = await chromium.launch({ executablePath: findChromium() });
 
 for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {
   const site = await PracticeSite.start();
-  const page = await browser.newPage({ viewport: { width, height }, colorScheme });
+  const context = await browser.newContext({ viewport: { width, height }, colorScheme });
+  const page = await context.newPage();
   page.on('console', (message) => message.type() === 'error' && console.log(`${form}: ${message.text()}`));
   page.on('pageerror', (error) => console.log(`${form}: ${error.stack}`));
 
@@ -71,7 +72,7 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
     await page.screenshot({ path: join(pictures, `failed-${form}.png`) });
     console.log(`${form}: ${error}`);
   }
-  await page.close();
+  await context.close();
   await site.stop();
 }
 

@@ -3,10 +3,14 @@ import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
 
 import { CoreNavComponent } from '@components/nav/nav';
+import { CoreConfigConstants } from '@configconstants';
+import { WebDatabases } from '@platform/database/web-databases';
+import { receiveBrowserLogins } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreDatabaseStateComponent } from './database-state';
@@ -21,12 +25,14 @@ import { CoreDatabaseStateComponent } from './database-state';
 export class TarnelMobileApp implements OnInit {
   rootPage = 'CoreLoginInitPage';
 
+  private readonly databases = inject(WebDatabases);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly errorHandler = inject(ErrorHandler);
   private readonly events = inject(CoreEventsProvider);
   private readonly keyboard = inject(Keyboard);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly pages = inject(CorePagesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
   private readonly zone = inject(NgZone);
 
@@ -37,6 +43,11 @@ export class TarnelMobileApp implements OnInit {
   ngOnInit(): void {
     // The device's plugin and the desktop shell call it from outside, where nothing refreshes the screens.
     window.handleOpenURL = (url) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
+    receiveBrowserLogins(
+      (answer) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(`${CoreConfigConstants.customurlscheme}://login#${answer}`)),
+      () => this.databases.state.value === 'ready',
+      () => this.translate.instant('core.login.closewindow'),
+    );
 
     const keyboardChanged = (height: number): void =>
       this.zone.run(() => this.events.trigger(CoreEventsProvider.KEYBOARD_CHANGE, height));

@@ -1,37 +1,100 @@
-import { Component, inject } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { Component, type ElementRef, afterRenderEffect, computed, inject, signal, viewChild } from '@angular/core';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { throttleTime } from 'rxjs';
 
 import { CorePipesModule } from '@pipes/pipes.module';
-import { WebDatabases } from '@platform/database/web-databases';
+import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-/** Says why the application can't get at its data, and offers the way on. */
+interface StateText {
+  title: string;
+  description: string;
+  /** Without one there is nothing to do but to wait. */
+  action?: string;
+}
+
+const TEXTS: Partial<Record<WebDatabasesState, StateText>> = {
+  elsewhere: { title: 'core.openelsewhere', description: 'core.openelsewheredesc', action: 'core.usehere' },
+  silent: { title: 'core.openelsewhere', description: 'core.openelsewheresilent' },
+  failed: { title: 'core.opendatabase', description: 'core.opendatabasedesc', action: 'core.tryagain' },
+};
+
+const FULL_NOTICE_MS = 8000;
+const FULL_NOTICE_PAUSE_MS = 300000;
+
+/** Says why the application can't get at its data, and offers the way on. What the user was doing stays as it is. */
 @Component({
   selector: 'core-database-state',
   imports: [CorePipesModule],
-  template: `@if (state() === 'elsewhere' || state() === 'lost' || state() === 'failed') {
-    <div class="core-cover" role="alertdialog" aria-modal="true" aria-labelledby="core-database-title">
-      <div class="core-cover-card">
-        <h1 id="core-database-title" class="core-title">
-          {{ (state() === 'failed' ? 'core.opendatabase' : 'core.openelsewhere') | translate }}
-        </h1>
-        <p>{{ (state() === 'failed' ? 'core.opendatabasedesc' : 'core.openelsewheredesc') | translate }}</p>
-        <button type="button" class="core-button" (click)="continue()">
-          {{ (state() === 'failed' ? 'core.tryagain' : 'core.usehere') | translate }}
-        </button>
-      </div>
-    </div>
-  }`,
+  templateUrl: 'database-state.html',
+  styleUrl: 'database-state.scss',
 })
 export class CoreDatabaseStateComponent {
   private readonly databases = inject(WebDatabases);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly cover = viewChild.required<ElementRef<HTMLDialogElement>>('cover');
+  private wasReady = false;
+
   protected readonly state = toSignal(this.databases.state, { requireSync: true });
+  protected readonly text = computed(() => TEXTS[this.state()]);
+  protected readonly busy = signal(false);
 
-  async continue(): Promise<void> {
-    const state = this.state();
-    await this.databases.takeOver();
+  constructor() {
+    // The dialog gives the focus to the button that it has by then.
+    afterRenderEffect(() => this.follow(this.state()));
+    // An attempt may end in the state in which it began.
+    this.databases.state.pipe(takeUntilDestroyed()).subscribe(() => this.busy.set(false));
 
-    // Another tab may have changed what this page keeps in memory, or the start has gone on without its data.
-    if (state !== 'elsewhere' && this.databases.state.value === 'ready') {
+    // Much of what is written is only kept for later, and its failure shown nowhere.
+    this.databases.full
+      .pipe(throttleTime(FULL_NOTICE_PAUSE_MS), takeUntilDestroyed())
+      .subscribe(() => this.domUtils.showToast('core.errordiskfull', true, FULL_NOTICE_MS, '', false));
+
+    // Whoever has closed the other tab and comes back to this one need not be asked.
+    document.addEventListener('visibilitychange', () => {
+      if (!document.hidden && this.text()) {
+        this.databases.retry();
+      }
+    });
+  }
+
+  protected goOn(): void {
+    this.busy.set(true);
+    if (this.state() === 'failed') {
+      this.databases.retry();
+    } else {
+      this.databases.takeOver();
+    }
+  }
+
+  private follow(state: WebDatabasesState): void {
+    const dialog = this.cover().nativeElement;
+
+    if (TEXTS[state]) {
+      if (!dialog.open) {
+        dialog.showModal();
+      }
+
+      return;
+    }
+    dialog.close();
+
+    if (state === 'ready') {
+      if (this.wasReady) {
+        void this.compareSessions();
+      }
+      this.wasReady = true;
+    }
+  }
+
+  /** The other tab may have changed the account: what this page shows is no good then. */
+  private async compareSessions(): Promise<void> {
+    // The answer comes when everything that had been waiting is written.
+    const siteId = await this.sites.getStoredCurrentSiteId().catch(() => '');
+
+    if (siteId !== this.sites.getCurrentSiteId()) {
       location.reload();
     }
   }

@@ -1,18 +1,48 @@
+import { AddonBlockActivityModulesModule } from '@addon/block/activitymodules/activitymodules.module';
+import { AddonBlockMyOverviewModule } from '@addon/block/myoverview/myoverview.module';
+import { AddonBlockRecentlyAccessedCoursesModule } from '@addon/block/recentlyaccessedcourses/recentlyaccessedcourses.module';
+import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyaccesseditems/recentlyaccesseditems.module';
+import { AddonBlockSiteMainMenuModule } from '@addon/block/sitemainmenu/sitemainmenu.module';
+import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/starredcourses.module';
+import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
+import { CoreBlockModule } from '@core/block/block.module';
+import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonModLabelModule } from '@addon/mod/label/label.module';
+import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
+import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
+  AddonBlockActivityModulesModule,
+  AddonBlockMyOverviewModule,
+  AddonBlockRecentlyAccessedCoursesModule,
+  AddonBlockRecentlyAccessedItemsModule,
+  AddonBlockSiteMainMenuModule,
+  AddonBlockStarredCoursesModule,
+  AddonBlockTimelineModule,
+  CoreBlockModule,
+  CoreSiteHomeModule,
   CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,
   CoreCourseModule,
   CoreFileUploaderModule,
+  CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CorePushNotificationsModule,
+  AddonModLabelModule,
+  AddonModPageModule,
+  AddonUserProfileFieldModule,
+  CoreViewerModule,
 ];

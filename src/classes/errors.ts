@@ -16,6 +16,8 @@ export class CoreCanceledError extends CoreError {}
 export class CoreWSError extends CoreError {
   /** The account has to sign in again. */
   loggedout?: boolean;
+  /** A page tells the user already, so that dialogs keep quiet about it. */
+  announced?: boolean;
 
   constructor(
     readonly errorcode: string,

@@ -2,8 +2,8 @@ import type { CoreAppProvider } from '@providers/app';
 import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
 import type { CoreFileProvider } from '@providers/file';
-import type { CoreSiteBrowser } from '@providers/site-browser';
-import type { CoreWSProvider } from '@providers/ws';
+import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
+import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError } from './errors';
 import type {
@@ -66,7 +66,7 @@ interface CacheRow {
 }
 
 /** Errors of the server that say something about the session rather than about the call. */
-const SESSION_ERRORS = new Set(['invalidtoken', 'accessexception', 'userdeleted', 'usersuspended']);
+const SESSION_ERRORS = new Set(['invalidtoken', 'userdeleted', 'usersuspended']);
 
 /** A stored site account with its session. */
 export class CoreSite {
@@ -86,6 +86,8 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly ongoing = new Map<string, Promise<unknown>>();
+  /** Grows when cached answers are marked stale: an answer that is under way at that time may be stale as well. */
+  private invalidations = 0;
 
   constructor(
     private readonly services: CoreSiteServices,
@@ -197,10 +199,12 @@ export class CoreSite {
   }
 
   containsUrl(url: string): boolean {
-    const address = comparableUrl(url ?? '');
-    const own = comparableUrl(this.siteUrl);
+    return siteContainsUrl(this.siteUrl, url);
+  }
 
-    return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
+  /** The address of the site itself rather than of something on it. */
+  isRootUrl(url: string): boolean {
+    return comparableUrl(url) === comparableUrl(this.siteUrl);
   }
 
   /** The answer of a function of the server, cached where the pre-sets let it. */
@@ -245,12 +249,25 @@ export class CoreSite {
     return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
   }
 
+  /** Sends a file to the site. What it answers depends on the parameters (docs/server-interface.md). */
+  async uploadFile<T = any>(file: Blob, params: Record<string, string>, options: CoreUploadOptions = {}): Promise<T> {
+    const { token } = this;
+    try {
+      return await this.services.ws.upload(this.siteUrl, token, file, params, options);
+    } catch (error) {
+      this.treatSessionError(error, token);
+      throw error;
+    }
+  }
+
   /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
   async invalidateWsCacheForKey(key: string): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 }, { key });
   }
 
   async invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, 'substr(key, 1, ?) = ?', [
       prefix.length,
       prefix,
@@ -258,11 +275,17 @@ export class CoreSite {
   }
 
   async invalidateWsCache(): Promise<void> {
+    this.forgetOngoing();
     await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 });
   }
 
+  /** What the server says about the site and the user, now. */
+  fetchInfo(): Promise<CoreSiteInfoRecord> {
+    return this.write('core_site_get_info');
+  }
+
   getConfig(): Promise<CoreSiteConfigRecord> {
-    return this.read('tool_mobile_get_config', {}, { getFromCache: false, emergencyCache: false });
+    return this.write('tool_mobile_get_config');
   }
 
   getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
@@ -279,6 +302,8 @@ export class CoreSite {
       return url;
     }
     const address = new URL(url);
+    // Old texts may still name the unprotected address, which would show the key to the network.
+    address.protocol = new URL(this.siteUrl).protocol;
     address.searchParams.set('filekey', this.infos.filekey);
 
     return address.href;
@@ -308,16 +333,16 @@ export class CoreSite {
     }
   }
 
-  async openInAppWithAutoLogin(url: string) {
-    return this.services.browser.openInApp(await this.getAutoLoginUrl(url));
+  openInAppWithAutoLogin(url: string): Promise<CoreSiteWindow> {
+    return this.services.browser.openInApp(this.getAutoLoginUrl(url));
   }
 
-  async openInBrowserWithAutoLogin(url: string): Promise<void> {
-    await this.services.browser.openInSystem(this.getAutoLoginUrl(url));
+  openInBrowserWithAutoLogin(url: string): Promise<void> {
+    return this.services.browser.openInSystem(this.getAutoLoginUrl(url));
   }
 
-  async openInBrowserWithAutoLoginIfSameSite(url: string): Promise<void> {
-    await this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : Promise.resolve(url));
+  openInBrowserWithAutoLoginIfSameSite(url: string): Promise<void> {
+    return this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : url);
   }
 
   getSpaceUsage(): Promise<number> {
@@ -334,12 +359,13 @@ export class CoreSite {
     preSets: CoreSiteWSPreSets,
     id: string,
   ): Promise<ServerAnswer<N>> {
+    const { token, invalidations } = this;
     let answer: ServerAnswer<N>;
 
     try {
-      answer = await this.services.ws.call(this.siteUrl, this.token, name, data, preSets.timeout);
+      answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout);
     } catch (error) {
-      this.treatSessionError(error);
+      this.treatSessionError(error, token);
       const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
       if (cached) {
         return cached.data;
@@ -353,7 +379,10 @@ export class CoreSite {
           id,
           data: JSON.stringify(answer),
           key: preSets.cacheKey ?? null,
-          expirationTime: Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY),
+          expirationTime:
+            invalidations === this.invalidations
+              ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
+              : 0,
         })
         // A full disk must not take away an answer that has arrived.
         .catch(() => undefined);
@@ -362,24 +391,31 @@ export class CoreSite {
     return answer;
   }
 
+  private forgetOngoing(): void {
+    this.invalidations++;
+    this.ongoing.clear();
+  }
+
   private async cachedAnswer(id: string, current: boolean): Promise<{ data: any } | undefined> {
     const [row] = await this.db.getRecords<CacheRow>(WS_CACHE_TABLE.name, { id }).catch(() => []);
 
     return row && (!current || row.expirationTime > Date.now()) ? { data: JSON.parse(row.data) } : undefined;
   }
 
-  private treatSessionError(error: unknown): void {
-    if (!(error instanceof CoreWSError)) {
+  private treatSessionError(error: unknown, token: string): void {
+    // The user may have signed in again while the call was under way.
+    if (!(error instanceof CoreWSError) || token !== this.token) {
       return;
     }
     const { events, eventNames } = this.services;
 
     if (SESSION_ERRORS.has(error.errorcode)) {
-      events.trigger(eventNames.sessionExpired, {}, this.id);
+      error.loggedout = true;
+      events.trigger(eventNames.sessionExpired, { error }, this.id);
     } else if (error.errorcode === 'forcepasswordchange') {
-      events.trigger(eventNames.passwordChangeForced, {}, this.id);
+      events.trigger(eventNames.passwordChangeForced, { error }, this.id);
     } else if (error.errorcode === 'sitepolicynotagreed') {
-      events.trigger(eventNames.sitePolicyNotAgreed, {}, this.id);
+      events.trigger(eventNames.sitePolicyNotAgreed, { error }, this.id);
     }
   }
 }
@@ -400,6 +436,17 @@ function requestId(name: string, data: unknown): string {
 
 export function isFeatureListed(list: string | undefined, name: string): boolean {
   return (list ?? '').split(',').some((entry) => entry.trim() === name);
+}
+
+/** Whether an address lies on a site, however either of them is written. */
+export function siteContainsUrl(siteUrl: string, url: string): boolean {
+  if (!/^https?:\/\//i.test(url ?? '')) {
+    return false;
+  }
+  const address = comparableUrl(url);
+  const own = comparableUrl(siteUrl);
+
+  return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
 }
 
 /** Without what may differ between two addresses of one site. */

@@ -1,3 +1,5 @@
+import { CoreCanceledError } from './errors';
+
 export interface CoreDbColumnSchema {
   name: string;
   type?: string;
@@ -63,7 +65,7 @@ export interface SQLiteDBPlatform {
  * values always travel as parameters.
  */
 export class SQLiteDB {
-  private readonly opening: Promise<SQLiteDBConnection>;
+  private opening: Promise<SQLiteDBConnection>;
 
   constructor(
     readonly name: string,
@@ -81,6 +83,12 @@ export class SQLiteDB {
 
   async close(): Promise<void> {
     await (await this.opening).close();
+  }
+
+  /** Refuses everything from now on: an operation that comes late would bring a deleted database back. */
+  discard(): void {
+    this.opening = Promise.reject(new CoreCanceledError());
+    this.opening.catch(() => undefined);
   }
 
   async execute(sql: string, params: unknown[] = []): Promise<SQLiteDBResult> {

@@ -1,4 +1,5 @@
 import { CoreAttachmentsComponent } from './attachments/attachments';
+import { CoreBSTooltipComponent } from './bs-tooltip/bs-tooltip';
 import { CoreChartComponent } from './chart/chart';
 import { CoreChronoComponent } from './chrono/chrono';
 import { CoreContextMenuComponent } from './context-menu/context-menu';
@@ -27,6 +28,7 @@ import { CoreSendMessageFormComponent } from './send-message-form/send-message-f
 import { CoreShowPasswordComponent } from './show-password/show-password';
 import { CoreSitePickerComponent } from './site-picker/site-picker';
 import { CoreSplitViewComponent } from './split-view/split-view';
+import { CoreStyleComponent } from './style/style';
 import { CoreTabComponent } from './tabs/tab';
 import { CoreTabsComponent } from './tabs/tabs';
 import { CoreTimerComponent } from './timer/timer';
@@ -34,6 +36,7 @@ import { CoreTimerComponent } from './timer/timer';
 /** The shared components, for the `imports` of a screen. A build keeps only those that its template uses. */
 export const CoreComponentsModule = [
   CoreAttachmentsComponent,
+  CoreBSTooltipComponent,
   CoreChartComponent,
   CoreChronoComponent,
   CoreContextMenuComponent,
@@ -62,6 +65,7 @@ export const CoreComponentsModule = [
   CoreShowPasswordComponent,
   CoreSitePickerComponent,
   CoreSplitViewComponent,
+  CoreStyleComponent,
   CoreTabComponent,
   CoreTabsComponent,
   CoreTimerComponent,
@@ -69,6 +73,7 @@ export const CoreComponentsModule = [
 
 // The compiler reaches each of them through this file, which is the one that screens import.
 export { CoreAttachmentsComponent } from './attachments/attachments';
+export { CoreBSTooltipComponent } from './bs-tooltip/bs-tooltip';
 export { CoreChartComponent } from './chart/chart';
 export { CoreChronoComponent } from './chrono/chrono';
 export { CoreContextMenuComponent } from './context-menu/context-menu';
@@ -97,6 +102,7 @@ export { CoreSendMessageFormComponent } from './send-message-form/send-message-f
 export { CoreShowPasswordComponent } from './show-password/show-password';
 export { CoreSitePickerComponent } from './site-picker/site-picker';
 export { CoreSplitViewComponent } from './split-view/split-view';
+export { CoreStyleComponent } from './style/style';
 export { CoreTabComponent } from './tabs/tab';
 export { CoreTabsComponent } from './tabs/tabs';
 export { CoreTimerComponent } from './timer/timer';

@@ -1,33 +1,45 @@
-import { Directive, ElementRef, Input, type OnInit, inject } from '@angular/core';
+import { Directive, ElementRef, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
 
+import { type Flag, flagOn } from '@classes/flag';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreUtilsProvider } from '@providers/utils/utils';
 
-/** Gives an input the focus, and with it the keyboard, once its page stands still. */
+/** Longer than a page takes to arrive. */
+const ARRIVAL = 450;
+const FIELDS = 'input, textarea, select';
+
+/** Gives a field the focus, and with it the keyboard, once its page stands still. */
 @Directive({ selector: '[core-auto-focus]' })
-export class CoreAutoFocusDirective implements OnInit {
-  @Input('core-auto-focus') coreAutoFocus: boolean | string = true;
+export class CoreAutoFocusDirective implements OnInit, OnDestroy {
+  @Input({ alias: 'core-auto-focus', transform: flagOn }) coreAutoFocus: Flag = true;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly nav = inject(CoreNavController, { optional: true });
-  private readonly utils = inject(CoreUtilsProvider);
+  /** Emits when a page has arrived. A field that comes later, or in a modal page, hears nothing. */
+  private readonly arrival = inject(CoreNavController, { optional: true })?.changes.subscribe(() => this.focus());
+  private timer?: ReturnType<typeof setTimeout>;
 
   ngOnInit(): void {
-    if (this.coreAutoFocus === '' || this.utils.isTrueOrOne(this.coreAutoFocus)) {
-      const arrival = this.nav?.changes.subscribe(() => {
-        arrival?.unsubscribe();
-        this.focus();
-      });
-      if (!arrival) {
-        setTimeout(() => this.focus());
-      }
+    if (this.coreAutoFocus) {
+      this.timer = setTimeout(() => this.focus(), ARRIVAL);
+    } else {
+      this.arrival?.unsubscribe();
     }
   }
 
+  ngOnDestroy(): void {
+    this.stop();
+  }
+
   private focus(): void {
-    const target = this.element.matches('input, textarea, select')
-      ? this.element
-      : this.element.querySelector<HTMLElement>('input, textarea, select');
-    target?.focus();
+    this.stop();
+    const focused = document.activeElement;
+    // Whoever is quicker than the page has chosen a field already.
+    if (!focused?.matches(FIELDS) || !this.element.closest('.ion-page')?.contains(focused)) {
+      (this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS))?.focus();
+    }
+  }
+
+  private stop(): void {
+    clearTimeout(this.timer);
+    this.arrival?.unsubscribe();
   }
 }

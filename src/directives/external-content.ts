@@ -1,8 +1,6 @@
 import { Directive, ElementRef, Input, type OnChanges, inject } from '@angular/core';
 
-import { CoreFilepoolProvider } from '@providers/filepool';
-import { CoreSitesProvider } from '@providers/sites';
-import { CoreUrlUtilsProvider } from '@providers/utils/url';
+import { CoreSiteMedia } from '@providers/site-media';
 
 /** Shows a file of a site: its stored copy when there is one, also offline. */
 @Directive({ selector: '[core-external-content]' })
@@ -15,28 +13,24 @@ export class CoreExternalContentDirective implements OnChanges {
   @Input() componentId?: string | number | null;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly filepool = inject(CoreFilepoolProvider);
-  private readonly sites = inject(CoreSitesProvider);
-  private readonly urlUtils = inject(CoreUrlUtilsProvider);
+  private readonly media = inject(CoreSiteMedia);
 
   ngOnChanges(): void {
     void this.show(this.src ?? '');
   }
 
   private async show(src: string): Promise<void> {
-    const siteId = this.siteId || this.sites.getCurrentSiteId();
-    const address =
-      siteId && this.urlUtils.isPluginFileUrl(src)
-        ? await this.filepool.getSrcByUrl(siteId, src, this.component ?? undefined, this.componentId ?? undefined)
-        : src;
-
+    const address = src && (await this.media.getSource(src, this));
     if (src !== (this.src ?? '')) {
       return;
     }
+
     if (address) {
       this.element.setAttribute('src', address);
     } else {
       this.element.removeAttribute('src');
     }
+    // A player looks at its sources only once by itself.
+    (this.element.parentElement as HTMLMediaElement | null)?.load?.();
   }
 }

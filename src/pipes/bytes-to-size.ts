@@ -1,13 +1,15 @@
-import { Pipe, type PipeTransform, inject } from '@angular/core';
+import { Pipe, inject } from '@angular/core';
 
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { CoreLanguagePipe } from './language-pipe';
+
 /** Shows a number of bytes in readable units. */
-@Pipe({ name: 'coreBytesToSize' })
-export class CoreBytesToSizePipe implements PipeTransform {
+@Pipe({ name: 'coreBytesToSize', pure: false })
+export class CoreBytesToSizePipe extends CoreLanguagePipe<number | string> {
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
-  transform(bytes: number | string | null | undefined): string {
-    return bytes === null || bytes === undefined || bytes === '' ? '' : this.textUtils.bytesToSize(bytes);
+  protected format(bytes: number | string): string {
+    return this.textUtils.bytesToSize(Number(bytes));
   }
 }

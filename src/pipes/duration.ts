@@ -1,13 +1,15 @@
-import { Pipe, type PipeTransform, inject } from '@angular/core';
+import { Pipe, inject } from '@angular/core';
 
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { CoreLanguagePipe } from './language-pipe';
+
 /** Shows a number of seconds in words: "2 hours, 5 minutes". */
-@Pipe({ name: 'coreDuration' })
-export class CoreDurationPipe implements PipeTransform {
+@Pipe({ name: 'coreDuration', pure: false })
+export class CoreDurationPipe extends CoreLanguagePipe<number | string> {
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  transform(seconds: number | string): string {
-    return this.timeUtils.formatTime(seconds);
+  protected format(seconds: number | string): string {
+    return this.timeUtils.formatTime(Number(seconds));
   }
 }

@@ -1,18 +1,20 @@
-import { Pipe, type PipeTransform, inject } from '@angular/core';
+import { Pipe, inject } from '@angular/core';
 
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { CoreLanguagePipe } from './language-pipe';
+
 /** Shows a time, in milliseconds, as a date. Formats are those of `CoreTimeUtilsProvider.formatDate`. */
-@Pipe({ name: 'coreFormatDate' })
-export class CoreFormatDatePipe implements PipeTransform {
+@Pipe({ name: 'coreFormatDate', pure: false })
+export class CoreFormatDatePipe extends CoreLanguagePipe<
+  number | string,
+  [format?: string | null, convert?: boolean | string]
+> {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFormatDatePipe');
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  transform(time: number | string | null | undefined, format?: string | null, convert?: boolean | string): string {
-    if (time === null || time === undefined || time === '') {
-      return '';
-    }
+  protected format(time: number | string, format?: string | null, convert?: boolean | string): string {
     if (Number.isNaN(Number(time))) {
       this.logger.error('This is no time', time);
 

@@ -1,6 +1,6 @@
-import { Pipe, type PipeTransform, inject } from '@angular/core';
+import { Pipe } from '@angular/core';
 
-import { CoreTranslateProvider } from '@providers/translate';
+import { CoreLanguagePipe } from './language-pipe';
 
 const UNITS: [unit: Intl.RelativeTimeFormatUnit, seconds: number][] = [
   ['year', 31557600],
@@ -12,15 +12,14 @@ const UNITS: [unit: Intl.RelativeTimeFormatUnit, seconds: number][] = [
 ];
 
 /** Says how long ago a time, in seconds, was: "3 days ago". */
-@Pipe({ name: 'coreTimeAgo' })
-export class CoreTimeAgoPipe implements PipeTransform {
-  private readonly translate = inject(CoreTranslateProvider);
-
-  transform(seconds: number | string | null | undefined): string {
-    const passed = Date.now() / 1000 - Number(seconds ?? NaN);
+@Pipe({ name: 'coreTimeAgo', pure: false })
+export class CoreTimeAgoPipe extends CoreLanguagePipe<number | string> {
+  protected format(seconds: number | string): string {
+    const passed = Date.now() / 1000 - Number(seconds);
     if (Number.isNaN(passed)) {
       return '';
     }
+    // Seconds would be wrong a moment later.
     const [unit, length] = UNITS.find(([, duration]) => Math.abs(passed) >= duration) ?? ['second', Infinity];
 
     return new Intl.RelativeTimeFormat(this.translate.locale, { numeric: 'auto' }).format(-Math.trunc(passed / length), unit);

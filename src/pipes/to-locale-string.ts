@@ -1,18 +1,13 @@
-import { Pipe, type PipeTransform, inject } from '@angular/core';
+import { Pipe } from '@angular/core';
 
-import { CoreTranslateProvider } from '@providers/translate';
+import { CoreLanguagePipe } from './language-pipe';
 
 /** Writes a number, or a text that holds one, or a date as the current language does. */
-@Pipe({ name: 'coreToLocaleString' })
-export class CoreToLocaleStringPipe implements PipeTransform {
-  private readonly translate = inject(CoreTranslateProvider);
+@Pipe({ name: 'coreToLocaleString', pure: false })
+export class CoreToLocaleStringPipe extends CoreLanguagePipe<number | string | Date> {
+  protected format(value: number | string | Date): string {
+    const known = typeof value === 'string' ? Number(value) : value;
 
-  transform(value: number | string | Date | null | undefined): string {
-    if (value === null || value === undefined || value === '') {
-      return '';
-    }
-    const number = typeof value === 'string' ? Number(value) : value;
-
-    return Number.isNaN(number) ? String(value) : number.toLocaleString(this.translate.locale);
+    return Number.isNaN(known) ? String(value) : known.toLocaleString(this.translate.locale);
   }
 }

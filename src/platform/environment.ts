@@ -4,6 +4,8 @@ export interface DesktopShell {
   on(message: string, callback: (data: any) => void): void;
   invoke<T = any>(message: string, data?: unknown): Promise<T>;
   platform: 'darwin' | 'win32' | 'linux';
+  /** The language that the system tells the shell. */
+  locale?: string;
 }
 
 declare global {

@@ -1,12 +1,64 @@
-import { desktopShell } from './environment';
+import { desktopShell, isDevice } from './environment';
 
-/** Opens an address outside the application, in the system's browser or in whatever the system uses for it. */
-export function openExternally(url: string): void {
+/** Schemes that would run or show something inside the application, or start a program. */
+const DANGEROUS = /^\s*(javascript|vbscript|data|blob|file|filesystem):/i;
+
+/** A window beside the application, made by the browser. */
+export interface ExternalWindow {
+  close(): void;
+  /** Resolves when the window has gone; at once when the browser didn't let it open. */
+  closed: Promise<void>;
+  isBlocked: boolean;
+}
+
+/**
+ * Opens an address outside the application, in the system's browser or in whatever the system uses for it. An address
+ * that is still being worked out may be given as a promise: the browser only lets a tap open a window.
+ */
+export async function openExternally(url: string | Promise<string>): Promise<void> {
   const shell = desktopShell();
-  if (shell) {
-    shell.send('openExternal', url);
+
+  if (shell || isDevice() || (typeof url === 'string' && !/^https?:/i.test(url))) {
+    const address = await url;
+    if (DANGEROUS.test(address)) {
+      return;
+    }
+    if (shell) {
+      shell.send('openExternal', address);
+    } else if (isDevice()) {
+      ((window as any).cordova.InAppBrowser?.open ?? window.open)(address, '_system');
+    } else {
+      // Left to the system, as "tel:" and "mailto:" are; no window stays behind.
+      Object.assign(document.createElement('a'), { href: address, rel: 'noopener noreferrer' }).click();
+    }
   } else {
-    // The page that opens must not reach back into the application.
-    window.open(url, '_system', 'noopener,noreferrer');
+    openWindow(url);
   }
+}
+
+/** Opens a window of the browser whose page can't reach back into the application. */
+export function openWindow(url: string | Promise<string>): ExternalWindow {
+  const opened = window.open('about:blank', '_blank');
+  if (!opened) {
+    return { close: () => undefined, closed: Promise.resolve(), isBlocked: true };
+  }
+
+  opened.opener = null;
+  Promise.resolve(url).then(
+    (address) => /^https?:/i.test(address) && opened.location.replace(address),
+    () => opened.close(),
+  );
+
+  return {
+    close: () => opened.close(),
+    closed: new Promise((resolve) => {
+      const timer = setInterval(() => {
+        if (opened.closed) {
+          clearInterval(timer);
+          resolve();
+        }
+      }, 500);
+    }),
+    isBlocked: false,
+  };
 }

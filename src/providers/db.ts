@@ -34,8 +34,10 @@ export class CoreDbProvider {
 
     if (isDevice()) {
       await db?.close();
+      db?.discard();
       await this.sqlPlugin.deleteDatabase({ name, location: 'default' } as never);
     } else {
+      db?.discard();
       await this.webDatabases.deleteDatabase({ name });
     }
   }

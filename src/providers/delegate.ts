@@ -69,6 +69,11 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     return this.isCurrent() ? Object.fromEntries(this.enabled) : {};
   }
 
+  /** For what happens before anybody has signed in, when there is no site that could enable handlers. */
+  protected getRegisteredHandler(key: string): Handler | undefined {
+    return [...this.handlers.values()].find((handler) => this.keyOf(handler) === key);
+  }
+
   /** Whether the enabled handlers of the current site are known. */
   areHandlersLoaded(): boolean {
     return this.isCurrent();

@@ -20,9 +20,9 @@ export class CoreEventsProvider {
   static readonly SITE_DELETED = 'site_deleted';
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted';
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded';
-  /** The current session can't be used any more; data: what was open, so that it can be opened again. */
+  /** The account has to sign in again; data: {error}, what the server said. */
   static readonly SESSION_EXPIRED = 'session_expired';
-  /** The site wants the user to do something before anything else works; data: {reason}. */
+  /** The site wants the user to do something before anything else works; data: {error}. */
   static readonly PASSWORD_CHANGE_FORCED = 'password_change_forced';
   static readonly SITE_POLICY_NOT_AGREED = 'site_policy_not_agreed';
   static readonly LOGIN_SITE_CHECKED = 'login_site_checked';
@@ -34,8 +34,6 @@ export class CoreEventsProvider {
   static readonly KEYBOARD_CHANGE = 'keyboard_change';
   static readonly SEND_ON_ENTER_CHANGED = 'send_on_enter_changed';
   static readonly NOTIFICATION_SOUND_CHANGED = 'notification_sound_changed';
-  /** An address of the site is to be opened inside the application; data: {url}. */
-  static readonly OPEN_SITE_URL = 'open_site_url';
   /** Asks the open main menu to show a page beside its tabs; data: {redirectPage, redirectParams}. */
   static readonly LOAD_PAGE_MAIN_MENU = 'load_page_main_menu';
 

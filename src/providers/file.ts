@@ -1,5 +1,11 @@
-import { Injectable } from '@angular/core';
-import type { DirectoryEntry, FileEntry } from '@awesome-cordova-plugins/file/ngx';
+import { Injectable, inject } from '@angular/core';
+import { type DirectoryEntry, type Entry, File, type FileEntry, type IWriteOptions, type Metadata } from '@awesome-cordova-plugins/file/ngx';
+import { Zip } from '@awesome-cordova-plugins/zip/ngx';
+
+import { CoreFileErrorCode } from '@classes/errors';
+import { isDevice } from '@platform/environment';
+import { FileSystemError } from '@platform/files/file-error';
+import { WebFiles, inParallel } from '@platform/files/web-files';
 
 export type CoreFileContent = string | Blob | ArrayBuffer;
 
@@ -10,6 +16,15 @@ export interface CoreUnzipProgress {
   loaded: number;
   total: number;
 }
+
+/** The folder and the name that a path is made of. */
+interface Place {
+  folder: string;
+  name: string;
+}
+
+const REPLACE: IWriteOptions = { replace: true, truncate: 0 };
+const APPEND: IWriteOptions = { replace: true, append: true };
 
 /** Reads and writes the files of the application, by paths relative to its storage root. */
 @Injectable({ providedIn: 'root' })
@@ -23,13 +38,17 @@ export class CoreFileProvider {
   static readonly FORMATDATAURL = 'dataurl';
   static readonly FORMATARRAYBUFFER = 'arraybuffer';
 
+  private readonly file = inject(File);
+  private readonly webFiles = inject(WebFiles);
+  private readonly zip = inject(Zip);
+
   isAvailable(): boolean {
-    return true;
+    return isDevice() || this.webFiles.isAvailable();
   }
 
   /** Whether the storage is the web view's own, and not the device's. */
   usesHTMLAPI(): boolean {
-    return true;
+    return !isDevice();
   }
 
   async getBasePath(): Promise<string> {
@@ -38,7 +57,7 @@ export class CoreFileProvider {
 
   /** Joined with the path of a stored file, it gives an address from which the web view loads the file. */
   getBasePathInstant(): string {
-    return new URL('stored/', document.baseURI).href;
+    return this.file.dataDirectory;
   }
 
   /** Where the application's own files lie. */
@@ -48,83 +67,159 @@ export class CoreFileProvider {
 
   async readFile(path: string, format?: typeof CoreFileProvider.FORMATTEXT): Promise<string>;
   async readFile<T = any>(path: string, format: string): Promise<T>;
-  async readFile(_path: string, _format?: string): Promise<any> {
-    return this.notYet();
+  async readFile(path: string, format: string = CoreFileProvider.FORMATTEXT): Promise<any> {
+    const { folder, name } = this.placeOf(path);
+    const address = this.addressOf(folder);
+
+    switch (format) {
+      case CoreFileProvider.FORMATDATAURL:
+        return this.file.readAsDataURL(address, name);
+      case CoreFileProvider.FORMATARRAYBUFFER:
+        return this.file.readAsArrayBuffer(address, name);
+      case CoreFileProvider.FORMATJSON:
+        return JSON.parse(await this.file.readAsText(address, name));
+      default:
+        return this.file.readAsText(address, name);
+    }
   }
 
   /** Creates the file, or replaces all that it held. */
-  async writeFile(_path: string, _content: CoreFileContent): Promise<FileEntry> {
-    return this.notYet();
+  writeFile(path: string, content: CoreFileContent): Promise<FileEntry> {
+    const { folder, name } = this.placeOf(path);
+
+    return this.withFolder(folder, () => this.file.writeFile(this.addressOf(folder), name, content, REPLACE));
   }
 
   /** Adds to the end of a file, which is made when it is missing. */
-  async appendFile(_path: string, _content: CoreFileContent): Promise<FileEntry> {
-    return this.notYet();
+  async appendFile(path: string, content: CoreFileContent): Promise<FileEntry> {
+    const { folder, name } = this.placeOf(path);
+
+    try {
+      return await this.file.writeFile(this.addressOf(folder), name, content, APPEND);
+    } catch (error) {
+      if (!isNotFound(error)) {
+        throw error;
+      }
+
+      return this.writeFile(path, content);
+    }
   }
 
-  async getFile(_path: string): Promise<FileEntry> {
-    return this.notYet();
+  async getFile(path: string): Promise<FileEntry> {
+    const { folder, name } = this.placeOf(path);
+
+    return this.file.getFile(await this.getDir(folder), name, { create: false });
   }
 
-  async getDir(_path: string): Promise<DirectoryEntry> {
-    return this.notYet();
+  getDir(path: string): Promise<DirectoryEntry> {
+    return this.file.resolveDirectoryUrl(this.addressOf(normalize(path)));
   }
 
-  async getFileSize(_path: string): Promise<number> {
-    return this.notYet();
+  async getFileSize(path: string): Promise<number> {
+    return (await this.getFileInfo(path)).size;
   }
 
   /** Size in bytes and time of the last change in milliseconds. */
-  async getFileInfo(_path: string): Promise<{ size: number; timemodified: number }> {
-    return this.notYet();
+  async getFileInfo(path: string): Promise<{ size: number; timemodified: number }> {
+    const { size, modificationTime } = await getMetadata(await this.getFile(path));
+
+    return { size, timemodified: modificationTime.getTime() };
   }
 
-  async getDirectoryContents(_path: string): Promise<CoreFileSystemEntry[]> {
-    return this.notYet();
+  async getDirectoryContents(path: string): Promise<CoreFileSystemEntry[]> {
+    return listEntries(await this.getDir(path));
   }
 
-  async createDir(_path: string): Promise<DirectoryEntry> {
-    return this.notYet();
+  async createDir(path: string): Promise<DirectoryEntry> {
+    const { folder, name } = this.placeOf(path);
+
+    return this.withFolder(folder, () => this.file.createDir(this.addressOf(folder), name, true));
   }
 
-  async removeFile(_path: string): Promise<void> {
-    // Follows with the file service.
+  async removeFile(path: string): Promise<void> {
+    const { folder, name } = this.placeOf(path);
+    await this.file.removeFile(this.addressOf(folder), name);
   }
 
-  async removeDir(_path: string): Promise<void> {
-    // Follows with the file service.
+  async removeDir(path: string): Promise<void> {
+    const { folder, name } = this.placeOf(path);
+    await this.file.removeRecursively(this.addressOf(folder), name);
   }
 
   /** @param parentExists Spares the look for the folder that the destination lies in. */
-  async moveDir(_from: string, _to: string, _parentExists = false): Promise<DirectoryEntry> {
-    return this.notYet();
+  async moveDir(from: string, to: string, parentExists = false): Promise<DirectoryEntry> {
+    const source = this.placeOf(from);
+    const target = this.placeOf(to);
+    if (!parentExists && target.folder) {
+      await this.createDir(target.folder);
+    }
+
+    return this.file.moveDir(
+      this.addressOf(source.folder),
+      source.name,
+      this.addressOf(target.folder),
+      target.name,
+    ) as Promise<DirectoryEntry>;
   }
 
-  async moveFile(_from: string, _to: string): Promise<FileEntry> {
-    return this.notYet();
+  /** A file at the new place is replaced. */
+  moveFile(from: string, to: string): Promise<FileEntry> {
+    return this.transfer('moveFile', from, to);
   }
 
-  async copyFile(_from: string, _to: string): Promise<FileEntry> {
-    return this.notYet();
+  /** A file at the new place is replaced. */
+  async copyFile(from: string, to: string): Promise<FileEntry> {
+    return this.transfer('copyFile', from, to);
   }
 
   /** A name that no entry of the folder has: the given one, or with a number behind it. */
-  async getUniqueNameInFolder(_path: string, name: string): Promise<string> {
-    return name;
+  async getUniqueNameInFolder(path: string, name: string): Promise<string> {
+    const taken = new Set((await this.getDirectoryContents(path).catch(() => [])).map((entry) => entry.name.toLowerCase()));
+    const dot = name.lastIndexOf('.');
+    const end = dot > 0 ? dot : name.length;
+    let free = name;
+
+    for (let number = 1; taken.has(free.toLowerCase()); number++) {
+      free = `${name.slice(0, end)} (${number})${name.slice(end)}`;
+    }
+
+    return free;
   }
 
-  async getFolderSize(_path: string): Promise<number> {
-    return 0;
+  async getFolderSize(path: string): Promise<number> {
+    const folders = [await this.getDir(path)];
+    let size = 0;
+
+    while (folders.length) {
+      const entries = await listEntries(folders.pop()!);
+      folders.push(...entries.filter((entry): entry is DirectoryEntry => entry.isDirectory));
+      await inParallel(
+        entries.filter(({ isFile }) => isFile),
+        async (entry) => {
+          // A file that goes away in the meantime takes up nothing.
+          const own = await getMetadata(entry).then((metadata) => metadata.size, () => 0);
+          size += own;
+        },
+      );
+    }
+
+    return size;
   }
 
   /** In bytes, as far as it is known. */
-  async getFreeSpace(): Promise<number> {
-    return Number.POSITIVE_INFINITY;
+  getFreeSpace(): Promise<number> {
+    return this.file.getFreeDiskSpace();
   }
 
   /** @param zipUrl The address of the archive's entry, or its path. */
-  async unzipFile(_zipUrl: string, _destFolder: string, _onProgress?: (progress: CoreUnzipProgress) => void): Promise<void> {
-    return this.notYet();
+  async unzipFile(zipUrl: string, destFolder: string, onProgress?: (progress: CoreUnzipProgress) => void): Promise<void> {
+    const { folder, name } = this.placeOf(zipUrl);
+    const target = await this.createDir(destFolder);
+    const result = await this.zip.unzip(`${this.addressOf(folder)}${encodeURIComponent(name)}`, target.toURL(), onProgress ?? ((): void => undefined));
+
+    if (result < 0) {
+      throw new FileSystemError(CoreFileErrorCode.NotReadable);
+    }
   }
 
   getFileAndDirectoryFromPath(path: string): { directory: string; name: string } {
@@ -134,10 +229,90 @@ export class CoreFileProvider {
   }
 
   async clearTmpFolder(): Promise<void> {
-    // Follows with the file service.
+    try {
+      await this.removeDir(CoreFileProvider.TMPFOLDER);
+    } catch (error) {
+      if (!isNotFound(error)) {
+        throw error;
+      }
+    }
   }
 
-  private notYet(): Promise<never> {
-    return Promise.reject(new Error('The storage for files is not there yet'));
+  private async transfer(operation: 'moveFile' | 'copyFile', from: string, to: string): Promise<FileEntry> {
+    const source = this.placeOf(from);
+    const target = this.placeOf(to);
+
+    return this.withFolder(
+      target.folder,
+      () =>
+        this.file[operation](this.addressOf(source.folder), source.name, this.addressOf(target.folder), target.name) as Promise<FileEntry>,
+    );
+  }
+
+  /** Most folders are there already, so they are made only when the work fails without them. */
+  private async withFolder<T>(folder: string, work: () => Promise<T>): Promise<T> {
+    try {
+      return await work();
+    } catch (error) {
+      if (!folder || !isNotFound(error) || (await this.getDir(folder).then(() => true, () => false))) {
+        throw error;
+      }
+      await this.createDir(folder);
+
+      return work();
+    }
+  }
+
+  private placeOf(path: string): Place {
+    const parts = normalize(this.withoutAddress(path)).split('/');
+    const name = parts.pop()!;
+    if (!name) {
+      throw new FileSystemError(CoreFileErrorCode.NoModificationAllowed);
+    }
+
+    return { folder: parts.join('/'), name };
+  }
+
+  /** Entries are also known by their address. */
+  private withoutAddress(path: string): string {
+    const root = this.getBasePathInstant();
+
+    return path.startsWith(root) ? path.slice(root.length).split('/').map(decodeURIComponent).join('/') : path;
+  }
+
+  private addressOf(folder: string): string {
+    return this.getBasePathInstant() + folder.split('/').map((part) => part && `${encodeURIComponent(part)}/`).join('');
+  }
+}
+
+/** No path leads out of the storage. */
+function normalize(path: string): string {
+  const parts = path.split('/').filter((part) => part && part !== '.');
+  if (parts.includes('..')) {
+    throw new FileSystemError(CoreFileErrorCode.Security);
+  }
+
+  return parts.join('/');
+}
+
+function isNotFound(error: unknown): boolean {
+  return (error as { code?: number } | undefined)?.code === CoreFileErrorCode.NotFound;
+}
+
+function getMetadata(entry: Entry): Promise<Metadata> {
+  return new Promise((resolve, reject) => entry.getMetadata(resolve, reject));
+}
+
+async function listEntries(folder: DirectoryEntry): Promise<CoreFileSystemEntry[]> {
+  const reader = folder.createReader();
+  const entries: CoreFileSystemEntry[] = [];
+
+  // A large folder comes in several batches.
+  for (;;) {
+    const batch = await new Promise<Entry[]>((resolve, reject) => reader.readEntries(resolve, reject));
+    if (!batch.length) {
+      return entries;
+    }
+    entries.push(...(batch as CoreFileSystemEntry[]));
   }
 }

@@ -230,6 +230,11 @@ export class CoreFilepoolProvider {
     return undefined;
   }
 
+  /** Every package that the site knows of, for lists that show hundreds of statuses at once. */
+  async getPackages(_siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    return [];
+  }
+
   /** Triggers `CoreEventsProvider.PACKAGE_STATUS_CHANGED` when the status is a new one. */
   async storePackageStatus(
     _siteId: string,

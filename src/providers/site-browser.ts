@@ -1,19 +1,32 @@
 import { Injectable, inject } from '@angular/core';
-import { InAppBrowser, type InAppBrowserObject } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { InAppBrowser, type InAppBrowserEvent } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { EMPTY, type Observable, from, map } from 'rxjs';
 
-import { openExternally } from '@platform/external';
+import { desktopShell, isDevice } from '@platform/environment';
+import { openExternally, openWindow } from '@platform/external';
+
+/** A window that shows a page of a site. A plain browser only tells when it was closed. */
+export interface CoreSiteWindow {
+  on(event: 'loadstart' | 'loadstop' | 'exit'): Observable<Pick<InAppBrowserEvent, 'url'>>;
+  close(): void;
+}
 
 /** Shows pages of the site's own, inside the application or in the system's browser. */
 @Injectable({ providedIn: 'root' })
 export class CoreSiteBrowser {
   private readonly inAppBrowser = inject(InAppBrowser);
 
-  /** The window offers the streams of `on('loadstart')`, `on('loadstop')` and `on('exit')`, and `close()`. */
-  openInApp(url: string): InAppBrowserObject {
-    return this.inAppBrowser.create(url, '_blank', { location: 'yes', clearsessioncache: 'no' });
+  /** Called from a tap without waiting before it, since a browser lets nothing else open a window. */
+  async openInApp(url: string | Promise<string>): Promise<CoreSiteWindow> {
+    if (isDevice() || desktopShell()) {
+      return this.inAppBrowser.create(await url, '_blank', { location: 'yes', clearsessioncache: 'no' });
+    }
+    const { close, closed } = openWindow(url);
+
+    return { close, on: (event) => (event === 'exit' ? from(closed).pipe(map(() => ({ url: '' }))) : EMPTY) };
   }
 
-  async openInSystem(url: Promise<string>): Promise<void> {
-    openExternally(await url);
+  openInSystem(url: string | Promise<string>): Promise<void> {
+    return openExternally(url);
   }
 }

@@ -75,6 +75,21 @@ describe('CoreSitesProvider', () => {
     expect(error.message).toBeTruthy();
   });
 
+  it.each([
+    ['with blanks and a slash', (url: string) => ` ${url}/ `],
+    ['without its protocol', (url: string) => url.replace('http://', '')],
+    ['of a page that somebody copied', (url: string) => `${url}/course/view.php?id=3#section-2`],
+  ])('finds a site by an address %s', async (_, write) => {
+    expect((await sites.checkSite(write(site.url))).siteUrl).toBe(site.url);
+  });
+
+  it('never lets a site lead to an address that is less protected, or to another site', async () => {
+    site.publicConfig.wwwroot = 'https://elsewhere.example.org';
+    expect((await sites.checkSite(site.url)).siteUrl).toBe(site.url);
+    site.publicConfig.wwwroot = site.url.replace('http:', 'https:');
+    expect((await sites.checkSite(site.url)).siteUrl).toBe(site.publicConfig.wwwroot);
+  });
+
   it('updates the information in the object that screens hold', async () => {
     const id = await signIn();
     const info = sites.getCurrentSite()!.getInfo()!;

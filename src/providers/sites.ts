@@ -1,8 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreSite, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
+import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -10,6 +10,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from './app';
 import { CoreDbProvider } from './db';
 import { CoreEventsProvider } from './events';
+import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
 import { CoreSitesFactoryProvider } from './sites-factory';
 import { CoreTranslateProvider } from './translate';
@@ -91,6 +92,8 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
 const CURRENT_SITE_ROW = 1;
 
 const CHECK_TIMEOUT = 12000;
+/** The user waits for each of these answers before a closed screen. */
+const LOGIN_TIMEOUT = 15000;
 /** The oldest server that this application can talk to. */
 const MINIMUM_RELEASE = '3.1';
 
@@ -101,6 +104,7 @@ export class CoreSitesProvider {
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
   private readonly secrets = inject(CoreSecrets);
@@ -226,26 +230,30 @@ export class CoreSitesProvider {
     const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
     const bare = address.replace(/^https?:\/\//i, '');
 
-    if (!isWebAddress(bare)) {
+    if (!isWebAddress(bare, bare !== address)) {
       throw new CoreError(this.translate.instant('core.login.invalidsite'));
     }
 
-    const typed = /^https?:\/\//i.exec(address)?.[0].toLowerCase();
-    const protocols = protocol ? [protocol] : typed === 'http://' ? ['http://', 'https://'] : ['https://', 'http://'];
-    let firstError: unknown;
+    const protocols = protocol ? [protocol] : ['https://', 'http://'];
+    // Asked side by side, a site that ignores one of them costs no more time than one that answers neither.
+    const checks = protocols.map((candidate) => this.checkUpwards(candidate + bare));
+    checks.forEach((check) => check.catch(() => undefined));
+    let error: unknown;
 
-    for (const candidate of protocols) {
+    for (const check of checks) {
       try {
-        return await this.checkAddress(candidate + bare);
-      } catch (error) {
-        firstError ??= error;
-        if (!(error instanceof CoreNetworkError) && !(error instanceof CoreWSError && error.errorcode === 'invalidresponse')) {
-          throw error;
+        return await check;
+      } catch (reason) {
+        const answered = !(reason instanceof CoreNetworkError);
+        if (answered && !isNoSite(reason)) {
+          throw reason;
         }
+        // That something else answers there says more than that nothing does.
+        error = answered ? reason : (error ?? reason);
       }
     }
 
-    throw firstError;
+    throw error;
   }
 
   /** Rejects, after telling the user, when the site asks for a newer application. */
@@ -268,11 +276,11 @@ export class CoreSitesProvider {
     const { token, privatetoken } = await this.ws.callAjax(
       'core_auth_create_token',
       { username: username.trim(), password, service: this.determineService(siteUrl) },
-      { siteUrl },
+      { siteUrl, timeout: LOGIN_TIMEOUT },
     );
 
     if (!token) {
-      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+      throw this.noSite();
     }
 
     return { siteUrl, token, privateToken: privatetoken };
@@ -280,21 +288,17 @@ export class CoreSitesProvider {
 
   /** Stores an account and opens its session. */
   async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
-    const info = await this.ws.call(siteUrl, token, 'core_site_get_info', {});
+    const [info, offeredConfig] = await Promise.all([
+      this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
+      // Without it the account works, and it is fetched again with the site's information.
+      this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}, LOGIN_TIMEOUT).catch(() => undefined),
+    ]);
     this.checkInfo(info);
 
     const id = await this.createSiteId(siteUrl, info.username);
-    const values = { id, siteUrl, token, info, privateToken };
-    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
-      ? // Without it the account works, and it is fetched again with the site's information.
-        await this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}).catch(() => undefined)
-      : undefined;
-
+    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config') ? offeredConfig : undefined;
     await this.addSite(id, siteUrl, token, info, privateToken, config);
-    const site = this.factory.makeSite({ ...values, config });
-    await this.createSiteTables(site);
-    this.sites.set(id, Promise.resolve(site));
-    await this.startSession(site);
+    await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }));
 
     return id;
   }
@@ -339,7 +343,7 @@ export class CoreSitesProvider {
 
   async updateSiteInfo(siteId?: string): Promise<void> {
     const site = await this.getSite(siteId);
-    const info = await this.ws.call(site.getURL(), site.getToken(), 'core_site_get_info', {});
+    const info = await site.fetchInfo();
     this.checkInfo(info);
     site.setInfo(info);
 
@@ -370,11 +374,16 @@ export class CoreSitesProvider {
   }
 
   async logout(): Promise<void> {
-    if (this.currentSite) {
+    const siteId = this.getCurrentSiteId();
+
+    if (siteId) {
       this.currentSite = undefined;
-      await this.ready;
-      await this.db.deleteRecords(CURRENT_SITE_TABLE.name);
-      this.events.trigger(CoreEventsProvider.LOGOUT);
+      try {
+        await this.ready;
+        await this.db.deleteRecords(CURRENT_SITE_TABLE.name);
+      } finally {
+        this.events.trigger(CoreEventsProvider.LOGOUT, {}, siteId);
+      }
     }
   }
 
@@ -395,17 +404,26 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
-    const site = await this.getSite(siteId);
+    // Whoever has to tell the server needs its tokens, but a broken account must go as well.
+    const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.logout();
     }
 
+    await this.ready;
     await this.db.deleteRecords(SITES_TABLE.name, { id: siteId });
     this.sites.delete(siteId);
     await this.utils
-      .allPromises([this.dbProvider.deleteDB(CoreSite.databaseName(siteId)), site.deleteFolder().catch(() => undefined)])
+      .allPromises([
+        this.dbProvider.deleteDB(CoreSite.databaseName(siteId)),
+        this.file.removeDir(CoreSite.folderPath(siteId)).catch((error) => {
+          if (error?.code !== CoreFileErrorCode.NotFound) {
+            throw error;
+          }
+        }),
+      ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
-    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
   }
 
   /** The same for the same user on the same site, however the address is written. */
@@ -416,8 +434,24 @@ export class CoreSitesProvider {
     return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
   }
 
+  /** People copy the address of a page: the site is then one of the folders above it. */
+  private async checkUpwards(address: string): Promise<CoreSiteCheckRecord> {
+    try {
+      return await this.checkAddress(address);
+    } catch (error) {
+      const parent = /^(https?:\/\/[^/]+.*)\/[^/]+$/.exec(address)?.[1];
+      if (!parent || !isNoSite(error)) {
+        throw error;
+      }
+
+      return this.checkUpwards(parent).catch(() => Promise.reject(error));
+    }
+  }
+
   private async checkAddress(siteUrl: string): Promise<CoreSiteCheckRecord> {
-    const config = await this.ws.callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT });
+    const config = await this.ws
+      .callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT })
+      .then((answer) => answer ?? Promise.reject(this.noSite()));
 
     if (Number(config.maintenanceenabled)) {
       throw new CoreError(config.maintenancemessage || this.translate.instant('core.sitemaintenance'));
@@ -428,17 +462,21 @@ export class CoreSitesProvider {
 
     return {
       // A site may answer at several addresses; the one that it names itself is the one of its links and files.
-      siteUrl: config.wwwroot && comparableUrl(config.wwwroot) === comparableUrl(siteUrl) ? config.wwwroot : siteUrl,
-      code: config.typeoflogin ?? CoreLoginType.Credentials,
+      siteUrl: isBetterAddress(config.wwwroot, siteUrl) ? config.wwwroot! : siteUrl,
+      code: Number(config.typeoflogin ?? CoreLoginType.Credentials),
       service: this.determineService(siteUrl),
       config,
       warning: siteUrl.startsWith('http://') && !isLoopback(siteUrl) ? 'core.login.sitehasnohttps' : undefined,
     };
   }
 
+  private noSite(): CoreWSError {
+    return new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+  }
+
   private checkInfo(info: CoreSiteInfoRecord): void {
     if (!info?.username || !Array.isArray(info.functions)) {
-      throw new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+      throw this.noSite();
     }
     if (this.isLegacyTarnelByInfo(info)) {
       throw new CoreError(this.translate.instant('core.login.invalidversion', { $a: MINIMUM_RELEASE }));
@@ -471,11 +509,34 @@ export class CoreSitesProvider {
     return site;
   }
 
+  /** Whoever holds the object of an account that signs in again sees it change. */
+  private async renewSite(values: CoreSiteValues & { info: CoreSiteInfoRecord }): Promise<CoreSite> {
+    const known = await this.sites.get(values.id)?.catch(() => undefined);
+    if (known?.getURL() === values.siteUrl) {
+      known.setInfo(values.info);
+      known.config = values.config;
+      known.token = values.token;
+      known.privateToken = values.privateToken;
+      known.setLoggedOut(false);
+
+      return known;
+    }
+
+    const site = this.factory.makeSite(values);
+    await this.createSiteTables(site);
+    this.sites.set(values.id, Promise.resolve(site));
+
+    return site;
+  }
+
   private async createSiteTables(site: CoreSite): Promise<void> {
     await site.getDb().createTablesFromSchema(this.tableSchemas);
   }
 
   private async startSession(site: CoreSite): Promise<void> {
+    if (this.currentSite && this.currentSite !== site) {
+      await this.logout();
+    }
     this.currentSite = site;
     await this.db.insertRecord(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW, siteId: site.getId() });
     this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
@@ -488,14 +549,27 @@ export class CoreSitesProvider {
   }
 }
 
-function isWebAddress(text: string): boolean {
+/** What answers is no site. */
+function isNoSite(error: unknown): boolean {
+  return error instanceof CoreWSError && error.errorcode === 'invalidresponse';
+}
+
+/** @param named The user has written "https://" or "http://", so a name without dots is one of the user's own network. */
+function isWebAddress(text: string, named: boolean): boolean {
   try {
     const { hostname, username, password } = new URL(`https://${text}`);
 
-    return !!hostname && !username && !password && !/\s/.test(text) && (hostname.includes('.') || isLoopback(`http://${text}`) || hostname.startsWith('['));
+    return !!hostname && !username && !password && !/\s/.test(text) && (named || /[.[]|^localhost$/.test(hostname));
   } catch {
     return false;
   }
+}
+
+/** The same site, and no less protected. */
+function isBetterAddress(named: string | undefined, used: string): boolean {
+  const protocol = /^https?:/.exec(named ?? '')?.[0];
+
+  return (protocol === 'https:' || (!!protocol && used.startsWith(protocol))) && comparableUrl(named!) === comparableUrl(used);
 }
 
 function isLoopback(url: string): boolean {

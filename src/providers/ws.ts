@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { ServerAnswer, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
@@ -14,6 +14,15 @@ export interface CoreWSAjaxPreSets {
 
 const TIMEOUT = 30000;
 const ENDPOINT = 'app/call';
+const UPLOAD_ENDPOINT = 'app/upload';
+/** A file takes as long as it takes, but not without a sign of life. */
+const UPLOAD_PAUSE = 60000;
+
+export interface CoreUploadOptions {
+  /** How far the upload has come, in bytes. */
+  onProgress?(loaded: number, total: number): void;
+  signal?: AbortSignal;
+}
 
 /** Carries calls to the functions of a site's server. How a call looks on the wire stands in docs/server-interface.md. */
 @Injectable({ providedIn: 'root' })
@@ -38,6 +47,58 @@ export class CoreWSProvider {
     return this.send(siteUrl, token, name, params, timeout);
   }
 
+  /** Sends a file with the token of an account. */
+  async upload(
+    siteUrl: string,
+    token: string,
+    file: Blob,
+    params: Record<string, string>,
+    { onProgress, signal }: CoreUploadOptions = {},
+  ): Promise<any> {
+    this.checkOnline();
+    if (signal?.aborted) {
+      throw new CoreCanceledError();
+    }
+    const url = `${this.textUtils.concatenatePaths(siteUrl, UPLOAD_ENDPOINT)}?${new URLSearchParams(params)}`;
+
+    const { status, text } = await new Promise<{ status: number; text: string }>((resolve, reject) => {
+      // Unlike `fetch` it says how much has been sent.
+      const request = new XMLHttpRequest();
+      let silence: ReturnType<typeof setTimeout>;
+      const waitOn = (): void => {
+        clearTimeout(silence);
+        silence = setTimeout(() => fail('core.serverslow'), UPLOAD_PAUSE);
+      };
+      const fail = (key: string): void => {
+        reject(new CoreNetworkError(this.translate.instant(key)));
+        request.abort();
+      };
+      const cancel = (): void => {
+        reject(new CoreCanceledError());
+        request.abort();
+      };
+
+      request.open('POST', url);
+      request.setRequestHeader('Authorization', `Bearer ${token}`);
+      request.setRequestHeader('Content-Type', file.type || 'application/octet-stream');
+      request.upload.onprogress = ({ loaded, total }) => {
+        waitOn();
+        onProgress?.(loaded, total);
+      };
+      request.onload = () => resolve({ status: request.status, text: request.responseText });
+      request.onerror = () => fail('core.cannotconnect');
+      request.onloadend = () => {
+        clearTimeout(silence);
+        signal?.removeEventListener('abort', cancel);
+      };
+      signal?.addEventListener('abort', cancel);
+      waitOn();
+      request.send(file);
+    });
+
+    return this.readAnswer(status, text);
+  }
+
   private async send(
     siteUrl: string,
     token: string | undefined,
@@ -45,10 +106,7 @@ export class CoreWSProvider {
     params: unknown,
     timeout = TIMEOUT,
   ): Promise<any> {
-    if (!this.app.isOnline()) {
-      throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
-    }
-
+    this.checkOnline();
     const signal = AbortSignal.timeout(timeout);
     let text: string;
     let status: number;
@@ -67,6 +125,16 @@ export class CoreWSProvider {
       throw new CoreNetworkError(this.translate.instant(signal.aborted ? 'core.serverslow' : 'core.cannotconnect'));
     }
 
+    return this.readAnswer(status, text);
+  }
+
+  private checkOnline(): void {
+    if (!this.app.isOnline()) {
+      throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
+    }
+  }
+
+  private readAnswer(status: number, text: string): any {
     const answer = this.textUtils.parseJSON<{ data?: unknown; error?: { errorcode: string; message: string; debuginfo?: string } }>(text);
 
     if (answer?.error) {

@@ -1,19 +1,27 @@
 import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
+import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
+import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 import { Platform } from '@ionic/angular/platform';
 import { Subject } from 'rxjs';
 import { vi } from 'vitest';
 
+import { FileMock } from '@core/emulator/providers/file';
+import { ZipMock } from '@core/emulator/providers/zip';
 import { WebDatabases } from '@platform/database/web-databases';
+import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { MemoryDatabases } from './memory-databases';
+import { MemoryFileReader, MemoryFiles } from './memory-files';
 
 /** Dialogs that only remember what they were asked to show. Confirmations are accepted unless a test says otherwise. */
 export function fakeDomUtils() {
@@ -26,8 +34,25 @@ export function fakeDomUtils() {
     showPrompt: vi.fn(async () => ''),
     showToast: vi.fn(),
     showModalLoading: vi.fn(() => ({ dismiss: vi.fn() })),
+    showChoice: vi.fn(async (_title: string, choices: { value: unknown }[]) => choices[0].value),
+    showModalProgress: vi.fn(() => ({ signal: new AbortController().signal, update: vi.fn(), dismiss: vi.fn() })),
     confirmDownloadSize: vi.fn(async () => undefined),
     getErrorMessage: (error: any) => (typeof error === 'string' ? error : error?.message),
+  };
+}
+
+/** Opens nothing: modal pages and popovers close at once, without a result. */
+export function fakeNavigator() {
+  const stack = { push: vi.fn(async () => true), pop: vi.fn(async () => true), setRoot: vi.fn(async () => true) };
+
+  return {
+    changes: new Subject<void>(),
+    getRoot: () => stack,
+    setRoot: stack.setRoot,
+    openModal: vi.fn(async () => ({})),
+    openPopover: vi.fn(async () => ({})),
+    closeModal: vi.fn(async () => undefined),
+    closeAll: vi.fn(async () => undefined),
   };
 }
 
@@ -44,6 +69,7 @@ class MemorySecrets extends CoreSecrets {
  * with stand-ins for dialogs and the device.
  */
 export function createServices(providers: Provider[] = []): Injector {
+  globalThis.FileReader ??= MemoryFileReader as never;
   const databases = new MemoryDatabases();
   const zone = { run: (work: () => unknown) => work(), runOutsideAngular: (work: () => unknown) => work(), onMicrotaskEmpty: new Subject() };
 
@@ -54,8 +80,13 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: ErrorHandler, useValue: { handleError: (error: unknown) => console.error(error) } },
       { provide: Platform, useValue: { ready: async () => 'test', is: () => false, isRTL: false, resume: new Subject(), pause: new Subject() } },
       { provide: WebDatabases, useValue: databases },
+      { provide: WebFiles, useValue: new MemoryFiles() },
+      { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
+      { provide: DeviceFiles, useClass: FileMock, deps: [] },
+      { provide: Zip, useClass: ZipMock, deps: [] },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
+      { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
       ...[InAppBrowser, Keyboard, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
       { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
       ...providers,

@@ -1,19 +1,32 @@
-import { Component, Input } from '@angular/core';
+import { Component, Input, type OnInit, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { type Flag, flag } from '@classes/flag';
+import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreFileChooser } from '@providers/file-chooser';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { CoreFilesComponent } from '../files/files';
+import { CoreFileComponent } from '../file/file';
+import { CoreIconComponent } from '../icon/icon';
+import { CoreLocalFileComponent } from '../local-file/local-file';
+import { CoreMarkRequiredComponent } from '../mark-required/mark-required';
+import { type CoreAcceptedTypes, readAcceptedTypes } from './accepted-types';
 
-/** The files of a form: edits the screen's own list, and uploads nothing. */
+/** The files of a form: edits the screen's own list, and sends nothing. */
 @Component({
   selector: 'core-attachments',
-  imports: [CoreFilesComponent],
-  template: '<core-files [files]="files" [component]="component" [componentId]="componentId" />',
+  imports: [CoreFileComponent, CoreIconComponent, CoreLocalFileComponent, CoreMarkRequiredComponent, CoreTranslatePipe, IonButton],
+  templateUrl: 'attachments.html',
+  styleUrl: 'attachments.scss',
 })
-export class CoreAttachmentsComponent {
-  @Input() files: CoreAttachment[] = [];
-  /** Of one file, in bytes; -1 for no limit. */
+export class CoreAttachmentsComponent implements OnInit {
+  @Input() files?: CoreAttachment[] | null;
+  /** Of one file, in bytes; 0 or less for the site's own limit. */
   @Input() maxSize?: number | string | null;
   /** A negative number means no limit. */
   @Input() maxSubmissions?: number | string | null;
@@ -24,4 +37,86 @@ export class CoreAttachmentsComponent {
   /** The site's list of types, or the name of a group of them. */
   @Input() acceptedTypes?: string | null;
   @Input({ transform: flag }) required: Flag = false;
+
+  maxSizeReadable = '';
+  fileTypes: CoreAcceptedTypes = { mimetypes: [], info: [] };
+
+  private readonly chooser = inject(CoreFileChooser);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite();
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private isChoosing = false;
+
+  get unlimitedFiles(): boolean {
+    return !(Number(this.maxSubmissions ?? -1) >= 0);
+  }
+
+  get maxSubmissionsReadable(): string {
+    return this.unlimitedFiles ? this.translate.instant('core.unlimited') : String(Number(this.maxSubmissions));
+  }
+
+  get canAdd(): boolean {
+    return this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions);
+  }
+
+  ngOnInit(): void {
+    const limit = Number(this.maxSize) > 0 ? Number(this.maxSize) : (this.site?.getInfo()?.usermaxuploadfilesize ?? 0);
+    this.maxSizeReadable = limit > 0 ? this.textUtils.bytesToSize(limit) : this.translate.instant('core.unlimited');
+    this.fileTypes = readAcceptedTypes(this.acceptedTypes, this.mimetypeUtils);
+  }
+
+  async add(): Promise<void> {
+    if (this.isChoosing) {
+      return;
+    }
+    this.isChoosing = true;
+    // The screen may bind another list while the user is choosing.
+    const files = (this.files ??= []);
+
+    try {
+      const { mimetypes } = this.fileTypes;
+      files.push(
+        await this.chooser.chooseFile(
+          Number(this.maxSize) > 0 ? Number(this.maxSize) : -1,
+          mimetypes.length ? mimetypes : undefined,
+          !!this.allowOffline,
+        ),
+      );
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    } finally {
+      this.isChoosing = false;
+    }
+  }
+
+  /** @param askConfirm A file that the user can't simply choose again goes only after a question. */
+  async delete(index: number, askConfirm: boolean): Promise<void> {
+    const { files } = this;
+    const file = files?.[index];
+    if (!files || !file) {
+      return;
+    }
+    if (askConfirm) {
+      const question = this.translate.instant('core.confirmdeletefile', { $a: file.filename ?? file.name });
+      const isConfirmed = await this.domUtils.showConfirm(question, undefined, this.translate.instant('core.delete')).then(
+        () => true,
+        () => false,
+      );
+      if (!isConfirmed) {
+        return;
+      }
+    }
+    const position = files.indexOf(file);
+    if (position >= 0) {
+      files.splice(position, 1);
+    }
+  }
+
+  renamed(index: number, { file }: { file: CoreAttachment }): void {
+    if (this.files) {
+      this.files[index] = file;
+    }
+  }
 }

@@ -1,20 +1,46 @@
-import { Component, EventEmitter, Input, Output } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
 import type { CoreAttachment } from '@classes/attachment';
+import { CoreError } from '@classes/errors';
 import { type Flag, flag, flagOn } from '@classes/flag';
+import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { CoreBytesToSizePipe } from '@pipes/bytes-to-size';
+import { CoreFormatDatePipe } from '@pipes/format-date';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAppProvider } from '@providers/app';
+import { type CoreEventObserver, CoreEventsProvider } from '@providers/events';
+import { CoreFileProvider } from '@providers/file';
+import { CoreFileHelperProvider } from '@providers/file-helper';
+import { type CoreFileEventData, CoreFilepoolProvider } from '@providers/filepool';
+import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
+import { CoreDownloadRefreshComponent } from '../download-refresh/download-refresh';
 import { CoreIconComponent } from '../icon/icon';
 
 /** One file of the site: shows, downloads and opens it. */
 @Component({
   selector: 'core-file',
-  imports: [CoreIconComponent, CoreTranslatePipe, IonItem, IonLabel],
+  imports: [
+    CoreBytesToSizePipe,
+    CoreDownloadRefreshComponent,
+    CoreFormatDatePipe,
+    CoreIconComponent,
+    CoreTranslatePipe,
+    IonItem,
+    IonLabel,
+  ],
   templateUrl: 'file.html',
+  styleUrl: 'file.scss',
 })
-export class CoreFileComponent {
+export class CoreFileComponent implements OnChanges, OnDestroy {
+  /** One that is kept on the device until it can be sent has a `name`. */
   @Input() file?: CoreAttachment | null;
   /** Who owns the downloaded copy. */
   @Input() component?: string | null;
@@ -27,9 +53,156 @@ export class CoreFileComponent {
   @Input({ transform: flagOn }) showTime: Flag = true;
   @Output() readonly onDelete = new EventEmitter<void>();
 
+  fileName = '';
+  fileIcon = '';
+  /** In bytes. */
+  fileSize?: number;
+  /** In milliseconds. */
+  timemodified?: number;
+  /** Nothing until the pool has answered, or when the file can't be downloaded. */
+  state?: CoreDownloadStatus;
+  isDownloading = false;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly fileHelper = inject(CoreFileHelperProvider);
+  private readonly fileProvider = inject(CoreFileProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite();
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+  private observer?: CoreEventObserver;
+  /** Another file has taken the place of the one that a late answer is about. */
+  private generation = 0;
+
+  ngOnChanges(changes: SimpleChanges): void {
+    if (changes['file'] || changes['canDownload']) {
+      this.fileName = this.file?.filename ?? this.file?.name ?? '';
+      this.fileIcon = this.mimetypeUtils.getIconForFile(this.fileName, this.file?.mimetype);
+      this.fileSize = this.file?.filesize;
+      this.timemodified = this.file?.timemodified && this.file.timemodified * 1000;
+      this.follow();
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.generation++;
+    this.observer?.off();
+  }
+
+  /** Downloads the file, or with `openAfterDownload` opens it and downloads it only where there is no copy. */
+  async download(event?: Event | boolean, openAfterDownload = false): Promise<void> {
+    if (event instanceof Event) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+    if (!this.file || this.isDownloading) {
+      return;
+    }
+    this.isDownloading = true;
+
+    try {
+      if (openAfterDownload) {
+        await this.open(this.file);
+      } else {
+        await this.fetch(this.file);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
+    } finally {
+      this.isDownloading = false;
+      await this.updateState();
+    }
+  }
+
   delete(event: Event): void {
     event.preventDefault();
     event.stopPropagation();
     this.onDelete.emit();
+  }
+
+  private async open(file: CoreAttachment): Promise<void> {
+    if (file.name && file.fullPath) {
+      return this.fileHelper.openFile(file.fullPath, file.mimetype);
+    }
+    if (!this.canDownload || !this.site?.canDownloadFiles()) {
+      return this.utils.openInBrowser(this.site?.getFileUrl(file.fileurl!) ?? file.fileurl!);
+    }
+    if (!this.state || !this.fileHelper.isStateDownloaded(this.state)) {
+      await this.askForDownload(file);
+    }
+    await this.fileHelper.downloadAndOpenFile(
+      file,
+      this.component ?? undefined,
+      this.componentId ?? undefined,
+      this.state,
+      undefined,
+      this.site.getId(),
+    );
+  }
+
+  private async fetch(file: CoreAttachment): Promise<void> {
+    await this.askForDownload(file);
+    await this.filepool.downloadFile(
+      this.site!.getId(),
+      file.fileurl!,
+      this.component ?? undefined,
+      this.componentId ?? undefined,
+      // Whoever asks for a refresh doesn't trust what the file's time says.
+      { force: true, timemodified: file.timemodified, isexternalfile: file.isexternalfile },
+    );
+  }
+
+  private async askForDownload(file: CoreAttachment): Promise<void> {
+    if (!this.app.isOnline()) {
+      throw new CoreError(this.translate.instant('core.networkerrormsg'));
+    }
+    await this.domUtils.confirmDownloadSize({ size: await this.pluginFiles.getFileSize(file, this.site!.getId()), total: true });
+  }
+
+  private follow(): void {
+    const generation = ++this.generation;
+    this.observer?.off();
+    this.observer = undefined;
+    this.state = undefined;
+    const { file, site } = this;
+
+    if (file?.name && file.fullPath) {
+      this.fileProvider.getFileInfo(file.fullPath).then(
+        ({ size, timemodified }) => generation === this.generation && Object.assign(this, { fileSize: size, timemodified }),
+        () => undefined,
+      );
+    }
+    if (file?.fileurl && this.canDownload && site?.canDownloadFiles()) {
+      void this.updateState();
+      this.filepool.getFileEventNameByUrl(site.getId(), file.fileurl).then(
+        (name) => {
+          if (generation === this.generation) {
+            this.observer = this.events.on<CoreFileEventData | undefined>(name, (data) => {
+              if (data?.action !== 'progress') {
+                void this.updateState();
+              }
+            });
+          }
+        },
+        () => undefined,
+      );
+    }
+  }
+
+  private async updateState(): Promise<void> {
+    const { file, site, generation } = this;
+
+    if (file?.fileurl && this.canDownload && site?.canDownloadFiles()) {
+      const state = await this.filepool
+        .getFileStateByUrl(site.getId(), file.fileurl, file.timemodified)
+        .catch((): CoreDownloadStatus => CoreConstants.NOT_DOWNLOADABLE);
+      if (generation === this.generation) {
+        this.state = state;
+      }
+    }
   }
 }

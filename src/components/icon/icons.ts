@@ -1,3 +1,4 @@
+import { setAssetPath as setFrameworkAssetPath } from '@ionic/core/components';
 import { setAssetPath } from 'ionicons/components';
 import { addIcons } from 'ionicons';
 import {
@@ -15,8 +16,11 @@ import {
   eyeOff,
   globeOutline,
   helpBuoyOutline,
+  home,
   logOutOutline,
   menu,
+  search,
+  star,
   trash,
 } from 'ionicons/icons';
 
@@ -25,7 +29,10 @@ import {
  * icon is a packaged file of its name; older names that templates of sites use have a file too (see aliases.json).
  */
 export function registerIcons(): void {
-  setAssetPath(new URL('assets/ionicons/', document.baseURI).href);
+  const path = new URL('assets/ionicons/', document.baseURI).href;
+  // The screen framework brings an icon element of its own, and whichever is defined first draws all icons.
+  setAssetPath(path);
+  setFrameworkAssetPath(path);
   addIcons({
     add,
     'alert-circle': alertCircle,
@@ -40,11 +47,14 @@ export function registerIcons(): void {
     'eye-off': eyeOff,
     'globe-outline': globeOutline,
     globe: globeOutline,
+    'fa-star': star,
     'help-buoy': helpBuoyOutline,
+    home,
     'log-out-outline': logOutOutline,
     'md-create': create,
     menu,
     more: ellipsisVertical,
+    search,
     trash,
   });
 }

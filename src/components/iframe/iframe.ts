@@ -1,34 +1,117 @@
-import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
+import {
+  type AfterViewInit,
+  Component,
+  type ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  ViewChild,
+  inject,
+} from '@angular/core';
 import { DomSanitizer, type SafeResourceUrl } from '@angular/platform-browser';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { type Flag, flag } from '@classes/flag';
+import { injectPageNav } from '@directives/page-nav';
+import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAppProvider } from '@providers/app';
+import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
+
+/** Many pages wait for something that never comes; by then they have long been readable. */
+const PATIENCE = 15000;
 
 /** Shows a web page inside a screen. */
 @Component({
   selector: 'core-iframe',
-  imports: [IonSpinner],
+  imports: [CoreTranslatePipe, IonSpinner],
   templateUrl: 'iframe.html',
   styleUrl: 'iframe.scss',
 })
-export class CoreIframeComponent {
+export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy {
+  /** A CSS length, or a number of pixels. */
   @Input() iframeWidth?: string | number | null;
   @Input() iframeHeight?: string | number | null;
   @Input({ transform: flag }) allowFullscreen: Flag = false;
+  /** The page is there. */
   @Output() readonly loaded = new EventEmitter<void>();
 
+  @ViewChild('iframe', { static: true }) iframe!: ElementRef<HTMLIFrameElement>;
+
   loading = true;
+  isOffline = false;
   safeUrl?: SafeResourceUrl;
 
+  private readonly app = inject(CoreAppProvider);
+  private readonly getNav = injectPageNav();
+  private readonly iframeUtils = inject(CoreIframeUtilsProvider);
   private readonly sanitizer = inject(DomSanitizer);
+  private address = '';
+  private patience?: ReturnType<typeof setTimeout>;
 
   /** The empty text makes the frame leave its page. */
   @Input() set src(address: string | null | undefined) {
-    this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(/^\s*javascript:/i.test(address ?? '') ? '' : (address ?? ''));
+    this.address = isScript(address ?? '') ? '' : (address ?? '');
+    this.load();
+  }
+
+  /** What a frame may do is decided before its page loads, and can't be bound. */
+  ngOnChanges(): void {
+    const { nativeElement } = this.iframe;
+    if (this.allowFullscreen) {
+      nativeElement.setAttribute('allowfullscreen', 'allowfullscreen');
+    } else {
+      nativeElement.removeAttribute('allowfullscreen');
+    }
+  }
+
+  ngAfterViewInit(): void {
+    this.iframeUtils.treatFrame(this.iframe.nativeElement, this.getNav());
+  }
+
+  ngOnDestroy(): void {
+    clearTimeout(this.patience);
+  }
+
+  load(): void {
+    clearTimeout(this.patience);
+    this.loading = !!this.address;
+    this.isOffline = isRemote(this.address) && !this.app.isOnline();
+    if (this.address) {
+      this.patience = setTimeout(() => (this.loading = false), PATIENCE);
+    }
+    // Somebody else may have entered the address; scripts have been left out.
+    this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isOffline ? '' : this.address);
   }
 
   frameLoaded(): void {
-    this.loading = false;
-    this.loaded.emit();
+    // A frame without a page has loaded as well.
+    if (this.address && !this.isOffline) {
+      clearTimeout(this.patience);
+      this.loading = false;
+      this.loaded.emit();
+    }
+  }
+
+  protected length(size: string | number | null | undefined): string | null {
+    return size && !Number.isNaN(Number(size)) ? `${size}px` : String(size ?? '') || null;
+  }
+}
+
+/** The web view ignores blanks and line breaks in addresses, and so does this. */
+function isScript(address: string): boolean {
+  return protocolOf(address) === 'javascript:';
+}
+
+function isRemote(address: string): boolean {
+  return /^https?:$/.test(protocolOf(address)) && new URL(address, document.baseURI).origin !== location.origin;
+}
+
+function protocolOf(address: string): string {
+  try {
+    return new URL(address, document.baseURI).protocol;
+  } catch {
+    return '';
   }
 }

@@ -1,13 +1,46 @@
-import { Component, EventEmitter, Input, Output, forwardRef } from '@angular/core';
+import {
+  type AfterViewInit,
+  ChangeDetectorRef,
+  Component,
+  type DoCheck,
+  ElementRef,
+  EventEmitter,
+  Input,
+  NgZone,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type SimpleChanges,
+  ViewChild,
+  forwardRef,
+  inject,
+} from '@angular/core';
 import { type AbstractControl, type ControlValueAccessor, NG_VALUE_ACCESSOR } from '@angular/forms';
+import type { Subscription } from 'rxjs';
 
-/** Edits a text of the site, which is HTML. */
+import { CoreConstants } from '@core/constants';
+import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAppProvider } from '@providers/app';
+import { CoreConfigProvider } from '@providers/config';
+import { CoreFilepoolProvider } from '@providers/filepool';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
+import { cleanPasted, cleanSource, isEmptyText, readArea, textToMarkup, toElements } from './markup';
+import { CoreRichTextToolbarComponent } from './toolbar';
+
+/** Edits a text of the site, which is HTML: as it will look, or in a plain field. */
 @Component({
   selector: 'core-rich-text-editor',
+  imports: [CoreRichTextToolbarComponent, CoreTranslatePipe],
   templateUrl: 'rich-text-editor.html',
+  styleUrl: 'rich-text-editor.scss',
+  host: { '[class.ng-invalid]': 'control?.invalid', '[class.ng-dirty]': 'control?.dirty' },
   providers: [{ provide: NG_VALUE_ACCESSOR, useExisting: forwardRef(() => CoreRichTextEditorComponent), multi: true }],
 })
-export class CoreRichTextEditorComponent implements ControlValueAccessor {
+export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueAccessor, DoCheck, OnChanges, OnDestroy {
   @Input() control?: AbstractControl | null;
   /** Ready text. */
   @Input() placeholder?: string | null = '';
@@ -18,35 +51,314 @@ export class CoreRichTextEditorComponent implements ControlValueAccessor {
   @Input() componentId?: number | string | null;
   @Output() readonly contentChanged = new EventEmitter<string>();
 
-  text = '';
+  @ViewChild('editor', { static: true }) editor!: ElementRef<HTMLElement>;
+  @ViewChild('textarea', { static: true }) textarea!: ElementRef<HTMLTextAreaElement>;
+  @ViewChild(CoreRichTextToolbarComponent, { read: ElementRef }) toolbar?: ElementRef<HTMLElement>;
 
+  rteEnabled = false;
+  toolbarStyles = Object.fromEntries(STYLES.map((style) => [style, false])) as CoreTextStyles;
+  toolbarHidden = false;
+  isEmpty = true;
+  isDisabled = false;
+
+  readonly isPhone: boolean;
+
+  private readonly changeDetector = inject(ChangeDetectorRef);
+  private readonly config = inject(CoreConfigProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite();
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly zone = inject(NgZone);
+  private readonly onSelection = (): void => this.selectionChanged();
+  /** Nobody else can keep what stands only here. */
+  private readonly onUnload = (event: Event): void => {
+    if (this.text !== this.given) {
+      event.preventDefault();
+    }
+  };
+
+  private text = '';
+  /** What the screen has put into the control. */
+  private given = '';
+  private isDragging = false;
+  private authored = new WeakSet<Element>();
+  private addresses = new Map<string, string>();
+  private selection?: Range;
+  private changes?: Subscription;
   private onChange?: (text: string) => void;
+  private onTouched?: () => void;
 
-  get value(): string {
-    return this.control?.value ?? this.text;
+  constructor() {
+    const app = inject(CoreAppProvider);
+    this.isPhone = !app.isWide() && (app.isMobile() || matchMedia('(pointer: coarse)').matches);
+  }
+
+  ngOnChanges({ control }: SimpleChanges): void {
+    if (control) {
+      this.changes?.unsubscribe();
+      this.changes = this.control?.valueChanges.subscribe((value) => this.show(value));
+      if (this.control) {
+        this.show(this.control.value);
+      }
+    }
+  }
+
+  async ngAfterViewInit(): Promise<void> {
+    this.zone.runOutsideAngular(() => {
+      document.addEventListener('selectionchange', this.onSelection);
+      addEventListener('beforeunload', this.onUnload);
+    });
+
+    const isWanted = await this.config.get(CoreConstants.SETTINGS_RICH_TEXT_EDITOR, true).catch(() => true);
+    this.rteEnabled = !!isWanted && this.domUtils.isRichTextEditorSupported();
+  }
+
+  /** Forms switch their controls on and off without a word. */
+  ngDoCheck(): void {
+    if (this.control) {
+      this.isDisabled = this.control.disabled;
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.changes?.unsubscribe();
+    document.removeEventListener('selectionchange', this.onSelection);
+    removeEventListener('beforeunload', this.onUnload);
   }
 
   clearText(): void {
-    this.change('');
+    this.fill('');
+    this.publish('');
+    this.given = '';
   }
 
   writeValue(text: string | null): void {
-    this.text = text ?? '';
+    this.show(text);
   }
 
   registerOnChange(onChange: (text: string) => void): void {
     this.onChange = onChange;
   }
 
-  registerOnTouched(): void {
-    // Follows with the editor.
+  registerOnTouched(onTouched: () => void): void {
+    this.onTouched = onTouched;
   }
 
-  protected change(text: string): void {
+  setDisabledState(isDisabled: boolean): void {
+    this.isDisabled = isDisabled;
+  }
+
+  /** Text that stands in no paragraph would get one only with the second line. */
+  areaEntered(): void {
+    const area = this.editor.nativeElement;
+    this.toolbarHidden = false;
+    if (this.isEmpty && !area.firstElementChild) {
+      area.innerHTML = '<p><br></p>';
+    }
+  }
+
+  /** Something was typed into the area, or done to it. */
+  areaChanged(): void {
+    const area = this.editor.nativeElement;
+    this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
+    const text = readArea(area, this.authored, this.addresses);
+    this.textarea.nativeElement.value = text;
+    this.publish(text);
+    this.selectionChanged();
+    this.keepCursorInView();
+  }
+
+  sourceChanged(): void {
+    this.publish(this.textarea.nativeElement.value);
+  }
+
+  /** What nobody may see leaves the text when the field is left, and not under the user's fingers. */
+  sourceLeft(): void {
+    const field = this.textarea.nativeElement;
+    const text = cleanSource(field.value);
+    if (text !== field.value) {
+      field.value = text;
+      this.publish(text);
+    }
+    this.left();
+  }
+
+  left(): void {
+    this.onTouched?.();
+    this.control?.markAsTouched();
+  }
+
+  toggleEditor(): void {
+    if (!this.rteEnabled) {
+      this.fillArea(this.text);
+    }
+    this.rteEnabled = !this.rteEnabled;
+    // A hidden area takes no focus.
+    this.changeDetector.detectChanges();
+    (this.rteEnabled ? this.editor : this.textarea).nativeElement.focus();
+  }
+
+  applyFormat({ command, value }: CoreTextFormat): void {
+    this.restoreSelection();
+    this.prepareCommands();
+
+    if (command === 'removeFormat') {
+      document.execCommand(command);
+      document.execCommand('formatBlock', false, '<p>');
+    } else {
+      // A second tap on a heading makes it a paragraph again.
+      const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
+      document.execCommand(command, false, isOn ? '<p>' : value);
+    }
+    this.areaChanged();
+  }
+
+  /** Browsers differ in what they make of a new line and of bold letters, until they are told. */
+  prepareCommands(): void {
+    document.execCommand('defaultParagraphSeparator', false, 'p');
+    document.execCommand('styleWithCSS', false, 'false');
+  }
+
+  /** The browser itself moves text within the area. */
+  dragged(isDragging: boolean): void {
+    this.isDragging = isDragging;
+  }
+
+  drop(event: DragEvent): void {
+    if (!this.isDragging) {
+      this.moveCursorTo(event);
+      this.paste(event);
+    }
+  }
+
+  /** Office programs and web pages bring their looks along. */
+  paste(event: ClipboardEvent | DragEvent): void {
+    const data = event instanceof ClipboardEvent ? event.clipboardData : event.dataTransfer;
+    const html = data?.getData('text/html');
+    const text = data?.getData('text/plain');
+    event.preventDefault();
+
+    const markup = html ? cleanPasted(html) : text ? textToMarkup(text) : '';
+    if (markup) {
+      this.prepareCommands();
+      document.execCommand('insertHTML', false, markup);
+      this.areaChanged();
+    } else if (data?.files.length) {
+      this.domUtils.showToast('core.editor.nofiles', true, 4000);
+    }
+  }
+
+  /** Shows a value that comes from the screen. */
+  private show(value: unknown): void {
+    const text = typeof value === 'string' ? value : '';
+    if (text !== this.text) {
+      this.text = text;
+      this.given = text;
+      this.fill(text);
+    }
+  }
+
+  private fill(text: string): void {
+    this.textarea.nativeElement.value = text;
+    this.fillArea(text);
+  }
+
+  private fillArea(text: string): void {
+    const area = this.editor.nativeElement;
+    const content = toElements(this.textUtils.formatHtmlLines(text));
+    content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
+    area.replaceChildren(content);
+    this.authored = new WeakSet(area.querySelectorAll('[style], span, font'));
+    this.isEmpty = isEmptyText(area);
+  }
+
+  /** The web view can't load a file of the site from its address, which the text keeps. */
+  private async showFile(element: Element): Promise<void> {
+    const { site, component, componentId } = this;
+    const address = element.getAttribute('src')!;
+    const show = (shown: string): void => {
+      this.addresses.set(shown, address);
+      element.setAttribute('src', shown);
+    };
+
+    if (site?.containsUrl(address)) {
+      show(site.getFileUrl(address));
+      show(
+        await this.filepool.getSrcByUrl(site.getId(), address, component ?? undefined, componentId ?? undefined, 0, true, true),
+      );
+    }
+  }
+
+  private publish(text: string): void {
+    if (text === this.text) {
+      return;
+    }
     this.text = text;
-    this.control?.setValue(text);
-    this.control?.markAsDirty();
     this.onChange?.(text);
+    if (this.control && this.control.value !== text) {
+      this.control.markAsDirty();
+      this.control.setValue(text);
+    }
     this.contentChanged.emit(text);
+  }
+
+  private selectionChanged(): void {
+    const selection = document.getSelection();
+    const area = this.editor.nativeElement;
+    if (!selection?.rangeCount || !area.contains(selection.anchorNode)) {
+      return;
+    }
+    this.selection = selection.getRangeAt(0).cloneRange();
+    const node = selection.anchorNode!;
+    const element = node instanceof Element ? node : node.parentElement!;
+    const isInHeading = !!element.closest('h1, h2, h3, h4, h5, h6');
+    const styles = Object.fromEntries(
+      STYLES.map((style) => {
+        const match = element.closest(STYLED[style]);
+
+        return [style, !!match && area.contains(match) && match !== area];
+      }),
+    ) as CoreTextStyles;
+    // What the next letter will be; headings are bold by themselves.
+    styles.b ||= !isInHeading && document.queryCommandState('bold');
+    styles.i ||= document.queryCommandState('italic');
+    styles.u ||= !element.closest('a') && document.queryCommandState('underline');
+    styles.strike ||= document.queryCommandState('strikeThrough');
+
+    if (STYLES.some((style) => styles[style] !== this.toolbarStyles[style])) {
+      this.zone.run(() => (this.toolbarStyles = styles));
+    }
+  }
+
+  private restoreSelection(): void {
+    const area = this.editor.nativeElement;
+    if (document.activeElement !== area) {
+      const { selection } = this;
+      area.focus();
+      if (selection) {
+        document.getSelection()?.removeAllRanges();
+        document.getSelection()?.addRange(selection);
+      }
+    }
+  }
+
+  private moveCursorTo({ clientX, clientY }: DragEvent): void {
+    const range = document.caretRangeFromPoint?.(clientX, clientY);
+    if (range) {
+      this.editor.nativeElement.focus();
+      document.getSelection()?.removeAllRanges();
+      document.getSelection()?.addRange(range);
+    }
+  }
+
+  /** The toolbar stays at the foot of the screen, over the line that is being written. */
+  private keepCursorInView(): void {
+    const cursor = document.getSelection()?.rangeCount ? document.getSelection()!.getRangeAt(0).getBoundingClientRect() : undefined;
+    const toolbar = this.toolbar?.nativeElement.getBoundingClientRect();
+    if (cursor?.height && toolbar?.height && cursor.bottom > toolbar.top) {
+      const line = document.getSelection()!.anchorNode;
+      (line instanceof HTMLElement ? line : line?.parentElement)?.scrollIntoView({ block: 'center' });
+    }
   }
 }

@@ -1,34 +1,104 @@
-import { Component, EventEmitter, Input, Output } from '@angular/core';
+import { Component, type ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
+import { CoreConstants } from '@core/constants';
+import { CoreAutoFocusDirective } from '@directives/auto-focus';
+import { CoreAutoRowsDirective } from '@directives/auto-rows';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAppProvider } from '@providers/app';
+import { CoreConfigProvider } from '@providers/config';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
 import { CoreIconComponent } from '../icon/icon';
 
 /** Where the user writes a message, at the foot of a conversation. */
 @Component({
   selector: 'core-send-message-form',
-  imports: [CoreIconComponent, CoreTranslatePipe],
+  imports: [CoreAutoFocusDirective, CoreAutoRowsDirective, CoreIconComponent, CoreTranslatePipe],
   templateUrl: 'send-message-form.html',
   styleUrl: 'send-message-form.scss',
 })
-export class CoreSendMessageFormComponent {
+export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   @Input() message?: string | null = '';
   /** Ready text. */
   @Input() placeholder?: string | null = '';
   @Input({ transform: flag }) showKeyboard: Flag = false;
   @Input({ transform: flag }) sendDisabled: Flag = false;
   @Output() readonly onSubmit = new EventEmitter<string>();
+  /** What stands in the field: with it a screen that gives a text back, because it could not be sent, always succeeds. */
+  @Output() readonly messageChange = new EventEmitter<string>();
   /** The field has another height. */
   @Output() readonly onResize = new EventEmitter<void>();
 
+  @ViewChild(CoreAutoRowsDirective) rows?: CoreAutoRowsDirective;
+  @ViewChild('field', { static: true }) field!: ElementRef<HTMLTextAreaElement>;
+
+  text = '';
+  sendOnEnter: boolean;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+  private readonly observer = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SEND_ON_ENTER_CHANGED,
+    ({ sendOnEnter }) => (this.sendOnEnter = !!sendOnEnter),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+
+  constructor() {
+    // On a phone there is no other key for a new line.
+    this.sendOnEnter = !this.app.isMobile();
+    inject(CoreConfigProvider)
+      .get(CoreConstants.SETTINGS_SEND_ON_ENTER, this.sendOnEnter)
+      .then((value) => (this.sendOnEnter = this.utils.isTrueOrOne(value)))
+      .catch(() => undefined);
+  }
+
+  get canSend(): boolean {
+    return !this.sendDisabled && !!this.text.trim();
+  }
+
+  ngOnChanges({ message }: SimpleChanges): void {
+    if (message) {
+      this.setText(this.message ?? '');
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
+
+  typed(text: string): void {
+    this.text = text;
+    this.messageChange.emit(text);
+  }
+
   submitForm(event: Event): void {
     event.preventDefault();
-    const text = this.message ?? '';
+    event.stopPropagation();
 
-    if (text.trim() && !this.sendDisabled) {
+    if (this.canSend) {
+      const { text } = this;
+      this.setText('');
+      this.messageChange.emit('');
       this.onSubmit.emit(text);
-      this.message = '';
     }
+  }
+
+  /** @param modifier The key that was held with the enter key. */
+  enterClicked(event: Event, modifier?: 'control' | 'meta'): void {
+    const sends = modifier ? !this.app.isMobile() : this.sendOnEnter;
+
+    // The enter key also ends the choice of a character in several languages.
+    if (sends && !(event as KeyboardEvent).isComposing) {
+      this.submitForm(event);
+    }
+  }
+
+  private setText(text: string): void {
+    this.text = text;
+    this.field.nativeElement.value = text;
+    this.rows?.resize();
   }
 }

@@ -1,10 +1,55 @@
-import { Component, EventEmitter, Output } from '@angular/core';
+import { Component, EventEmitter, Input, type OnInit, Output, inject } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+
+import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+interface SiteChoice {
+  id: string;
+  fullNameAndSiteName: string;
+}
 
 /** Lets the user choose one of the accounts on the device. */
 @Component({
   selector: 'core-site-picker',
-  template: '',
+  imports: [CoreTranslatePipe, IonItem, IonSelect, IonSelectOption],
+  templateUrl: 'site-picker.html',
 })
-export class CoreSitePickerComponent {
+export class CoreSitePickerComponent implements OnInit {
+  /** The account chosen at first; the current one when not given. */
+  @Input() initialSite?: string | null;
   @Output() readonly siteSelected = new EventEmitter<string>();
+
+  sites: SiteChoice[] = [];
+  selectedSite = '';
+
+  private readonly filter = inject(CoreFilterProvider);
+  private readonly sitesProvider = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  async ngOnInit(): Promise<void> {
+    this.selectedSite = this.initialSite || this.sitesProvider.getCurrentSiteId();
+    const entries = await this.sitesProvider.getSortedSites();
+
+    this.sites = await Promise.all(
+      entries.map(async ({ id, fullName, siteName }) => {
+        const name = await this.filter
+          .formatText(siteName, { clean: true, singleLine: true, filter: false }, [], id)
+          .catch(() => siteName);
+
+        return { id, fullNameAndSiteName: this.translate.instant('core.fullnameandsitename', { fullname: fullName, sitename: name }) };
+      }),
+    );
+  }
+
+  selectSite(id: string): void {
+    if (id && id !== this.selectedSite) {
+      this.selectedSite = id;
+      this.siteSelected.emit(id);
+    }
+  }
 }

@@ -50,10 +50,13 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges {
   }
 
   ngOnChanges({ selectedIndex }: SimpleChanges): void {
-    if (selectedIndex && this.selectedTab()) {
-      this.selectTab(this.selectedIndex);
-    }
-    this.update();
+    // The tabs get their own values of the same moment right after this, and only then is it known which can be chosen.
+    queueMicrotask(() => {
+      if (selectedIndex && this.selectedTab()) {
+        this.selectTab(this.selectedIndex);
+      }
+      this.update();
+    });
   }
 
   ngAfterViewInit(): void {

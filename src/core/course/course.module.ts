@@ -1,4 +1,38 @@
-import { NgModule } from '@angular/core';
+import { NgModule, inject } from '@angular/core';
+
+import { CoreCronDelegate } from '@providers/cron';
+import { CorePagesProvider } from '@providers/nav/pages';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { COURSE_STATUS_TABLE } from './providers/course';
+import { CoreCourseFormatDelegate } from './providers/format-delegate';
+import { CHECK_UPDATES_TABLE } from './providers/module-prefetch-delegate';
+import { OFFLINE_COMPLETION_TABLE } from './providers/offline';
+import { CoreCourseFormatSingleActivityHandler } from './providers/single-activity-handler';
+import { CoreCourseSyncProvider } from './providers/sync';
 
 @NgModule()
-export class CoreCourseModule {}
+export class CoreCourseModule {
+  constructor() {
+    inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE, OFFLINE_COMPLETION_TABLE]);
+    inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
+
+    const sync = inject(CoreCourseSyncProvider);
+    inject(CoreCronDelegate).registerHandler({
+      name: 'CoreCourseSync',
+      isSync: true,
+      execute: (siteId, force) => sync.syncAll(siteId, force),
+    });
+
+    inject(CorePagesProvider).register({
+      CoreCourseSectionPage: () => import('./pages/section/section').then((m) => m.CoreCourseSectionPage),
+      CoreCourseSectionSelectorPage: () =>
+        import('./pages/section-selector/section-selector').then((m) => m.CoreCourseSectionSelectorPage),
+      CoreCourseUnsupportedModulePage: () =>
+        import('./pages/unsupported-module/unsupported-module').then((m) => m.CoreCourseUnsupportedModulePage),
+      CoreCourseListModTypePage: () => import('./pages/list-mod-type/list-mod-type').then((m) => m.CoreCourseListModTypePage),
+      CoreCoursePickerMenuPopoverComponent: () =>
+        import('./components/course-picker-menu/course-picker-menu-popover').then((m) => m.CoreCoursePickerMenuPopoverComponent),
+    });
+  }
+}

@@ -34,22 +34,6 @@ declare module '@classes/server' {
   }
 }
 
-/** What the course contents read of a course. */
-export interface CoreCourseRecord {
-  id: number;
-  fullname?: string;
-  displayname?: string;
-  /** Name of the course's format, such as "topics". */
-  format?: string;
-  /** Address of the course's picture. */
-  imageThumb?: string;
-  /** In percent. */
-  progress?: number | null;
-  completionusertracked?: boolean;
-  enablecompletion?: boolean | number;
-  courseformatoptions?: { name: string; value: unknown }[] | Record<string, unknown>;
-}
-
 /** One thing that changed in a module, such as "configuration", "contentfiles" or "gradeitems". */
 export interface CoreCourseModuleUpdate {
   name: string;
@@ -65,6 +49,7 @@ export interface CoreCourseCompletionRecord {
   timecompleted?: number;
   /** The user who set the state in place of the tracking rule. */
   overrideby?: number | null;
+  overridebyname?: string;
   /** Added here: a change that has not reached the site yet. */
   offline?: boolean;
 }

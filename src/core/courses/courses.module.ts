@@ -9,7 +9,18 @@ import { CoreCoursesMainMenuHandler } from './providers/mainmenu-handler';
 export class CoreCoursesModule {
   constructor() {
     inject(CorePagesProvider).register({
+      CoreCoursesAvailableCoursesPage: () =>
+        import('./pages/available-courses/available-courses').then((m) => m.CoreCoursesAvailableCoursesPage),
+      CoreCoursesCategoriesPage: () => import('./pages/categories/categories').then((m) => m.CoreCoursesCategoriesPage),
+      CoreCoursesCourseOptionsMenuComponent: () =>
+        import('./components/course-options-menu/course-options-menu').then((m) => m.CoreCoursesCourseOptionsMenuComponent),
+      CoreCoursesCoursePreviewPage: () =>
+        import('./pages/course-preview/course-preview').then((m) => m.CoreCoursesCoursePreviewPage),
       CoreCoursesDashboardPage: () => import('./pages/dashboard/dashboard').then((m) => m.CoreCoursesDashboardPage),
+      CoreCoursesMyCoursesPage: () => import('./pages/my-courses/my-courses').then((m) => m.CoreCoursesMyCoursesPage),
+      CoreCoursesSearchPage: () => import('./pages/search/search').then((m) => m.CoreCoursesSearchPage),
+      CoreCoursesSelfEnrolPasswordPage: () =>
+        import('./pages/self-enrol-password/self-enrol-password').then((m) => m.CoreCoursesSelfEnrolPasswordPage),
     });
     inject(CoreMainMenuDelegate).registerHandler(new CoreCoursesMainMenuHandler());
   }

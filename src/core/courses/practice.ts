@@ -1,6 +1,7 @@
 import { PracticeError, type PracticeContext, definePractice } from '@site/practice';
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
+import { escape, page, sessionOf } from '../login/practice';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from './server';
 
 const DAY = 86400;
@@ -146,6 +147,32 @@ export default definePractice({
         { name: 'myoverview', visible: true, instanceid: 72 },
       ],
     }),
+  },
+
+  pages: {
+    '/course': (_, response, { world }, url) => {
+      const course = world.getCourse(Number(url.searchParams.get('id')));
+      page(response, escape(course?.shortname ?? 'No such course'), course?.summary ?? '');
+    },
+
+    // The practice site sends nobody to a real payment service.
+    '/enrol': (request, response, { site }, url) =>
+      page(
+        response,
+        'Payment',
+        sessionOf(request, site)
+          ? `<p>This is only practice: it costs nothing.</p><form method="post" action="/enrol/paid?id=${Number(url.searchParams.get('id'))}"><button>Pay</button></form>`
+          : '<p>You are not signed in.</p>',
+      ),
+
+    '/enrol/paid': (request, response, { site, world }, url) => {
+      const course = world.getCourse(Number(url.searchParams.get('id')));
+      const user = sessionOf(request, site);
+      if (request.method === 'POST' && course && user && choicesOf(world).paid.has(course.id)) {
+        course.participants.set(user.id, 'student');
+      }
+      page(response, 'Thank you', `<p><a href="/course?id=${course?.id ?? 0}">Go to your course</a></p>`);
+    },
   },
 
   setup(world) {
@@ -302,7 +329,8 @@ function methodsOf({ id, selfEnrolment }: PracticeCourse, { site, world }: Pract
   return methods;
 }
 
-function record(course: PracticeCourse, { site, world }: PracticeContext): CoreCourseRecord {
+function record(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
+  const { site, world } = context;
   const teachers = [...course.participants]
     .filter(([, role]) => role === 'teacher')
     .map(([id]) => world.getUser(id)!)
@@ -343,6 +371,8 @@ function record(course: PracticeCourse, { site, world }: PracticeContext): CoreC
           },
         ]
       : [],
+    enrolmentmethods: methodsOf(course, context).map(({ type }) => type),
+    url: `${site.url}/course?id=${course.id}`,
     enablecompletion: true,
   };
 }
@@ -354,7 +384,7 @@ function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourse
   return {
     ...record(course, context),
     completionusertracked: !isTeacher,
-    progress: isTeacher ? null : (course.id * 32) % 101,
+    progress: isTeacher ? null : context.world.getProgress(context.user.id, course),
     isfavourite: choicesOf(context.world).favourites.has(key),
     hidden: choicesOf(context.world).hidden.has(key),
     lastaccess: context.world.now - course.id * 60,

@@ -53,6 +53,10 @@ export interface CoreCourseRecord {
   contacts?: CoreCourseContactRecord[];
   customfields?: CoreCourseCustomFieldRecord[];
   overviewfiles?: CoreCourseOverviewFileRecord[];
+  /** Types of the ways into the course, such as "self". */
+  enrolmentmethods?: string[];
+  /** Address of the course on the site. */
+  url?: string;
   enablecompletion?: boolean | number;
   courseformatoptions?: { coursedisplay?: number; [name: string]: unknown };
   /** Only false means that the user's completion is not tracked. */

@@ -2,173 +2,172 @@ import initSqlite from '@sqlite.org/sqlite-wasm';
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { DatabaseEngine, databaseFailure } from './engine';
-import type { DatabaseAnswer, DatabaseRequest } from './protocol';
+import type { DatabaseAnswer, DatabaseFailure, DatabaseOperation, DatabaseRequest } from './protocol';
 
 /**
  * Serves all local databases of the application. Their files lie in a pool that only one worker can hold, so the tabs
  * of a browser pass the pool on: whoever holds the lock holds the pool.
  */
 const LOCK = 'calvenor-databases';
-const POOL_ATTEMPTS = 50;
+/** A live tab answers at once that it has the lock. */
+const SILENCE_MS = 3000;
+/** The previous holder gives its files back a moment after the lock. */
+const POOL_PATIENCE_MS = 10000;
 const POOL_RETRY_MS = 20;
-/** A tab that is being reloaded gives the lock back within this time; a live one answers at once that it has it. */
-const FROZEN_TAB_MS = 3000;
+/** A database takes two slots of the pool: one for itself and one for its journal. */
+const SLOTS = 2;
+const SPARE_SLOTS = 4;
+
+type TabMessage = 'who' | 'held' | 'take';
 
 const scope = self as unknown as DedicatedWorkerGlobalScope;
 const tabs = new BroadcastChannel(LOCK);
 const engines = new Map<string, DatabaseEngine>();
 
-let sqlite: Sqlite3Static | undefined;
+/** Why the pool could not read or write: the engine itself only says that it could not. */
+let poolError: Error | undefined;
+let sqlite: Sqlite3Static;
 let pool: SAHPoolUtil | undefined;
 let releaseLock: (() => void) | undefined;
+let lockRequest: { takeOver: boolean; giveUp: AbortController; silence: ReturnType<typeof setTimeout> } | undefined;
+let last: Promise<unknown> = Promise.resolve();
+
+const loading = loadEngine();
+loading.catch(() => undefined);
 
 const post = (answer: DatabaseAnswer): void => scope.postMessage(answer);
 
 scope.onmessage = ({ data }: MessageEvent<DatabaseRequest>): void => {
   if (data.op === 'start') {
-    start(data.wasmUrl, data.takeOver).then(
-      (result) => post({ id: data.id, result }),
-      (error) => post({ id: data.id, error: databaseFailure(sqlite, error) }),
-    );
+    requestLock(data.takeOver);
 
     return;
   }
 
-  try {
-    post({ id: data.id, result: handle(data) });
-  } catch (error) {
-    post({ id: data.id, error: databaseFailure(sqlite, error) });
-  }
+  const { id } = data;
+  inOrder(() => handle(data)).then(
+    (result) => post({ id, result }),
+    (error) => post({ id, error: failure(error) }),
+  );
 };
 
-tabs.onmessage = ({ data }: MessageEvent<'who' | 'held' | 'take'>): void => {
+tabs.onmessage = ({ data }: MessageEvent<TabMessage>): void => {
   if (data === 'who' && releaseLock) {
-    tabs.postMessage('held');
+    say('held');
   } else if (data === 'take' && releaseLock) {
-    handOver();
+    void inOrder(handOver);
+  } else if (data === 'held' && lockRequest?.takeOver) {
+    say('take');
+  } else if (data === 'held' && lockRequest) {
+    // No use in queueing for it: this tab would get the lock when the other one is only being reloaded.
+    lockRequest.giveUp.abort();
+    endLockRequest();
+    post({ event: 'elsewhere' });
   }
 };
 
-function handle(request: Exclude<DatabaseRequest, { op: 'start' }>): unknown {
-  if (!releaseLock || !pool) {
-    throw Object.assign(new Error('The databases are open in another tab'), { errorcode: 'databaseelsewhere' });
-  }
+requestLock(false);
 
-  switch (request.op) {
-    case 'run':
-      return engine(request.db).run(request.sql, request.params);
-    case 'batch':
-      return engine(request.db).batch(request.statements);
-    case 'delete':
-      engines.get(request.db)?.close();
-      engines.delete(request.db);
-
-      return pool.unlink(path(request.db));
-  }
+function say(message: TabMessage): void {
+  tabs.postMessage(message);
 }
 
-function path(name: string): string {
-  return `/${name}`;
+function failure(error: unknown): DatabaseFailure {
+  const cause = poolError;
+  poolError = undefined;
+
+  return databaseFailure(sqlite, error, cause);
 }
 
-function engine(name: string): DatabaseEngine {
-  let opened = engines.get(name);
-  if (!opened) {
-    const db = new pool!.OpfsSAHPoolDb(path(name));
-    try {
-      db.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;');
-    } catch (error) {
-      db.close();
-      throw error;
-    }
-    opened = new DatabaseEngine(sqlite!, db);
-    engines.set(name, opened);
-    reserveSlots().catch(() => undefined);
-  }
+/** Everything that touches the pool happens in the order in which it was asked for. */
+function inOrder<T>(work: () => T | Promise<T>): Promise<T> {
+  const done = last.then(work);
+  last = done.catch(() => undefined);
 
-  return opened;
+  return done;
 }
 
-/** Resolves with whether this tab has the databases now. */
-async function start(wasmUrl: string, takeOver: boolean): Promise<boolean> {
-  sqlite ??= await (initSqlite as (options: object) => Promise<Sqlite3Static>)({
-    locateFile: () => wasmUrl,
+async function loadEngine(): Promise<void> {
+  Object.assign(globalThis, {
+    sqlite3ApiConfig: {
+      error: (...values: unknown[]) => (poolError = values.find((value) => value instanceof Error)),
+      warn: () => undefined,
+      disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } },
+    },
+  });
+  sqlite = await (initSqlite as (options: object) => Promise<Sqlite3Static>)({
+    locateFile: () => new URL('assets/sqlite/sqlite3.wasm', scope.location.href).href,
     print: () => undefined,
     printErr: () => undefined,
   });
+}
 
-  if (!(await acquireLock(takeOver))) {
-    return false;
+function requestLock(takeOver: boolean): void {
+  if (releaseLock) {
+    // The worker has asked for the lock by itself, before the page could listen.
+    void inOrder(() => releaseLock && post({ event: 'ready' }));
+
+    return;
   }
-  try {
-    await openPool();
+  const silence = setTimeout(() => post({ event: 'silent' }), SILENCE_MS);
+  if (lockRequest) {
+    clearTimeout(lockRequest.silence);
+    Object.assign(lockRequest, { silence, takeOver: takeOver || lockRequest.takeOver });
+  } else {
+    const giveUp = new AbortController();
+    lockRequest = { takeOver, giveUp, silence };
+    navigator.locks
+      .request(LOCK, { signal: giveUp.signal }, () => {
+        endLockRequest();
+        const released = new Promise<void>((release) => (releaseLock = release));
+        // Tabs that have asked in the meantime learn who has it now.
+        say('held');
+        void inOrder(start);
 
-    return true;
+        return released;
+      })
+      .catch((error: Error) => error.name !== 'AbortError' && post({ event: 'failed', error: failure(error) }));
+  }
+  say(takeOver ? 'take' : 'who');
+}
+
+function endLockRequest(): void {
+  clearTimeout(lockRequest?.silence);
+  lockRequest = undefined;
+}
+
+async function start(): Promise<void> {
+  try {
+    await loading;
+    await openPool();
+    post({ event: 'ready' });
   } catch (error) {
     releaseLock?.();
     releaseLock = undefined;
-    throw error;
+    post({ event: 'failed', error: failure(error) });
   }
 }
 
-function acquireLock(takeOver: boolean): Promise<boolean> {
-  return new Promise((resolve, reject) => {
-    const giveUp = new AbortController();
-    const held = ({ data }: MessageEvent): void => {
-      if (data === 'held' && !takeOver) {
-        giveUp.abort();
-      }
-    };
-    const timer = setTimeout(() => giveUp.abort(), FROZEN_TAB_MS);
-    tabs.addEventListener('message', held);
-
-    const settle = (): void => {
-      clearTimeout(timer);
-      tabs.removeEventListener('message', held);
-    };
-
-    navigator.locks
-      .request(LOCK, { signal: giveUp.signal }, () => {
-        settle();
-
-        return new Promise<void>((release) => {
-          releaseLock = release;
-          resolve(true);
-        });
-      })
-      .catch((error: unknown) => {
-        settle();
-        if ((error as Error).name === 'AbortError') {
-          resolve(false);
-        } else {
-          reject(error);
-        }
-      });
-
-    tabs.postMessage(takeOver ? 'take' : 'who');
-  });
-}
-
-/** The previous holder gives its file handles back a moment after the lock. */
 async function openPool(): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
+  const giveUpAt = Date.now() + POOL_PATIENCE_MS;
+
+  for (;;) {
     try {
       if (pool) {
         await pool.unpauseVfs();
       } else {
-        pool = await sqlite!.installOpfsSAHPoolVfs({
-          initialCapacity: 16,
+        pool = await sqlite.installOpfsSAHPoolVfs({
+          initialCapacity: SLOTS + SPARE_SLOTS,
           // Without it a failed start deletes every database.
           preserveOnInitFailure: true,
           forceReinitIfPreviouslyFailed: true,
-          verbosity: 0,
+          verbosity: 1,
         } as never);
       }
-      await reserveSlots();
 
       return;
     } catch (error) {
-      if (attempt === POOL_ATTEMPTS) {
+      if ((error as Error).name !== 'NoModificationAllowedError' || Date.now() > giveUpAt) {
         throw error;
       }
       await new Promise((resolve) => setTimeout(resolve, POOL_RETRY_MS));
@@ -176,13 +175,10 @@ async function openPool(): Promise<void> {
   }
 }
 
-/** A database takes two slots of the pool, and opening one can't wait for new slots: keep some free at all times. */
-async function reserveSlots(): Promise<void> {
-  await pool!.reserveMinimumCapacity(Number(pool!.getFileCount()) + 16);
-}
-
-/** Everything asked for before this moment has been done: the worker answers one request after the other. */
 function handOver(): void {
+  if (!releaseLock) {
+    return;
+  }
   for (const opened of engines.values()) {
     opened.close();
   }
@@ -190,5 +186,51 @@ function handOver(): void {
   pool?.pauseVfs();
   releaseLock?.();
   releaseLock = undefined;
-  post({ event: 'lost' });
+  post({ event: 'elsewhere' });
+}
+
+function handle(request: DatabaseOperation): unknown {
+  if (!releaseLock || !pool) {
+    throw Object.assign(new Error('The databases are open in another tab'), { errorcode: 'databaseelsewhere' });
+  }
+
+  if (request.op === 'delete') {
+    engines.get(request.db)?.close();
+    engines.delete(request.db);
+
+    // A journal left by a killed browser would bring the deleted data back.
+    ['-wal', '-journal', ''].forEach((suffix) => pool!.unlink(path(request.db) + suffix));
+
+    return undefined;
+  }
+
+  const opened = engines.get(request.db);
+
+  return opened ? answer(opened, request) : openDatabase(request.db).then((engine) => answer(engine, request));
+}
+
+function answer(engine: DatabaseEngine, request: Exclude<DatabaseOperation, { op: 'delete' }>): unknown {
+  return request.op === 'run' ? engine.run(request.sql, request.params) : engine.batch(request.statements);
+}
+
+function path(name: string): string {
+  return `/${name}`;
+}
+
+async function openDatabase(name: string): Promise<DatabaseEngine> {
+  if (Number(pool!.getCapacity()) - Number(pool!.getFileCount()) < SLOTS) {
+    await pool!.reserveMinimumCapacity(Number(pool!.getFileCount()) + SLOTS + SPARE_SLOTS);
+  }
+
+  const db = new pool!.OpfsSAHPoolDb(path(name));
+  try {
+    db.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;');
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+  const engine = new DatabaseEngine(sqlite, db);
+  engines.set(name, engine);
+
+  return engine;
 }

@@ -23,9 +23,11 @@ export class DatabaseEngine {
         statement.bind(params as never);
       }
       const rows: Record<string, unknown>[] = [];
-      const names = statement.columnCount ? statement.getColumnNames([]) : [];
+      let names: string[] | undefined;
 
       while (statement.step()) {
+        // Only now: a table that has changed since the statement was prepared may have other columns.
+        names ??= statement.getColumnNames([]);
         const row: Record<string, unknown> = {};
         for (let i = 0; i < names.length; i++) {
           const value = statement.get(i);
@@ -35,7 +37,7 @@ export class DatabaseEngine {
         rows.push(row);
       }
 
-      return names.length
+      return statement.columnCount
         ? { rows, rowsAffected: 0 }
         : {
             rows,
@@ -43,10 +45,8 @@ export class DatabaseEngine {
             insertId: Number(this.sqlite.capi.sqlite3_last_insert_rowid(this.db)),
           };
     } finally {
-      statement.reset();
-      if (params.length) {
-        statement.clearBindings();
-      }
+      // A failed step has reported its error already.
+      statement.resetNoThrow(true);
     }
   }
 
@@ -82,13 +82,19 @@ export class DatabaseEngine {
   }
 }
 
-/** The pool can't grow a file on a full disk, which arrives as a failed write. */
-const DISK_FULL = new Set(['SQLITE_FULL', 'SQLITE_IOERR_WRITE', 'SQLITE_IOERR_TRUNCATE', 'SQLITE_IOERR_FSYNC']);
+/**
+ * On a full device a write throws or, in some browsers, stores only a part of what it was given; the pool reports that
+ * with a plain error of its own.
+ */
+const FULL = new Set(['QuotaExceededError', 'Error']);
 
-export function databaseFailure(sqlite: Sqlite3Static | undefined, error: unknown): DatabaseFailure {
+/** @param cause What went wrong in the pool, where the engine only says that it could not read or write. */
+export function databaseFailure(sqlite: Sqlite3Static | undefined, error: unknown, cause?: Error): DatabaseFailure {
   const { message, resultCode, name, errorcode } = error as Partial<DatabaseFailure & { resultCode: number; name: string }>;
-  const code = resultCode && sqlite ? sqlite.capi.sqlite3_js_rc_str(resultCode) : undefined;
-  const full = name === 'QuotaExceededError' || (!!code && DISK_FULL.has(code));
+  const isFull =
+    name === 'QuotaExceededError' ||
+    (!!sqlite && resultCode === sqlite.capi.SQLITE_FULL) ||
+    (!!cause && FULL.has(cause.name));
 
-  return { message: message ?? String(error), errorcode: errorcode ?? (full ? 'diskfull' : 'databaseerror') };
+  return { message: message ?? String(error), errorcode: errorcode ?? (isFull ? 'diskfull' : 'databaseerror') };
 }

@@ -1,13 +1,15 @@
 import type { SQLiteDBStatement } from '@classes/sqlitedb';
 
-/** What the page asks of the database worker. Every request is answered once, in the order of arrival. */
+/** What the page asks of the database worker. Every one is answered once, in the order of arrival. */
 export type DatabaseOperation =
-  | { op: 'start'; wasmUrl: string; takeOver: boolean }
   | { op: 'run'; db: string; sql: string; params: unknown[] }
   | { op: 'batch'; db: string; statements: SQLiteDBStatement[] }
   | { op: 'delete'; db: string };
 
-export type DatabaseRequest = DatabaseOperation & { id: number };
+export type DatabaseRequest =
+  | (DatabaseOperation & { id: number })
+  /** Asks for the databases; an event tells what came of it. */
+  | { op: 'start'; takeOver: boolean };
 
 export interface DatabaseRows {
   rows: Record<string, unknown>[];
@@ -22,8 +24,12 @@ export interface DatabaseFailure {
 
 export type DatabaseErrorCode = 'databaseelsewhere' | 'diskfull' | 'databaseerror';
 
-export type DatabaseAnswer =
-  | { id: number; result: unknown }
-  | { id: number; error: DatabaseFailure }
-  /** Another tab has taken the databases over. */
-  | { event: 'lost' };
+export type DatabaseEvent =
+  | { event: 'ready' }
+  /** Another tab has the databases. */
+  | { event: 'elsewhere' }
+  /** Something has them but doesn't answer: a tab that is frozen, or one that is closing. */
+  | { event: 'silent' }
+  | { event: 'failed'; error: DatabaseFailure };
+
+export type DatabaseAnswer = { id: number; result: unknown } | { id: number; error: DatabaseFailure } | DatabaseEvent;

@@ -1,43 +1,52 @@
 import { Injectable } from '@angular/core';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, Subject } from 'rxjs';
 
 import type { SQLiteDBConnection, SQLiteDBPlugin, SQLiteDBResult, SQLiteDBStatement } from '@classes/sqlitedb';
 
-import type { DatabaseAnswer, DatabaseOperation, DatabaseRequest, DatabaseRows } from './protocol';
+import type {
+  DatabaseAnswer,
+  DatabaseEvent,
+  DatabaseFailure,
+  DatabaseOperation,
+  DatabaseRequest,
+  DatabaseRows,
+} from './protocol';
+import { createDatabaseWorker } from './create-worker';
 
 export type WebDatabasesState =
   | 'starting'
   | 'ready'
   /** Another tab of the same browser has the databases; `takeOver` brings them here. */
   | 'elsewhere'
-  /** This tab had them and gave them to another one; what it keeps in memory may be out of date. */
-  | 'lost'
+  /** Another tab has them and doesn't answer. They come here when it is closed. */
+  | 'silent'
   | 'failed';
 
 interface PendingRequest {
-  request: DatabaseRequest;
+  request: DatabaseOperation & { id: number };
   resolve(value: any): void;
   reject(error: unknown): void;
 }
 
 /**
- * The web view's own SQL store: one worker that serves every database. While the databases are in another tab, requests
+ * The web view's own SQL store: one worker that serves every database. While the databases are out of reach, requests
  * wait, so that nothing that was to be written is dropped.
  */
 @Injectable({ providedIn: 'root' })
 export class WebDatabases implements SQLiteDBPlugin {
   readonly state = new BehaviorSubject<WebDatabasesState>('starting');
-  /** Why the databases can't be opened. */
-  failure?: unknown;
+  /** Emits when something could not be written because the device is full. */
+  readonly full = new Subject<void>();
 
   private worker?: Worker;
   private lastId = 0;
+  /** What the worker has been asked and has not answered. */
   private readonly sent = new Map<number, PendingRequest>();
-  private readonly waiting: PendingRequest[] = [];
+  private waiting: PendingRequest[] = [];
 
   async create({ name }: { name: string }): Promise<SQLiteDBConnection> {
     return {
-      executeSql: async (sql, params) => this.toResult(await this.request({ op: 'run', db: name, sql, params })),
+      executeSql: async (sql, params) => toResult(await this.request({ op: 'run', db: name, sql, params })),
       sqlBatch: (statements: SQLiteDBStatement[]) => this.request({ op: 'batch', db: name, statements }),
       open: async () => undefined,
       close: async () => undefined,
@@ -48,95 +57,114 @@ export class WebDatabases implements SQLiteDBPlugin {
     await this.request({ op: 'delete', db: name });
   }
 
-  /** Brings the databases to this tab; the one that has them says so to its user. */
-  takeOver(): Promise<void> {
-    return this.start(true);
+  /** Starts the worker. The first request does the same; whoever knows that requests will come can save time. */
+  start(): void {
+    if (!this.worker) {
+      this.worker = this.createWorker();
+      this.post({ op: 'start', takeOver: false });
+    }
   }
 
-  private request<T>(operation: Exclude<DatabaseOperation, { op: 'start' }>): Promise<T> {
-    if (!this.worker) {
-      void this.start(false);
+  /** Brings the databases to this tab; the one that has them says so to its user. */
+  takeOver(): void {
+    this.start();
+    this.post({ op: 'start', takeOver: true });
+  }
+
+  /** Takes the databases if no other tab has them any more, or tries again to open them. */
+  retry(): void {
+    if (this.state.value === 'failed') {
+      // What has failed to load stays so in its worker.
+      this.worker?.terminate();
+      this.worker = undefined;
+      this.start();
+    } else {
+      this.post({ op: 'start', takeOver: false });
     }
+  }
+
+  protected createWorker(): Worker {
+    const worker = createDatabaseWorker();
+
+    worker.onmessage = ({ data }: MessageEvent<DatabaseAnswer>): void => this.receive(data);
+    worker.onerror = (event): void => {
+      // The worker itself could not be loaded: it reports everything else in an answer.
+      event.preventDefault();
+      if (this.state.value !== 'ready') {
+        this.change('failed');
+      }
+    };
+
+    return worker;
+  }
+
+  private request<T>(operation: DatabaseOperation): Promise<T> {
+    this.start();
 
     return new Promise<T>((resolve, reject) => {
       const pending = { request: { ...operation, id: ++this.lastId }, resolve, reject };
-      const state = this.state.value;
 
-      if (state === 'ready') {
+      if (this.state.value === 'ready') {
         this.send(pending);
-      } else if (state === 'failed') {
-        reject(this.failure);
       } else {
         this.waiting.push(pending);
       }
     });
   }
 
-  private async start(takeOver: boolean): Promise<void> {
-    this.worker ??= this.createWorker();
-    const wasmUrl = new URL('assets/sqlite/sqlite3.wasm', document.baseURI).href;
-
-    try {
-      const here = await new Promise<boolean>((resolve, reject) =>
-        this.send({ request: { op: 'start', wasmUrl, takeOver, id: ++this.lastId }, resolve, reject }),
-      );
-
-      if (here) {
-        this.waiting.splice(0).forEach((pending) => this.send(pending));
-        this.state.next('ready');
-      } else {
-        this.state.next('elsewhere');
-      }
-    } catch (error) {
-      this.failure = error;
-      this.state.next('failed');
-      this.waiting.splice(0).forEach((pending) => pending.reject(error));
-    }
-  }
-
   private send(pending: PendingRequest): void {
     this.sent.set(pending.request.id, pending);
-    this.worker!.postMessage(pending.request);
+    this.post(pending.request);
   }
 
-  protected createWorker(): Worker {
-    const worker = new Worker(new URL('./database.worker', import.meta.url), { type: 'module', name: 'databases' });
-
-    worker.onmessage = ({ data }: MessageEvent<DatabaseAnswer>): void => this.receive(data);
-    worker.onerror = (event): void => {
-      // The worker itself could not be loaded; single requests report their errors in an answer.
-      event.preventDefault();
-      const error = { message: event.message || 'The database engine could not be loaded', errorcode: 'databaseerror' };
-      this.sent.forEach((pending) => pending.reject(error));
-      this.sent.clear();
-    };
-
-    return worker;
+  private post(request: DatabaseRequest): void {
+    this.worker!.postMessage(request);
   }
 
   private receive(answer: DatabaseAnswer): void {
     if ('event' in answer) {
-      this.state.next('lost');
+      this.follow(answer);
 
       return;
     }
-
-    const pending = this.sent.get(answer.id);
+    const pending = this.sent.get(answer.id)!;
     this.sent.delete(answer.id);
 
-    if (!pending) {
-      return;
-    }
     if ('result' in answer) {
       pending.resolve(answer.result);
     } else if (answer.error.errorcode === 'databaseelsewhere') {
+      // Another tab took the databases while the request was on its way.
       this.waiting.push(pending);
     } else {
+      this.noticeFull(answer.error);
       pending.reject(answer.error);
     }
   }
 
-  private toResult({ rows, rowsAffected, insertId }: DatabaseRows): SQLiteDBResult {
-    return { rows: { length: rows.length, item: (index) => rows[index] }, rowsAffected, insertId };
+  private follow(event: DatabaseEvent): void {
+    if (event.event === 'failed') {
+      console.error('The databases could not be opened', event.error.message);
+    }
+    this.change(event.event);
   }
+
+  private change(state: WebDatabasesState): void {
+    if (state === 'ready') {
+      // Some may have come back from the worker behind newer ones.
+      const waiting = this.waiting.sort((a, b) => a.request.id - b.request.id);
+      this.waiting = [];
+      waiting.forEach((pending) => this.send(pending));
+    }
+    this.state.next(state);
+  }
+
+  private noticeFull({ errorcode }: DatabaseFailure): void {
+    if (errorcode === 'diskfull') {
+      this.full.next();
+    }
+  }
+}
+
+function toResult({ rows, rowsAffected, insertId }: DatabaseRows): SQLiteDBResult {
+  return { rows: { length: rows.length, item: (index) => rows[index] }, rowsAffected, insertId };
 }

@@ -1,16 +1,24 @@
 import { Injectable, inject } from '@angular/core';
 
+import { siteContainsUrl } from '@classes/site';
+
 import { CoreEventsProvider } from '../events';
 import type { CoreNavController } from '../nav/nav-controller';
-import { CoreSitesProvider } from '../sites';
+import { CoreNavigatorProvider } from '../nav/navigator';
+import { CoreSitesProvider, type CoreStoredSiteRecord } from '../sites';
+import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
 import { type CoreContentLinksAction, CoreContentLinksDelegate } from './delegate';
 
 /** Opens addresses of sites inside the application. */
 @Injectable({ providedIn: 'root' })
 export class CoreContentLinksHelperProvider {
   private readonly delegate = inject(CoreContentLinksDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   /**
    * Resolves with whether the application took the address over. When it did not, nothing has happened, and the caller
@@ -18,9 +26,36 @@ export class CoreContentLinksHelperProvider {
    */
   async handleLink(url: string, username?: string, navCtrl?: CoreNavController): Promise<boolean> {
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
-    await first?.action(this.sites.getCurrentSiteId(), navCtrl);
+    if (first) {
+      await first.action(this.sites.getCurrentSiteId(), navCtrl);
 
-    return !!first;
+      return true;
+    }
+    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.getAccountsFor(url)).length) {
+      return false;
+    }
+    // The user has an account there, and decides whether to leave this one for it.
+    await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
+
+    return true;
+  }
+
+  /**
+   * Opens an address that nobody has tapped inside the application: it came from outside, or with a notification. What
+   * no feature knows is offered in the browser.
+   */
+  async openReceived(url: string, navCtrl?: CoreNavController): Promise<void> {
+    const site = this.sites.getCurrentSite();
+
+    if (!(await this.handleLink(url, undefined, navCtrl)) && site && !site.isRootUrl(url)) {
+      await this.domUtils.showConfirm(this.translate.instant('core.contentlinks.confirmbrowser'));
+      await site.openInBrowserWithAutoLoginIfSameSite(url);
+    }
+  }
+
+  /** The stored accounts on the site of an address. */
+  async getAccountsFor(url: string): Promise<CoreStoredSiteRecord[]> {
+    return (await this.sites.getSortedSites()).filter(({ siteUrl }) => siteContainsUrl(siteUrl, url));
   }
 
   /** Opens a page inside the current site, on the given stack or beside the tabs of the main menu. */

@@ -1,24 +1,101 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreSite } from '@classes/site';
+import type { CoreFilterActiveRecord } from '@core/filter/server';
+
+import { CoreLoggerProvider } from '../logger';
+import { CoreSitesProvider } from '../sites';
 import { CoreFilterDelegate, type CoreFilterOptions } from './delegate';
 import { CoreFilterProvider } from './filter';
+
+const GET_FILTERS = 'core_filter_get_active_filters';
+/** A text shows after this many milliseconds, also when the site is slow to say which filters are on. */
+const PATIENCE = 700;
+/** In milliseconds; after that the site's database is asked again. */
+const MEMORY = 60000;
 
 /** Formats texts with the filters of the place that they belong to. */
 @Injectable({ providedIn: 'root' })
 export class CoreFilterHelperProvider {
   private readonly delegate = inject(CoreFilterDelegate);
   private readonly filters = inject(CoreFilterProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilterHelperProvider');
+  private readonly sites = inject(CoreSitesProvider);
+  private known?: { siteId: string; time: number; answer: Promise<CoreFilterActiveRecord | undefined> };
 
   /** @param contextLevel "system", "user", "coursecat", "course", "module" or "block", with the id of the instance. */
   async formatTextInContext(
     text: string | null | undefined,
-    _contextLevel?: string | null,
-    _instanceId?: number | string | null,
+    contextLevel?: string | null,
+    instanceId?: number | string | null,
     options: CoreFilterOptions = {},
     siteId?: string,
   ): Promise<string> {
-    const names = this.delegate.getHandlersFor(text ?? '', options).map(({ name }) => name);
+    const names = await this.getFilters(text, contextLevel, instanceId, options, siteId);
 
     return this.filters.formatText(text, options, names, siteId);
+  }
+
+  /**
+   * Names of the filters that are on in a context and have something to do in the text. Most texts concern none, and
+   * need to know nothing of their context.
+   */
+  async getFilters(
+    text: string | null | undefined,
+    contextLevel?: string | null,
+    instanceId?: number | string | null,
+    options: CoreFilterOptions = {},
+    siteId?: string,
+  ): Promise<string[]> {
+    if (!text || options.filter === false) {
+      return [];
+    }
+    if (!this.delegate.areHandlersLoaded()) {
+      await this.delegate.handlersLoaded();
+    }
+    const names = this.delegate.getHandlersFor(text, options).map(({ name }) => name);
+    const active = names.length ? await this.getActiveFilters(contextLevel, instanceId, options, siteId) : undefined;
+
+    return active ? names.filter((name) => active.includes(name)) : names;
+  }
+
+  /** Nothing when the site can't say it now. */
+  private async getActiveFilters(
+    contextLevel: string | null | undefined,
+    instanceId: number | string | null | undefined,
+    { courseId }: CoreFilterOptions,
+    siteId: string | undefined,
+  ): Promise<string[] | undefined> {
+    const active = await Promise.race([
+      this.readFilters(siteId),
+      new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE)),
+    ]);
+    const find = (level: unknown, id: unknown): string[] | undefined =>
+      active?.contexts.find(({ contextlevel, instanceid }) => contextlevel === level && instanceid === Number(id))?.filters;
+
+    return find(contextLevel, instanceId) ?? find('course', courseId) ?? active?.filters;
+  }
+
+  /** One answer tells all about a site. A list of hundreds of texts asks for it once. */
+  private async readFilters(siteId = this.sites.getCurrentSiteId()): Promise<CoreFilterActiveRecord | undefined> {
+    if (siteId !== this.known?.siteId || Date.now() - this.known.time > MEMORY) {
+      this.known = { siteId, time: Date.now(), answer: this.fetchFilters(siteId) };
+    }
+
+    return this.known.answer;
+  }
+
+  private async fetchFilters(siteId: string): Promise<CoreFilterActiveRecord | undefined> {
+    try {
+      const site = await this.sites.getSite(siteId);
+
+      return site.wsAvailable(GET_FILTERS)
+        ? await site.read(GET_FILTERS, {}, { cacheKey: GET_FILTERS, updateFrequency: CoreSite.FREQUENCY_RARELY })
+        : undefined;
+    } catch (error) {
+      this.logger.debug('The filters of a site are not known', error);
+
+      return undefined;
+    }
   }
 }

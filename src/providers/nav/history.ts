@@ -9,6 +9,8 @@ export interface CoreHistoryStep {
 interface Step {
   undo(): Promise<boolean> | boolean;
   place?: HTMLElement;
+  /** The user is on the way back from it, which takes as long as a page needs to ask. */
+  leaving?: boolean;
 }
 
 /**
@@ -18,13 +20,16 @@ interface Step {
 @Injectable({ providedIn: 'root' })
 export class CoreHistoryProvider {
   private steps: Step[] = [];
-  /** The last entry of ours that the browser knows, also when the user has gone back from it. */
-  private last = 0;
+  /** Entries that the browser holds beyond the first; it follows `steps` with a delay. */
+  private depth = 0;
+  /** Entries that the user has just gone back from, and that the browser still holds. */
+  private ahead = 0;
+  private blocked = 0;
   private queue: Promise<unknown> = Promise.resolve();
   private travelled?: () => void;
 
   constructor() {
-    const stale = this.depth;
+    const stale = Number(history.state?.coreStep) || 0;
     if (stale) {
       // The page was reloaded: what those entries stood for is no longer there.
       this.enqueue(() => this.travel(-stale));
@@ -32,14 +37,12 @@ export class CoreHistoryProvider {
       history.replaceState({ coreStep: 0 }, '');
     }
 
-    addEventListener('popstate', () => {
+    addEventListener('popstate', (event) => {
       if (this.travelled) {
         this.travelled();
         this.travelled = undefined;
-      } else if (closeDialog()) {
-        this.enqueue(() => this.returnToLast());
       } else {
-        this.enqueue(() => this.userWentBack());
+        void this.userWentTo(Number(event.state?.coreStep) || 0);
       }
     });
   }
@@ -63,14 +66,76 @@ export class CoreHistoryProvider {
     this.steps = [...this.steps.filter((step) => !inside.includes(step)), ...inside];
   }
 
+  /** Until the returned operation is called, going back does nothing: the application is busy. */
+  block(): () => void {
+    this.blocked++;
+    this.enqueue(() => this.synchronise());
+
+    return () => {
+      this.blocked--;
+      this.enqueue(() => this.synchronise());
+    };
+  }
+
   /** Does what the browser's back button does. */
   async back(): Promise<void> {
     await this.undoLast();
   }
 
-  /** The browser's entry on which the user stands. */
-  private get depth(): number {
-    return Number(history.state?.coreStep) || 0;
+  private async synchronise(): Promise<void> {
+    // Without an entry of its own, going back leaves the application.
+    const wanted = Math.max(this.steps.length, this.blocked ? 1 : 0);
+
+    if (this.depth < wanted && this.ahead) {
+      // Back to the entries that are still there, so that no new ones pile up.
+      const by = Math.min(this.ahead, wanted - this.depth);
+      this.depth += by;
+      this.ahead = 0;
+      await this.travel(by);
+    }
+    while (this.depth < wanted) {
+      history.pushState({ coreStep: ++this.depth }, '');
+      this.ahead = 0;
+    }
+    if (this.depth > wanted) {
+      const by = wanted - this.depth;
+      this.depth = wanted;
+      this.ahead = 0;
+      await this.travel(by);
+    }
+  }
+
+  /**
+   * A page may ask before it lets the user go. The queue doesn't wait for the answer: the question is a step of its own,
+   * from which the user can go back as well.
+   */
+  private async userWentTo(depth: number): Promise<void> {
+    const count = this.depth - depth;
+    this.ahead = Math.max(0, this.ahead + count);
+    this.depth = depth;
+
+    for (let undone = 0; undone < count && (await this.undoLast()); undone++) {
+      // One step after the other, until one refuses.
+    }
+    this.enqueue(() => this.synchronise());
+  }
+
+  private async undoLast(): Promise<boolean> {
+    const step = this.blocked ? undefined : [...this.steps].reverse().find(({ leaving }) => !leaving);
+    if (!step) {
+      return false;
+    }
+    step.leaving = true;
+    try {
+      if (!(await step.undo())) {
+        return false;
+      }
+      this.remove(step);
+
+      return true;
+    } finally {
+      step.leaving = false;
+    }
   }
 
   private remove(step: Step): void {
@@ -79,42 +144,6 @@ export class CoreHistoryProvider {
       this.steps.splice(index, 1);
       this.enqueue(() => this.synchronise());
     }
-  }
-
-  private async synchronise(): Promise<void> {
-    if (this.depth > this.steps.length) {
-      await this.travel(this.steps.length - this.depth);
-    }
-    while (this.depth < this.steps.length) {
-      this.last = this.depth + 1;
-      history.pushState({ coreStep: this.last }, '');
-    }
-  }
-
-  private async userWentBack(): Promise<void> {
-    while (this.steps.length > this.depth && (await this.undoLast())) {
-      // One step after the other, until one refuses.
-    }
-    await this.returnToLast();
-  }
-
-  /** Goes forward again to the entries of steps that are still there, so that no new ones pile up. */
-  private async returnToLast(): Promise<void> {
-    const missing = Math.min(this.steps.length, this.last) - this.depth;
-    if (missing > 0) {
-      await this.travel(missing);
-    }
-    await this.synchronise();
-  }
-
-  private async undoLast(): Promise<boolean> {
-    const step = this.steps[this.steps.length - 1];
-    if (!step || !(await step.undo())) {
-      return false;
-    }
-    this.remove(step);
-
-    return true;
   }
 
   private travel(by: number): Promise<void> {
@@ -134,17 +163,4 @@ export class CoreHistoryProvider {
   private enqueue(work: () => Promise<void>): void {
     this.queue = this.queue.then(work, work);
   }
-}
-
-/** Going back answers an open question with no, and waits for what covers the screen for a moment. */
-function closeDialog(): boolean {
-  const dialogs = document.querySelectorAll<HTMLIonAlertElement | HTMLIonActionSheetElement | HTMLIonLoadingElement>(
-    'ion-alert:not(.overlay-hidden), ion-action-sheet:not(.overlay-hidden), ion-loading:not(.overlay-hidden)',
-  );
-  const dialog = dialogs[dialogs.length - 1];
-  if (dialog && dialog.tagName !== 'ION-LOADING') {
-    void dialog.dismiss(undefined, 'cancel');
-  }
-
-  return !!dialog;
 }

@@ -1,4 +1,4 @@
-import { Injectable, Injector, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import { CoreHistoryProvider, type CoreHistoryStep } from './history';
@@ -35,6 +35,7 @@ export class CoreNavController {
   private readonly pages = inject(CorePagesProvider);
   private readonly factory = inject(CorePageViewFactory);
   private readonly history = inject(CoreHistoryProvider);
+  private readonly zone = inject(NgZone);
   private readonly children = new Set<CoreNavController>();
   /**
    * For a stack that lies over something else: goes back from its first page. Without it there is no way back from
@@ -257,7 +258,8 @@ export class CoreNavController {
         return false;
       }
     };
-    const result = this.queue.then(run);
+    // Plugins call from outside the zone, where the buttons of a new page would do nothing.
+    const result = this.queue.then(() => this.zone.run(run));
     this.queue = result;
 
     return result;

@@ -1,4 +1,4 @@
-import { Injectable, Injector, type Type, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, type Type, inject } from '@angular/core';
 import { createAnimation, modalController, popoverController } from '@ionic/core/components';
 import { Subject } from 'rxjs';
 
@@ -39,6 +39,7 @@ export class CoreNavigatorProvider {
   private readonly factory = inject(CorePageViewFactory);
   private readonly history = inject(CoreHistoryProvider);
   private readonly rootInjector = inject(Injector);
+  private readonly zone = inject(NgZone);
   private readonly open: { element: OverlayElement; close(data?: unknown, role?: string): Promise<boolean> }[] = [];
   private root?: CoreNavController;
 
@@ -109,12 +110,17 @@ export class CoreNavigatorProvider {
     await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
   }
 
-  private async present<T>(
+  /** Plugins call from outside the zone, where the buttons of a new page would do nothing. */
+  private present<T>(...overlay: Parameters<CoreNavigatorProvider['show']>): Promise<CoreModalResult<T>> {
+    return this.zone.run(() => this.show(...overlay));
+  }
+
+  private async show(
     page: string,
     params: Record<string, unknown>,
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
-  ): Promise<CoreModalResult<T>> {
+  ): Promise<CoreModalResult> {
     let type: Type<unknown>;
     try {
       type = await this.pages.load(page);
@@ -157,12 +163,21 @@ export class CoreNavigatorProvider {
 
     await element.present();
     view?.didEnter();
+    nameDialog(element);
 
     const { data, role } = await element.onDidDismiss();
     this.open.splice(this.open.indexOf(entry), 1);
     step.remove();
 
     return { data, role };
+  }
+}
+
+/** Readers of the screen hear the title of what has opened. */
+function nameDialog(overlay: HTMLElement): void {
+  const title = overlay.querySelector('ion-title')?.textContent?.trim();
+  if (title) {
+    overlay.shadowRoot?.querySelector('[role="dialog"]')?.setAttribute('aria-label', title);
   }
 }
 

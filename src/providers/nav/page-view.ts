@@ -1,4 +1,5 @@
 import {
+  ApplicationRef,
   type ComponentRef,
   EnvironmentInjector,
   ErrorHandler,
@@ -112,7 +113,12 @@ export class CorePageViewFactory {
 
   constructor() {
     const zone = inject(NgZone);
-    zone.onMicrotaskEmpty.subscribe(() => zone.run(() => this.views.forEach((view) => view.check())));
+    const app = inject(ApplicationRef);
+    zone.onMicrotaskEmpty.subscribe(() => {
+      zone.run(() => this.views.forEach((view) => view.check()));
+      // What the pages want done after they have been drawn, such as taking out an element that fades away.
+      app.tick();
+    });
   }
 
   /** @param injector What the page finds beside the application's own services: the navigation that shows it. */

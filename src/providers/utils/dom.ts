@@ -1,13 +1,12 @@
-import { Injectable, NgZone, inject } from '@angular/core';
-import { alertController, loadingController, toastController } from '@ionic/core/components';
+import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 
 import { CoreAppProvider } from '../app';
 import { CoreConfigProvider } from '../config';
-import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreTranslateProvider } from '../translate';
+import { type CoreChoice, CoreDialogs, type CoreProgressHandle } from './dialogs';
 import { CoreErrorTexts } from './error-texts';
 import { CoreTextUtilsProvider } from './text';
 
@@ -28,16 +27,18 @@ const MEGABYTE = 1048576;
 const CONFIRM_LIMITED = 2 * MEGABYTE;
 const CONFIRM_UNLIMITED = 20 * MEGABYTE;
 const TOAST_DURATION = 2500;
+const FIELDS = 'input, textarea, select, [contenteditable="true"]';
+/** Members of a form that hold no value of the user. */
+const NO_FIELDS = new Set(['submit', 'button', 'reset', 'image', 'fieldset', 'output']);
 
 /** Shows the standard dialogs, and helps with the elements of a page. */
 @Injectable({ providedIn: 'root' })
 export class CoreDomUtilsProvider {
-  private readonly zone = inject(NgZone);
+  private readonly dialogs = inject(CoreDialogs);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly errorTexts = inject(CoreErrorTexts);
   private readonly app = inject(CoreAppProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
-  private readonly navigator = inject(CoreNavigatorProvider);
   private debugDisplay = false;
 
   constructor() {
@@ -49,26 +50,28 @@ export class CoreDomUtilsProvider {
 
   /** @param translate The error is a translation key. */
   showErrorModal(error: unknown, translate = false, autoCloseMs?: number): void {
-    if (error instanceof CoreCanceledError) {
-      return;
-    }
-    const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
+    if (error && !isSilent(error)) {
+      const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
-    if (text) {
-      void this.alert(this.translate.instant('core.error'), this.withDebugInfo(text, error), autoCloseMs);
+      // A failure without words is still a failure.
+      this.tell(
+        this.translate.instant('core.error'),
+        this.withDebugInfo(text || this.translate.instant('core.whoops'), error),
+        autoCloseMs,
+      );
     }
   }
 
   /** Shows the default text when the error has none of its own. */
   showErrorModalDefault(error: unknown, defaultText: string, translate = false, autoCloseMs?: number): void {
-    if (!(error instanceof CoreCanceledError)) {
+    if (!isSilent(error)) {
       const text = this.getErrorMessage(error) || (translate ? this.translate.instant(defaultText) : defaultText);
       this.showErrorModal(this.withDebugInfo(text, error), false, autoCloseMs);
     }
   }
 
   showAlert(title: string, message: string): void {
-    void this.alert(title, message);
+    this.tell(title, message);
   }
 
   showAlertTranslated(titleKey: string, messageKey: string): void {
@@ -77,17 +80,14 @@ export class CoreDomUtilsProvider {
 
   /** Resolves when the user accepts and rejects with the cancellation value otherwise. */
   async showConfirm(message: string, title?: string, okText?: string, cancelText?: string): Promise<void> {
-    const accepted = await new Promise<boolean>((resolve) => {
-      void this.present(alertController, () => import('@ionic/core/components/ion-alert.js'), {
-        header: title,
-        message,
-        buttons: [
-          { text: cancelText ?? this.translate.instant('core.cancel'), role: 'cancel' },
-          { text: okText ?? this.translate.instant('core.ok'), role: 'accept' },
-        ],
-      }).then(async (dialog) => resolve((await dialog.onDidDismiss()).role === 'accept'));
+    const accepted = await this.dialogs.ask({
+      header: title,
+      message,
+      buttons: [
+        { text: cancelText ?? this.translate.instant('core.cancel') },
+        { text: okText ?? this.translate.instant('core.ok'), accept: true },
+      ],
     });
-
     if (!accepted) {
       throw new CoreCanceledError();
     }
@@ -95,21 +95,39 @@ export class CoreDomUtilsProvider {
 
   /** Asks the user for a text. Rejects with the cancellation value when the user cancels. */
   async showPrompt(message: string, title?: string, placeholder?: string, type = 'text', value = ''): Promise<string> {
-    const dialog = await this.present(alertController, () => import('@ionic/core/components/ion-alert.js'), {
+    const answers = await this.dialogs.ask({
       header: title,
       message,
-      inputs: [{ name: 'text', type, placeholder, value }],
+      inputs: [{ name: 'text', type: type as 'text', placeholder, value, attributes: { 'aria-label': placeholder || message } }],
       buttons: [
-        { text: this.translate.instant('core.cancel'), role: 'cancel' },
-        { text: this.translate.instant('core.ok'), role: 'accept' },
+        { text: this.translate.instant('core.cancel') },
+        { text: this.translate.instant('core.ok'), accept: true },
       ],
     });
-    const { data, role } = await dialog.onDidDismiss();
-    if (role !== 'accept') {
+    if (!answers) {
       throw new CoreCanceledError();
     }
 
-    return data.values.text;
+    return answers['text'];
+  }
+
+  /** Lets the user choose one of a few things. Rejects with the cancellation value when the user chooses none. */
+  async showChoice<T>(title: string, choices: CoreChoice<T>[]): Promise<T> {
+    const choice = await this.dialogs.choose(title, choices, this.translate.instant('core.cancel'));
+    if (!choice) {
+      throw new CoreCanceledError();
+    }
+
+    return choice.value;
+  }
+
+  /**
+   * Covers the screen while something long is going on, which the user may cancel.
+   *
+   * @param delayMs What ends sooner is not shown.
+   */
+  showModalProgress(title: string, delayMs?: number): CoreProgressHandle {
+    return this.dialogs.showProgress(title, this.translate.instant('core.cancel'), delayMs);
   }
 
   /** Asks before a large download; `total` says whether the size covers all of it. */
@@ -133,41 +151,15 @@ export class CoreDomUtilsProvider {
     cssClass = '',
     dismissOnPageChange = true,
   ): void {
-    void this.present(toastController, () => import('@ionic/core/components/ion-toast.js'), {
-      message: translate ? this.translate.instant(text) : text,
-      duration,
-      cssClass,
-      position: 'bottom',
-    }).then(async (toast) => {
-      if (dismissOnPageChange) {
-        const changes = this.navigator.changes.subscribe(() => void toast.dismiss());
-        await toast.onDidDismiss();
-        changes.unsubscribe();
-      }
-    });
+    void this.dialogs.tell(
+      { message: translate ? this.translate.instant(text) : text, duration, cssClass },
+      !dismissOnPageChange,
+    );
   }
 
   /** Covers the screen until the handle is dismissed. */
   showModalLoading(text?: string, translate = false): CoreLoadingHandle {
-    const message = text && !translate ? text : this.translate.instant(text || 'core.loading');
-    const dialog = this.present(loadingController, () => import('@ionic/core/components/ion-loading.js'), {
-      message,
-      spinner: 'crescent',
-    });
-    // The dialog needs a moment to appear; until then a second tap must not get through.
-    const root = document.querySelector<HTMLElement>('ion-app');
-    root?.classList.add('core-waiting');
-    void dialog.finally(() => root?.classList.remove('core-waiting'));
-    let open = true;
-
-    return {
-      dismiss: () => {
-        if (open) {
-          open = false;
-          void dialog.then((element) => element.dismiss());
-        }
-      },
-    };
+    return { dismiss: this.dialogs.wait(text && !translate ? text : this.translate.instant(text || 'core.loading')) };
   }
 
   /** The displayable text of an error, or nothing when it has none. */
@@ -179,6 +171,7 @@ export class CoreDomUtilsProvider {
     void scroller(content).then((element) => element?.scrollTo({ top: 0 }));
   }
 
+  /** Whether there is such an element. */
   scrollToElementBySelector(content: ContentArea, selector: string): boolean {
     const element = hostOf(content)?.querySelector(selector);
     element?.scrollIntoView({ block: 'start' });
@@ -186,27 +179,39 @@ export class CoreDomUtilsProvider {
     return !!element;
   }
 
+  /** Brings the first invalid field of the content's forms to the user. Answers whether there is one. */
   scrollToInputError(content: ContentArea): boolean {
-    const input = hostOf(content)?.querySelector<HTMLElement>('.ng-invalid[formcontrolname], .ng-invalid[name], input:invalid');
-    input?.scrollIntoView({ block: 'center' });
-    input?.focus();
+    // A form and its groups are invalid as well when a field in them is.
+    const field = Array.from(hostOf(content)?.querySelectorAll<HTMLElement>('.ng-invalid') ?? []).find(
+      (candidate) => !candidate.querySelector('.ng-invalid'),
+    );
+    field?.scrollIntoView({ block: 'center' });
+    [field, ...(field?.querySelectorAll<HTMLElement>(FIELDS) ?? [])]
+      .find((candidate) => candidate?.matches(FIELDS) && candidate.getClientRects().length)
+      ?.focus({ preventScroll: true });
 
-    return !!input;
+    return !!field;
   }
 
-  /** The position of an element, or of what matches the selector in it, inside its closest ancestor of that class. */
+  /**
+   * The position of an element, or of what matches the selector in it, in the coordinates in which its closest ancestor
+   * of the class places its children.
+   */
   getElementXY(container: HTMLElement, selector?: string | null, positionParentClass?: string): [number, number] | null {
     const element = selector ? container.querySelector<HTMLElement>(selector) : container;
     if (!element) {
       return null;
     }
-    const parent = positionParentClass ? element.closest<HTMLElement>(`.${CSS.escape(positionParentClass)}`) : null;
-    const origin = parent?.getBoundingClientRect() ?? { left: 0, top: 0 };
+    const parent = positionParentClass && element.parentElement?.closest<HTMLElement>(`.${CSS.escape(positionParentClass)}`);
     const box = element.getBoundingClientRect();
+    if (!parent) {
+      return [box.left, box.top];
+    }
+    const origin = parent.getBoundingClientRect();
 
     return [
-      box.left - origin.left - (parent?.clientLeft ?? 0) + (parent?.scrollLeft ?? 0),
-      box.top - origin.top - (parent?.clientTop ?? 0) + (parent?.scrollTop ?? 0),
+      box.left - origin.left - parent.clientLeft + parent.scrollLeft,
+      box.top - origin.top - parent.clientTop + parent.scrollTop,
     ];
   }
 
@@ -232,14 +237,17 @@ export class CoreDomUtilsProvider {
   /** Resolves once every picture in the element has loaded or failed to. */
   async waitForImages(element: HTMLElement): Promise<void> {
     await Promise.all(
-      Array.from(element.querySelectorAll('img'), (image) =>
-        image.complete || !image.getAttribute('src')
+      Array.from(element.querySelectorAll('img'), (image) => {
+        // Pictures of a document that nobody looks at never load, and others only when they come into view.
+        image.loading = 'eager';
+
+        return image.complete || !image.getAttribute('src') || !image.ownerDocument.defaultView
           ? undefined
           : new Promise((resolve) => {
               image.addEventListener('load', resolve, { once: true });
               image.addEventListener('error', resolve, { once: true });
-            }),
-      ),
+            });
+      }),
     );
   }
 
@@ -249,7 +257,7 @@ export class CoreDomUtilsProvider {
 
     for (const control of Array.from(form?.elements ?? []) as HTMLInputElement[]) {
       const { name, type } = control;
-      if (!name || type === 'submit' || type === 'button' || type === 'reset') {
+      if (!name || NO_FIELDS.has(type)) {
         continue;
       }
       if (type === 'checkbox') {
@@ -284,31 +292,19 @@ export class CoreDomUtilsProvider {
     return details ? `${text}\n\n${details}` : text;
   }
 
-  private async alert(header: string, message: string, autoCloseMs?: number): Promise<void> {
-    const dialog = await this.present(alertController, () => import('@ionic/core/components/ion-alert.js'), {
+  private tell(header: string, message: string, closeAfterMs?: number): void {
+    void this.dialogs.ask({
       header,
       message,
-      buttons: [{ text: this.translate.instant('core.ok'), role: 'accept' }],
-    });
-    if (autoCloseMs) {
-      setTimeout(() => void dialog.dismiss(), autoCloseMs);
-    }
-  }
-
-  /** Dialogs load their code when the first of them is shown, and outlive the page that opened them. */
-  private present<T extends { present(): Promise<void> }>(
-    controller: { create(options: any): Promise<T> },
-    load: () => Promise<{ defineCustomElement(): void }>,
-    options: object,
-  ): Promise<T> {
-    return this.zone.run(async () => {
-      (await load()).defineCustomElement();
-      const dialog = await controller.create(options);
-      await dialog.present();
-
-      return dialog;
+      buttons: [{ text: this.translate.instant('core.ok'), accept: true }],
+      closeAfterMs,
     });
   }
+}
+
+/** The user knows it already. */
+function isSilent(error: unknown): boolean {
+  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
 }
 
 function hostOf(content: ContentArea): HTMLElement | undefined {

@@ -9,7 +9,7 @@ const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', a
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 const BEHIND_ADDRESS = /(?:[.,;:!?)\]*]|&(?:gt|lt|quot|nbsp|#39);?)$/i;
 
-interface MarkupPart {
+export interface MarkupPart {
   /** As it stands in the markup. */
   source: string;
   /** Name of the element when the part is a tag; "!" for a comment. */
@@ -21,7 +21,7 @@ interface MarkupPart {
  * Splits markup into tags and what stands between them, in one pass over a text of any length and in any state. A "<"
  * that starts no tag, or a tag that never ends, is text.
  */
-function splitMarkup(html: string): MarkupPart[] {
+export function splitMarkup(html: string): MarkupPart[] {
   const parts: MarkupPart[] = [];
   const tagStart = /<(\/?)([a-z][^\s/>]*|[!?])/gi;
   let position = 0;
@@ -107,9 +107,10 @@ export function linkAddresses(html: string): string {
 /** A full stop behind an address belongs to the sentence, and so does a bracket that was not opened in the address. */
 function toLink(found: string): string {
   let length = found.length;
+  let unopened = found.split(')').length - found.split('(').length;
   for (;;) {
     const [last = ''] = BEHIND_ADDRESS.exec(found.slice(Math.max(0, length - 6), length)) ?? [];
-    if (!last || (last === ')' && found.includes('('))) {
+    if (!last || (last === ')' && unopened-- <= 0)) {
       break;
     }
     length -= last.length;

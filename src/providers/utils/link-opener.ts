@@ -3,12 +3,15 @@ import { Injectable, inject } from '@angular/core';
 import { CoreContentLinksHelperProvider } from '../content-links/helper';
 import type { CoreNavController } from '../nav/nav-controller';
 import { CoreSiteBrowser } from '../site-browser';
+import { CoreSiteFileOpener } from '../site-file-opener';
+import type { CoreMediaOwner } from '../site-media';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from './dom';
+import { CoreUrlUtilsProvider } from './url';
 import { CoreUtilsProvider } from './utils';
 
-export interface CoreLinkOptions {
+export interface CoreLinkOptions extends CoreMediaOwner {
   /** Features may open the address inside the application. */
   capture?: boolean;
   /** Opens the address in a browser within the application. */
@@ -22,8 +25,7 @@ export interface CoreLinkOptions {
 /** What the system handles for everybody: calls, messages and places. */
 const EVERYDAY = /^(tel|callto|mailto|sms|geo|maps):/i;
 /** What would run something, or open a file or a share of the network, just because somebody wrote it into a text. */
-const NEVER =
-  /^(\w*script|data|blob|filesystem|file|smb|cifs|afp|nfs|davs?|webdavs?|search(-ms)?|about|view-source|unsafe|chrome[\w-]*|ms-[\w-]*):/i;
+const NEVER = /^(\w*script|data|blob|filesystem|file|smb|cifs|afp|nfs|davs?|webdavs?|search(-ms)?|unsafe):/i;
 
 /** Opens the addresses of links, wherever they stand. */
 @Injectable({ providedIn: 'root' })
@@ -31,11 +33,13 @@ export class CoreLinkOpener {
   private readonly browser = inject(CoreSiteBrowser);
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly files = inject(CoreSiteFileOpener);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly utils = inject(CoreUtilsProvider);
 
-  async open(address: string, { capture, inApp, autoLogin, nav }: CoreLinkOptions = {}): Promise<void> {
+  async open(address: string, { capture, inApp, autoLogin, nav, ...owner }: CoreLinkOptions = {}): Promise<void> {
     const site = this.sites.getCurrentSite();
     const url = absolute(address, site?.getURL());
 
@@ -47,6 +51,9 @@ export class CoreLinkOpener {
     }
     if (capture && (await this.contentLinks.handleLink(url, undefined, nav ?? undefined))) {
       return;
+    }
+    if (capture && this.urlUtils.isPluginFileUrl(url) && site?.containsUrl(url)) {
+      return this.files.open({ fileurl: url, filename: fileName(url) }, owner);
     }
 
     const signIn = autoLogin !== 'no' && site?.containsUrl(url) ? site : undefined;
@@ -63,6 +70,15 @@ export class CoreLinkOpener {
       await this.domUtils.showConfirm(this.translate.instant('core.openotherapp', { $a: scheme }));
     }
     this.utils.openInBrowser(url);
+  }
+}
+
+function fileName(url: string): string {
+  const [name] = new URL(url).pathname.split('/').slice(-1);
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
   }
 }
 

@@ -83,7 +83,7 @@ export class CoreUtilsProvider {
   }
 
   openInBrowser(url: string): void {
-    openExternally(url);
+    void openExternally(url);
   }
 
   addDataNotDownloadedError(error: unknown, defaultText = ''): string {

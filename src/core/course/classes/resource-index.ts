@@ -1,10 +1,18 @@
 import { Directive, EventEmitter, Input, type OnDestroy, type OnInit, Output, inject } from '@angular/core';
 
+import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CorePagesProvider } from '@providers/nav/pages';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { CoreCourseProvider } from '../providers/course';
+import { CoreCourseHelperProvider } from '../providers/helper';
+import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
 /** What pull-to-refresh hands over. */
@@ -12,9 +20,17 @@ export interface CoreCourseRefresher {
   complete(): unknown;
 }
 
+/** Icons and translation keys of the menu's download item, by the status of the download. */
+const PREFETCH_ITEM: Partial<Record<CoreDownloadStatus, [icon: string, text: string]>> = {
+  [CoreConstants.NOT_DOWNLOADED]: ['cloud-download', 'core.download'],
+  [CoreConstants.DOWNLOADING]: ['spinner', 'core.course.downloadingmodule'],
+  [CoreConstants.DOWNLOADED]: ['refresh', 'core.course.downloadagain'],
+  [CoreConstants.OUTDATED]: ['refresh', 'core.course.downloadnewer'],
+};
+
 /**
- * The frame of every activity's screen: loading, refreshing, downloading, and the menu of the page. An activity extends
- * it, says in `fetchContent` what it shows, and puts its template into `core-course-index`.
+ * The frame of an activity's screen: loading, refreshing, downloading, and the menu of the page. An activity extends
+ * it, says in `fetchContent` what it shows, and puts its template into `core-course-index`, which draws the frame.
  */
 @Directive()
 export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { name?: string } = any> implements OnInit, OnDestroy {
@@ -28,6 +44,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   componentId = 0;
   /** The first fetch has ended, well or not. */
   loaded = false;
+  /** Why there is nothing to show, ready to be read. */
+  loadError = '';
   description = '';
   externalUrl = '';
   /** Blog entries can be shown for the activity. */
@@ -40,64 +58,176 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** What the activity occupies on the device, ready to be read; empty when that is nothing. */
   size = '';
 
+  /** Where the items stand in the page's menu. */
+  readonly downloadPriority: number = 600;
+  readonly removeFilesPriority: number = 500;
+
   protected readonly app = inject(CoreAppProvider);
+  protected readonly courseHelper = inject(CoreCourseHelperProvider);
   protected readonly courseProvider = inject(CoreCourseProvider);
   protected readonly domUtils = inject(CoreDomUtilsProvider);
-  protected readonly navCtrl = inject(CoreNavController, { optional: true });
+  protected readonly events = inject(CoreEventsProvider);
+  protected readonly navCtrl = inject(CoreNavController, { optional: true }) ?? undefined;
+  protected readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
+  protected readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  protected readonly textUtils = inject(CoreTextUtilsProvider);
+  protected readonly translate = inject(CoreTranslateProvider);
+  protected destroyed = false;
+
+  private readonly pages = inject(CorePagesProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly onNetwork = (): void => void (this.isOnline = this.app.isOnline());
+  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+    CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
+    ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
+    this.siteId,
+  );
+  private wasViewed = false;
+  private refreshing?: Promise<void>;
+
+  /** Whether the menu offers to refresh the screen. */
+  get showsRefresh(): boolean {
+    return true;
+  }
 
   ngOnInit(): void {
     this.componentId = this.module?.id;
     this.description = this.module?.description ?? '';
     this.externalUrl = this.module?.url ?? '';
-    void this.load(false);
+    this.blog = this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
+    this.onNetwork();
+    addEventListener('online', this.onNetwork);
+    addEventListener('offline', this.onNetwork);
+    void this.loadStatus();
+    void this.loadContent(false, false);
   }
 
   ngOnDestroy(): void {
-    // Follows.
+    this.destroyed = true;
+    this.statusObserver.off();
+    removeEventListener('online', this.onNetwork);
+    removeEventListener('offline', this.onNetwork);
   }
 
   expandDescription(_event?: unknown): void {
-    // Follows.
+    this.textUtils.expandText(
+      this.translate.instant('core.description'),
+      this.description,
+      this.component,
+      this.module.id,
+      [],
+      true,
+      'module',
+      this.module.id,
+      this.courseId,
+    );
   }
 
   gotoBlog(_event?: unknown): void {
     void this.navCtrl?.push('AddonBlogEntriesPage', { cmId: this.module.id });
   }
 
-  /** @param done Called when the work has ended, as the page's menu wants it. */
-  async doRefresh(refresher?: CoreCourseRefresher | null, done?: (() => void) | null, _showErrors = false): Promise<void> {
-    try {
-      await this.invalidateContent().catch(() => undefined);
-      await this.load(true);
-    } finally {
-      refresher?.complete();
-      done?.();
+  /**
+   * Fetches everything anew. A second call waits for the first.
+   *
+   * @param refresher Of pull-to-refresh.
+   * @param done Called when the work has ended, as the page's menu wants it.
+   * @param sync Sends the offline work first, and says what became of it.
+   */
+  async doRefresh(refresher?: CoreCourseRefresher | null, done?: unknown, sync = false): Promise<void> {
+    this.refreshing ??= this.refresh(sync).finally(() => (this.refreshing = undefined));
+    await this.refreshing;
+    refresher?.complete();
+    if (typeof done === 'function') {
+      done();
     }
   }
 
-  async prefetch(done?: () => void): Promise<void> {
-    done?.();
+  /** Downloads the activity, or its newest version. */
+  async prefetch(done?: unknown): Promise<void> {
+    const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => undefined);
+    try {
+      await this.courseHelper.confirmAndPrefetchModule(this.module, this.courseId, status !== CoreConstants.NOT_DOWNLOADED);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
+    } finally {
+      await this.loadStatus();
+      if (typeof done === 'function') {
+        done();
+      }
+    }
   }
 
   async removeFiles(): Promise<void> {
-    // Follows.
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.course.confirmremovefiles', { $a: this.size }),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
+      await this.prefetchDelegate.removeModuleFiles(this.module, this.courseId);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
+    } finally {
+      await this.loadStatus();
+    }
   }
 
-  /** Fetches what the screen shows, and emits `dataRetrieved`. A failure is shown by the frame. */
+  /**
+   * Fetches what the screen shows, and emits `dataRetrieved` with the activity's record. What it rejects with is shown.
+   *
+   * @param refresh The user has asked for it.
+   */
   protected abstract fetchContent(refresh: boolean): Promise<void>;
 
   /** Marks stale what `fetchContent` reads. */
-  protected abstract invalidateContent(): Promise<void>;
+  protected abstract invalidateContent(): Promise<unknown>;
 
-  private async load(refresh: boolean): Promise<void> {
+  /** Tells the site that the user has seen the activity. */
+  protected logView(): Promise<void> {
+    return this.courseProvider.viewModule(this.module, this.courseId);
+  }
+
+  /** @param sync Sends the offline work first. */
+  protected async refresh(sync: boolean): Promise<void> {
+    this.refreshIcon = 'spinner';
+    await this.invalidateContent().catch(() => undefined);
+    await this.loadContent(true, sync);
+  }
+
+  protected async loadContent(refresh: boolean, _sync: boolean): Promise<void> {
     this.refreshIcon = 'spinner';
     try {
       await this.fetchContent(refresh);
+      this.loadError = '';
+      if (!this.wasViewed && !this.destroyed) {
+        this.wasViewed = true;
+        void this.logView().catch(() => undefined);
+      }
     } catch (error) {
-      this.domUtils.showErrorModal(error);
+      // What was there before stays; without it the screen itself says what is wrong.
+      if (this.loaded && !this.loadError) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      } else {
+        this.loadError = this.domUtils.getErrorMessage(error) || this.translate.instant('core.course.erroropenmodule');
+      }
     } finally {
       this.loaded = true;
       this.refreshIcon = 'refresh';
     }
+  }
+
+  private async loadStatus(): Promise<void> {
+    await this.showStatus(
+      await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => CoreConstants.NOT_DOWNLOADABLE),
+    );
+  }
+
+  private async showStatus(status: CoreDownloadStatus): Promise<void> {
+    const [icon, text] = PREFETCH_ITEM[status] ?? ['', ''];
+    this.prefetchStatusIcon = icon;
+    this.prefetchText = text && this.translate.instant(text);
+    const size = Number(await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId).catch(() => 0));
+    this.size = size > 0 ? this.textUtils.bytesToSize(size) : '';
   }
 }

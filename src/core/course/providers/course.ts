@@ -1,17 +1,51 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreNetworkError } from '@classes/errors';
+import type { CoreSite } from '@classes/site';
+import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreSitesProvider } from '@providers/sites';
+import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
+import { CoreCourseOfflineProvider } from './offline';
 
-/** Fetches the contents of courses and keeps their download status. */
+interface CourseStatusRow {
+  id: number;
+  status: CoreDownloadStatus;
+  previousStatus: CoreDownloadStatus | null;
+  /** In milliseconds. */
+  downloadTime: number;
+  previousDownloadTime: number;
+}
+
+export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
+  name: 'course_status',
+  columns: [
+    { name: 'id', type: 'INTEGER', primaryKey: true },
+    { name: 'status', type: 'TEXT', notNull: true },
+    { name: 'previousStatus', type: 'TEXT' },
+    { name: 'downloadTime', type: 'INTEGER' },
+    { name: 'previousDownloadTime', type: 'INTEGER' },
+  ],
+};
+
+/** Data of `CoreCourseProvider.COMPLETION_CHANGED`. */
+export interface CoreCourseCompletionChange {
+  courseId: number;
+  moduleId: number;
+  completion: CoreCourseCompletionRecord;
+}
+
+/** Fetches the contents of courses, and keeps their download status and the user's completion. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseProvider {
   /** Of the section that holds what is available but not shown on the course page. */
   static readonly STEALTH_MODULES_SECTION_ID = -1;
   /** Stands for every course of a site in `CoreEventsProvider.COURSE_STATUS_CHANGED`. */
   static readonly ALL_COURSES_CLEARED = -1;
+  /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
+  static readonly COMPLETION_CHANGED = 'course_completion_changed';
 
   static readonly COMPLETION_TRACKING_NONE = 0;
   static readonly COMPLETION_TRACKING_MANUAL = 1;
@@ -21,104 +55,263 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
 
+  private readonly app = inject(CoreAppProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   /**
+   * The course's sections in their order. What the user has marked on this device counts, sent or not.
+   *
    * @param excludeModules Leaves the sections without their modules.
    * @param excludeContents Leaves the modules without their files.
+   * @param ignoreCache Rejects when the site can't be reached.
    */
   async getSections(
     courseId: number,
     excludeModules = false,
     excludeContents = false,
     siteId?: string,
+    ignoreCache = false,
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { sections } = await site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId) });
+    const [{ sections }, marks] = await Promise.all([
+      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...fresh(ignoreCache) }),
+      this.offline.getCompletions(courseId, siteId),
+    ]);
+    const completed = new Map(marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]));
 
-    return sections.map((section) => ({
-      ...section,
-      modules: excludeModules
-        ? []
-        : (section.modules ?? []).map((module) => (excludeContents ? { ...module, contents: undefined } : module)),
-    }));
+    // Screens add fields of their own, which the next reader of the same answer must not find.
+    return sections.map((section) => {
+      const modules = section.modules ?? [];
+
+      return {
+        ...section,
+        hasContent: !!section.summary?.trim() || modules.some(({ visibleoncoursepage }) => isShown(visibleoncoursepage)),
+        modules: excludeModules ? [] : modules.map((module) => copyOf(module, excludeContents, completed.get(module.id))),
+      };
+    });
   }
 
   async invalidateSections(courseId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(sectionsKey(courseId));
   }
 
-  async getModule(moduleId: number, siteId?: string): Promise<CoreCourseModuleRecord> {
+  /** @param courseId Lets the module be found in its course when the site can't be reached. */
+  async getModule(moduleId: number, courseId?: number, siteId?: string, ignoreCache = false): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('core_course_get_module', { cmid: moduleId }, { cacheKey: moduleKey(moduleId) })).module;
+    try {
+      const { module } = await site.read(
+        'core_course_get_module',
+        { cmid: moduleId },
+        { cacheKey: moduleKey(moduleId), ...fresh(ignoreCache) },
+      );
+
+      return { ...module };
+    } catch (error) {
+      const sections = courseId && !ignoreCache ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
+      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      if (!module) {
+        throw error;
+      }
+
+      return module;
+    }
   }
 
   async invalidateModule(moduleId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(moduleKey(moduleId));
   }
 
-  /** Fills in the module's files, unless it has them. */
+  /**
+   * Fills in the module's files, unless it has them.
+   *
+   * @param preferCache An old list of files is good enough.
+   * @param ignoreCache Fetches them anew, and rejects when the site can't be reached.
+   */
   async loadModuleContents(
     module: CoreCourseModuleRecord,
-    _courseId: number,
+    courseId?: number,
     _sectionId?: number,
-    _preferCache = false,
+    preferCache = false,
     ignoreCache = false,
     siteId?: string,
   ): Promise<void> {
-    if (!module.contents || ignoreCache) {
-      module.contents = (await this.getModule(module.id, siteId)).contents ?? [];
+    if (ignoreCache || !module.contents) {
+      if (!preferCache && !ignoreCache) {
+        await this.invalidateModule(module.id, siteId);
+      }
+      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache)).contents ?? [];
     }
   }
 
+  /** The module of an activity, given by the activity's own id. */
   async getModuleBasicInfoByInstance(instance: number, modname: string, siteId?: string): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
+    const { module } = await site.read(
+      'core_course_get_module_by_instance',
+      { modname, instance },
+      { cacheKey: `${CACHE_KEY}instance:${modname}:${instance}` },
+    );
 
-    return (await site.read('core_course_get_module_by_instance', { modname, instance })).module;
+    return { ...module };
   }
 
-  /** Stores a completion marked by hand; without a connection it is kept and sent later. */
+  /** Stores a mark that the user has set by hand. Without a connection it stays on the device and is sent later. */
   async markCompletedManually(
     moduleId: number,
     completed: boolean,
-    _courseId: number,
-    _courseName?: string,
+    courseId: number,
     siteId?: string,
   ): Promise<CoreCourseCompletionRecord> {
     const site = await this.sites.getSite(siteId);
+    let completion: CoreCourseCompletionRecord;
 
-    return (await site.write('core_completion_set_module_state', { cmid: moduleId, completed })).completiondata;
+    try {
+      if (!this.app.isOnline()) {
+        throw new CoreNetworkError('');
+      }
+      completion = (await site.write('core_completion_set_module_state', { cmid: moduleId, completed })).completiondata;
+      await this.offline.delete(moduleId, site.getId());
+    } catch (error) {
+      if (!(error instanceof CoreNetworkError)) {
+        throw error;
+      }
+      await this.offline.keep(moduleId, courseId, completed, site.getId());
+      completion = manualCompletion(completed);
+    }
+    await this.completionChanged({ courseId, moduleId, completion }, site);
+
+    return completion;
   }
 
-  /** Tells the site that the user has opened an activity, which may complete it. */
-  async viewModule(_module: CoreCourseModuleRecord, _courseId: number, _siteId?: string): Promise<void> {
-    // Follows.
+  /**
+   * Tells the site that the user has opened an activity, which may complete it. What was opened without a connection is
+   * told later.
+   */
+  async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const canComplete =
+      completiondata?.tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC &&
+      completiondata.state === CoreCourseProvider.COMPLETION_INCOMPLETE;
+
+    try {
+      const { completiondata: completion } = await site.write('core_course_view_module', { cmid: id });
+      if (completion && completion.state !== completiondata?.state) {
+        await this.completionChanged({ courseId, moduleId: id, completion }, site);
+      }
+    } catch (error) {
+      if (error instanceof CoreNetworkError && canComplete) {
+        await this.offline.keep(id, courseId, null, site.getId());
+      }
+    }
   }
 
   /** One of the download statuses of `CoreConstants`. */
-  async getCourseStatus(_courseId: number, _siteId?: string): Promise<string> {
-    return 'notdownloaded';
+  async getCourseStatus(courseId: number, siteId?: string): Promise<CoreDownloadStatus> {
+    return (await this.getStatusRow(courseId, siteId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
-  async setCourseStatus(courseId: number, status: string, siteId?: string): Promise<void> {
-    this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId, status }, siteId ?? this.sites.getCurrentSiteId());
+  async setCourseStatus(courseId: number, status: CoreDownloadStatus, siteId?: string): Promise<void> {
+    const row = await this.getStatusRow(courseId, siteId);
+    const previousStatus = row?.status ?? CoreConstants.NOT_DOWNLOADED;
+    const isDownload = status === CoreConstants.DOWNLOADING && previousStatus !== status;
+
+    if (status !== previousStatus || isDownload) {
+      await this.storeStatusRow(
+        {
+          id: courseId,
+          status,
+          previousStatus,
+          downloadTime: isDownload ? Date.now() : (row?.downloadTime ?? 0),
+          previousDownloadTime: (isDownload ? row?.downloadTime : row?.previousDownloadTime) ?? 0,
+        },
+        siteId,
+      );
+    }
+  }
+
+  /** After a download that has failed: the status that the course had before. */
+  async setCoursePreviousStatus(courseId: number, siteId?: string): Promise<CoreDownloadStatus> {
+    const row = await this.getStatusRow(courseId, siteId);
+    const status = row?.previousStatus ?? CoreConstants.NOT_DOWNLOADED;
+
+    if (row) {
+      await this.storeStatusRow({ ...row, status, downloadTime: row.previousDownloadTime }, siteId);
+    }
+
+    return status;
   }
 
   async clearAllCoursesStatus(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.getDb().deleteRecords(COURSE_STATUS_TABLE.name);
     this.events.trigger(
       CoreEventsProvider.COURSE_STATUS_CHANGED,
-      { courseId: CoreCourseProvider.ALL_COURSES_CLEARED, status: 'notdownloaded' },
-      siteId ?? this.sites.getCurrentSiteId(),
+      { courseId: CoreCourseProvider.ALL_COURSES_CLEARED, status: CoreConstants.NOT_DOWNLOADED },
+      site.getId(),
     );
+  }
+
+  private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {
+    // Progress and restrictions may hang on it.
+    await this.invalidateSections(change.courseId, site.getId());
+    this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
+  }
+
+  private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
+    const db = await this.sites.getSiteDb(siteId);
+    const [row] = await db.getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
+    // Nothing goes on downloading when the application is closed.
+    const isBroken = row?.status === CoreConstants.DOWNLOADING && row.downloadTime < STARTED;
+
+    return isBroken ? { ...row, status: row.previousStatus ?? CoreConstants.NOT_DOWNLOADED, downloadTime: row.previousDownloadTime } : row;
+  }
+
+  private async storeStatusRow(row: CourseStatusRow, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.getDb().insertRecord(COURSE_STATUS_TABLE.name, row);
+    this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId: row.id, status: row.status }, site.getId());
   }
 }
 
+const CACHE_KEY = 'CoreCourse:';
+const STARTED = Date.now();
+
 function sectionsKey(courseId: number): string {
-  return `CoreCourse:sections:${courseId}`;
+  return `${CACHE_KEY}sections:${courseId}`;
 }
 
 function moduleKey(moduleId: number): string {
-  return `CoreCourse:module:${moduleId}`;
+  return `${CACHE_KEY}module:${moduleId}`;
+}
+
+function fresh(ignoreCache: boolean): object {
+  return ignoreCache ? { getFromCache: false, emergencyCache: false } : {};
+}
+
+/** Only 0 hides a module; a server that says nothing shows it. */
+export function isShown(flag: unknown): boolean {
+  return flag === undefined || flag === null || !!Number(flag);
+}
+
+function manualCompletion(completed: boolean): CoreCourseCompletionRecord {
+  return {
+    tracking: CoreCourseProvider.COMPLETION_TRACKING_MANUAL,
+    state: completed ? CoreCourseProvider.COMPLETION_COMPLETE : CoreCourseProvider.COMPLETION_INCOMPLETE,
+    offline: true,
+  };
+}
+
+function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, completed?: number | null): CoreCourseModuleRecord {
+  const { contents, ...copy } = module;
+
+  return {
+    ...copy,
+    ...(contents && !excludeContents && { contents }),
+    ...(module.completiondata && {
+      completiondata: completed === undefined ? { ...module.completiondata } : { ...module.completiondata, ...manualCompletion(!!completed) },
+    }),
+  };
 }

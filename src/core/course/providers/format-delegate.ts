@@ -3,7 +3,7 @@ import { Injectable, type Injector, type Type } from '@angular/core';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 
-import type { CoreCourseRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
 
 /** A component class, which is created where it is shown, or an instance that exists already. */
 export type CoreCourseComponent = Type<unknown> | object | undefined;
@@ -34,6 +34,19 @@ type ComponentGetter = 'getCourseFormatComponent' | 'getSingleSectionComponent' 
 @Injectable({ providedIn: 'root' })
 export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandler> {
   protected override readonly handlerKey = 'format';
+  private loadBlocksColumn?: () => Promise<Type<unknown>>;
+
+  /**
+   * The feature that shows the blocks of courses registers its component here. It stands beside the contents of every
+   * course, with the inputs `courseId` and `downloadEnabled`; `doRefresh()` is called when the user refreshes the page.
+   */
+  registerBlocksColumn(load: () => Promise<Type<unknown>>): void {
+    this.loadBlocksColumn = load;
+  }
+
+  async getBlocksColumn(): Promise<Type<unknown> | undefined> {
+    return this.loadBlocksColumn?.();
+  }
 
   /** @param params Further parameters of the course page: `sectionId`, `sectionNumber` or `moduleId` to show first. */
   openCourse(navCtrl: CoreNavController, course: CoreCourseRecord, params: Record<string, unknown> = {}): Promise<boolean> {

@@ -1,13 +1,23 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreFileHelperProvider } from '@providers/file-helper';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
-import type { CoreCourseModuleRecord, CoreCourseRecord, CoreCourseSectionRecord } from '../server';
+import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseProvider } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
+import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
+import { CoreCourseOptionsDelegate } from './options-delegate';
 
 /** Icons and translation keys of a course's download control, by its status. */
 const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
@@ -21,9 +31,18 @@ const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
 @Injectable({ providedIn: 'root' })
 export class CoreCourseHelperProvider {
   private readonly course = inject(CoreCourseProvider);
+  private readonly courses = inject(CoreCoursesProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly fileHelper = inject(CoreFileHelperProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly options = inject(CoreCourseOptionsDelegate);
+  private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+  private readonly running = new Map<string, Promise<void>>();
 
   addHandlerDataForModules(sections: CoreCourseSectionRecord[], courseId: number): void {
     for (const section of sections) {
@@ -41,16 +60,28 @@ export class CoreCourseHelperProvider {
     sectionId?: number,
     modParams?: Record<string, unknown>,
   ): Promise<void> {
-    await this.modules.getDataForModule(module.modname, module, courseId, sectionId).action?.(undefined, navCtrl, module, courseId, modParams);
+    await this.modules.handlersLoaded();
+    await this.modules
+      .getDataForModule(module.modname, module, courseId, sectionId)
+      .action?.(undefined, navCtrl, module, courseId, modParams);
   }
 
+  /** Opens a course of which only the id is known. The user is told when that is not possible. */
   async getAndOpenCourse(
-    navCtrl: CoreNavController | undefined,
+    navCtrl: CoreNavController | undefined | null,
     courseId: number,
     params: Record<string, unknown> = {},
-    _siteId?: string,
+    siteId?: string,
   ): Promise<void> {
-    await this.formats.openCourse(navCtrl ?? this.navigator.getRoot(), { id: courseId }, params);
+    const loading = this.domUtils.showModalLoading();
+    try {
+      const course = await this.getCourse(courseId, siteId);
+      await this.formats.openCourse(navCtrl ?? this.navigator.getRoot(), course, params);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.course.errorgetcourse', true);
+    } finally {
+      loading.dismiss();
+    }
   }
 
   async getModuleCourseIdByInstance(instance: number, modname: string, siteId?: string): Promise<number> {
@@ -61,8 +92,141 @@ export class CoreCourseHelperProvider {
     return COURSE_STATUS[status] ?? COURSE_STATUS[CoreConstants.NOT_DOWNLOADED];
   }
 
-  /** Downloads a whole course, after asking when it is large. Rejects with the cancellation value when declined. */
-  async confirmAndPrefetchCourse(_course: CoreCourseRecord, _sections?: CoreCourseSectionRecord[]): Promise<void> {
-    // Follows with the downloads of modules.
+  /** Works out the download fields of sections from the state of their modules. */
+  async loadSectionsStatus(sections: CoreCourseSectionRecord[], courseId: number): Promise<void> {
+    await Promise.all(
+      sections.map(async (section) => {
+        const { status } = await this.prefetchDelegate.getModulesStatus(section.modules, courseId);
+        section.downloadStatus = status;
+        section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
+        section.isCalculating = false;
+      }),
+    );
+  }
+
+  /**
+   * Downloads one module, after asking when it is large.
+   *
+   * @param refresh Also when a copy is stored.
+   */
+  async confirmAndPrefetchModule(module: CoreCourseModuleRecord, courseId: number, refresh = false): Promise<void> {
+    await this.once(`module:${module.id}`, async () => {
+      await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize([module], courseId, refresh));
+      await this.prefetchDelegate.prefetchModule(module, courseId);
+    });
+  }
+
+  /**
+   * Downloads modules together, after asking when they are large, and keeps the section's download fields current.
+   *
+   * @param section The section that the modules stand for.
+   */
+  async confirmAndPrefetchSection(
+    section: CoreCourseSectionRecord,
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    refresh = false,
+  ): Promise<void> {
+    await this.once(`section:${courseId}:${section.id}`, async () => {
+      section.isCalculating = true;
+      try {
+        await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh));
+        section.isDownloading = true;
+        await this.prefetchDelegate.prefetchModules(
+          modules,
+          courseId,
+          (count, total) => Object.assign(section, { count, total }),
+          refresh,
+        );
+      } finally {
+        section.isDownloading = false;
+        section.isCalculating = false;
+      }
+    });
+  }
+
+  /**
+   * Downloads a whole course with everything that its options need, after asking when it is large. Rejects with the
+   * cancellation value when the user declines.
+   *
+   * @param ask Off when the user has agreed to the download already.
+   */
+  async confirmAndPrefetchCourse(
+    course: CoreCourseRecord,
+    sections?: CoreCourseSectionRecord[],
+    ask = true,
+  ): Promise<void> {
+    await this.once(`course:${course.id}`, async () => {
+      const status = await this.course.getCourseStatus(course.id);
+      const modules = (sections ?? (await this.course.getSections(course.id))).flatMap((section) => section.modules);
+      // What is known to be current is not fetched again.
+      const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates();
+      if (ask) {
+        await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh));
+      }
+
+      await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING);
+      try {
+        await this.prefetchCourse(course, refresh);
+        await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED);
+      } catch (error) {
+        await this.course.setCoursePreviousStatus(course.id);
+        throw error;
+      }
+    });
+  }
+
+  /** Opens the file that a module consists of, from its stored copy where there is a current one. */
+  async downloadModuleAndOpenFile(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    component?: string,
+    componentId?: string | number,
+    files?: CoreCourseModuleContentRecord[],
+  ): Promise<void> {
+    if (!files?.length) {
+      await this.course.loadModuleContents(module, courseId);
+    }
+    const [file] = files?.length ? files : (module.contents ?? []);
+    if (!file) {
+      throw new CoreError(this.translate.instant('core.course.nofile'));
+    }
+    // A module that can be downloaded is stored as a whole, so that its file is not fetched twice.
+    if ((await this.prefetchDelegate.getModuleStatus(module, courseId)) === CoreConstants.OUTDATED) {
+      await this.prefetchDelegate.prefetchModule(module, courseId).catch(() => undefined);
+    }
+    await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id);
+  }
+
+  /** Deletes what is stored of modules. */
+  async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number): Promise<void> {
+    await this.utils.allPromises(modules.map((module) => this.prefetchDelegate.removeModuleFiles(module, courseId)));
+  }
+
+  private async prefetchCourse(course: CoreCourseRecord, refresh: boolean): Promise<void> {
+    // The list itself has to be there offline, as it is now.
+    const sections = await this.course.getSections(course.id, false, false, undefined, true);
+    const modules = sections.flatMap((section) => section.modules);
+    await this.prefetchDelegate.checkUpdates(modules, course.id, true);
+
+    await this.utils.allPromises([
+      this.prefetchDelegate.prefetchModules(modules, course.id, undefined, refresh),
+      ...(await this.options.getHandlersToPrefetch(course)).map((handler) => handler.prefetch!(course)),
+    ]);
+  }
+
+  private async getCourse(courseId: number, siteId?: string): Promise<CoreCourseRecord> {
+    const own = await this.courses.getUserCourses(siteId).catch(() => []);
+
+    return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId);
+  }
+
+  /** A second tap waits for what the first has started. */
+  private once(name: string, work: () => Promise<void>): Promise<void> {
+    const key = `${this.sites.getCurrentSiteId()}:${name}`;
+    const running = this.running.get(key) ?? work().finally(() => this.running.delete(key));
+    this.running.set(key, running);
+
+    return running;
   }
 }

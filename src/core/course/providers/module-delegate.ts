@@ -3,7 +3,8 @@ import { Injectable, type Injector } from '@angular/core';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 
-import type { CoreCourseModuleRecord, CoreCourseRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
+import type { CoreCourseModuleRecord } from '../server';
 import type { CoreCourseComponent } from './format-delegate';
 
 /** An extra button at the end of an activity's row. */

@@ -1,9 +1,16 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 
-import { CoreConstants } from '@core/constants';
+import { CoreCanceledError, CoreError } from '@classes/errors';
+import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { CoreAppProvider } from '@providers/app';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreDownloadProgress, CoreFilepoolProvider, type CorePackageStatusChange } from '@providers/filepool';
+import type { CoreSiteTableSchema } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreCourseModuleRecord } from '../server';
+import { CoreCourseProvider } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -27,29 +34,332 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   prefetch(module: CoreCourseModuleRecord, courseId: number, single?: boolean, dirPath?: string): Promise<void>;
   invalidateContent(moduleId: number, courseId: number): Promise<void>;
   loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache?: boolean): Promise<void>;
-  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number, single?: boolean): Promise<CoreCourseDownloadSize>;
-  getDownloadedSize?(module: CoreCourseModuleRecord, courseId: number): Promise<number>;
-  removeFiles?(module: CoreCourseModuleRecord, courseId: number): Promise<void>;
-  /** Whether this very module can be downloaded. */
-  isDownloadable?(module: CoreCourseModuleRecord, courseId: number): boolean | Promise<boolean>;
+  /** What a download would fetch. */
+  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize>;
+  /** What is stored beside the files of the handler's component, in bytes. */
+  getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number): Promise<number>;
+  /** Deletes what is stored beside the files of the handler's component. */
+  removeFurtherFiles?(module: CoreCourseModuleRecord, courseId: number): Promise<void>;
+  /** Whether this very module can be downloaded; only asked where a type has modules that can't. */
+  isDownloadable?(module: CoreCourseModuleRecord, courseId: number): boolean;
+  /** How far a running download has come. */
+  getProgress?(moduleId: number): CoreDownloadProgress | undefined;
 }
+
+/** The state of several modules together. */
+export interface CoreCourseModulesStatus {
+  status: CoreDownloadStatus;
+  /** How many of them can be downloaded. */
+  total: number;
+}
+
+/** Data of `CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED`. */
+export interface CoreCourseModuleStatusChange {
+  modName: string;
+  moduleId: number;
+  status: CoreDownloadStatus;
+}
+
+interface CheckRow {
+  courseId: number;
+  /** In milliseconds. */
+  time: number;
+}
+
+export const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
+  name: 'check_updates_times',
+  columns: [
+    { name: 'courseId', type: 'INTEGER', primaryKey: true },
+    { name: 'time', type: 'INTEGER', notNull: true },
+  ],
+};
+
+/** How long the answer to a check of a course holds, in milliseconds. */
+const CHECK_FREQUENCY = 300000;
+const PARALLEL_DOWNLOADS = 4;
 
 /** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseModulePrefetchHandler> {
+  /** The download of a module is in another state; data: `CoreCourseModuleStatusChange`. */
+  static readonly MODULE_STATUS_CHANGED = 'course_module_status_changed';
+
   protected override readonly handlerKey = 'modName';
 
+  private readonly app = inject(CoreAppProvider);
+  private readonly course = inject(CoreCourseProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  /** Statuses by package, of the site that was asked about last. */
+  private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
+  private readonly running = new Map<string, Promise<void>>();
+
+  constructor() {
+    super();
+    this.events.on<CorePackageStatusChange & { siteId: string }>(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) =>
+      void this.packageChanged(change),
+    );
+    this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, () => (this.statuses = undefined));
+  }
+
+  getHandlerFor(module: CoreCourseModuleRecord, courseId = module.course ?? 0): CoreCourseModulePrefetchHandler | undefined {
+    const handler = module.uservisible === false ? undefined : this.getEnabledHandler(module.modname);
+
+    return handler?.isDownloadable?.(module, courseId) === false ? undefined : handler;
+  }
+
   /** One of the download statuses of `CoreConstants`. */
-  async getModuleStatus(_module: CoreCourseModuleRecord, _courseId: number): Promise<string> {
-    return CoreConstants.NOT_DOWNLOADABLE;
+  async getModuleStatus(module: CoreCourseModuleRecord, courseId: number): Promise<CoreDownloadStatus> {
+    await this.handlersLoaded();
+    const handler = this.getHandlerFor(module, courseId);
+    if (!handler) {
+      return CoreConstants.NOT_DOWNLOADABLE;
+    }
+
+    return (await this.getStatuses()).get(packageKey(handler.component, module.id)) ?? CoreConstants.NOT_DOWNLOADED;
+  }
+
+  /** The status of modules together is the one that leaves most to do. */
+  async getModulesStatus(modules: CoreCourseModuleRecord[], courseId: number): Promise<CoreCourseModulesStatus> {
+    const statuses = await Promise.all(modules.map((module) => this.getModuleStatus(module, courseId)));
+    const order: CoreDownloadStatus[] = [
+      CoreConstants.DOWNLOADING,
+      CoreConstants.NOT_DOWNLOADED,
+      CoreConstants.OUTDATED,
+      CoreConstants.DOWNLOADED,
+    ];
+
+    return {
+      status: order.find((status) => statuses.includes(status)) ?? CoreConstants.NOT_DOWNLOADABLE,
+      total: statuses.filter((status) => status !== CoreConstants.NOT_DOWNLOADABLE).length,
+    };
+  }
+
+  /** Whether a stored copy can be trusted: the site tells when something in a module has changed. */
+  canCheckUpdates(): boolean {
+    return !!this.sites.getCurrentSite()?.wsAvailable('core_course_check_updates');
+  }
+
+  /**
+   * Asks the site which of the stored modules have changed since, and marks them outdated. A check holds for some
+   * minutes.
+   *
+   * @param force Asks in any case.
+   */
+  async checkUpdates(modules: CoreCourseModuleRecord[], courseId: number, force = false): Promise<void> {
+    const site = this.sites.getCurrentSite();
+    if (!site || !this.canCheckUpdates() || !this.app.isOnline()) {
+      return;
+    }
+    const db = site.getDb();
+    const [last] = await db.getRecords<CheckRow>(CHECK_UPDATES_TABLE.name, { courseId });
+    if (!force && last && Date.now() - last.time < CHECK_FREQUENCY) {
+      return;
+    }
+
+    const packages = new Map(
+      (await this.filepool.getPackages(site.getId()))
+        .filter(({ status }) => status === CoreConstants.DOWNLOADED)
+        .map((stored) => [packageKey(stored.component, stored.componentId), stored]),
+    );
+    const candidates = modules.flatMap((module) => {
+      const handler = this.getHandlerFor(module, courseId);
+      const stored = handler && packages.get(packageKey(handler.component, module.id));
+
+      return stored ? [{ module, handler, since: Math.floor(stored.downloadTime / 1000) }] : [];
+    });
+
+    if (candidates.length) {
+      const { modules: changed } = await site.read(
+        'core_course_check_updates',
+        { courseid: courseId, tocheck: candidates.map(({ module, since }) => ({ cmid: module.id, since })) },
+        { getFromCache: false, saveToCache: false, emergencyCache: false },
+      );
+      const updates = new Map(changed.map((entry) => [entry.cmid, entry.updates]));
+
+      for (const { module, handler } of candidates) {
+        if (updates.get(module.id)?.some(({ name }) => handler.updatesNames?.test(name) ?? true)) {
+          await handler.invalidateContent(module.id, courseId);
+          await this.filepool.storePackageStatus(site.getId(), CoreConstants.OUTDATED, handler.component, module.id);
+          await this.courseIsIncomplete(courseId, CoreConstants.OUTDATED);
+        }
+      }
+    }
+    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: Date.now() });
   }
 
   /** In bytes; 0 for what can't be downloaded. */
-  async getModuleDownloadedSize(_module: CoreCourseModuleRecord, _courseId: number): Promise<number> {
-    return 0;
+  async getModuleDownloadedSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
+    await this.handlersLoaded();
+    const handler = this.getEnabledHandler(module.modname);
+    if (!handler) {
+      return 0;
+    }
+    const sizes = await Promise.all([
+      this.filepool.getFilesSizeByComponent(this.sites.getCurrentSiteId(), handler.component, module.id),
+      handler.getFurtherDownloadedSize?.(module, courseId) ?? 0,
+    ]);
+
+    return sizes[0] + sizes[1];
   }
 
-  async removeModuleFiles(_module: CoreCourseModuleRecord, _courseId: number): Promise<void> {
-    // Nothing is stored yet.
+  async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number): Promise<void> {
+    await this.handlersLoaded();
+    const handler = this.getEnabledHandler(module.modname);
+    const siteId = this.sites.getCurrentSiteId();
+
+    if (handler) {
+      await handler.removeFurtherFiles?.(module, courseId);
+      await this.filepool.removeFilesByComponent(siteId, handler.component, module.id);
+      await this.filepool.storePackageStatus(siteId, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+      await this.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED);
+    }
   }
+
+  /**
+   * What the download of modules would fetch.
+   *
+   * @param refresh Counts those that are stored already too.
+   */
+  async getDownloadSize(modules: CoreCourseModuleRecord[], courseId: number, refresh = false): Promise<CoreCourseDownloadSize> {
+    await this.handlersLoaded();
+    const sizes = await Promise.all(
+      modules.map(async (module) => {
+        const handler = this.getHandlerFor(module, courseId);
+        if (!handler || (!refresh && (await this.getModuleStatus(module, courseId)) === CoreConstants.DOWNLOADED)) {
+          return { size: 0, total: true };
+        }
+
+        return (await handler.getDownloadSize?.(module, courseId)) ?? { size: 0, total: false };
+      }),
+    );
+
+    return { size: sizes.reduce((sum, { size }) => sum + size, 0), total: sizes.every(({ total }) => total) };
+  }
+
+  /** How far the download of a module has come, while one is running. */
+  getProgress(module: CoreCourseModuleRecord): CoreDownloadProgress | undefined {
+    return this.getEnabledHandler(module.modname)?.getProgress?.(module.id);
+  }
+
+  /** Downloads one module. A download that is running already is waited for. */
+  prefetchModule(module: CoreCourseModuleRecord, courseId: number, single = true): Promise<void> {
+    const key = `${this.sites.getCurrentSiteId()}:${module.id}`;
+    const running = this.running.get(key) ?? this.startDownload(module, courseId, single).finally(() => this.running.delete(key));
+    this.running.set(key, running);
+
+    return running;
+  }
+
+  /**
+   * Downloads those of the modules that are not stored or have changed. One that fails doesn't keep the others from
+   * being downloaded; the error then names what is missing.
+   *
+   * @param onProgress Called with the number of modules done, among those that can be downloaded.
+   */
+  async prefetchModules(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    onProgress?: (count: number, total: number) => void,
+    refresh = false,
+  ): Promise<void> {
+    await this.handlersLoaded();
+    const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId));
+    const failed: { module: CoreCourseModuleRecord; error: unknown }[] = [];
+    const waiting = [...downloadable];
+    let count = 0;
+    onProgress?.(0, downloadable.length);
+
+    const work = async (): Promise<void> => {
+      for (let module = waiting.shift(); module; module = waiting.shift()) {
+        try {
+          if (refresh || (await this.getModuleStatus(module, courseId)) !== CoreConstants.DOWNLOADED) {
+            await this.prefetchModule(module, courseId, false);
+          }
+        } catch (error) {
+          failed.push({ module, error });
+          if (error instanceof CoreCanceledError || !this.app.isOnline()) {
+            waiting.length = 0;
+          }
+        }
+        onProgress?.(++count, downloadable.length);
+      }
+    };
+    await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, work));
+
+    if (failed.length) {
+      throw this.errorOf(failed, downloadable.length);
+    }
+  }
+
+  private async startDownload(module: CoreCourseModuleRecord, courseId: number, single: boolean): Promise<void> {
+    await this.handlersLoaded();
+    const handler = this.getHandlerFor(module, courseId);
+    if (!handler) {
+      throw new CoreError(this.translate.instant('core.course.notdownloadable'));
+    }
+    if (!this.app.isOnline()) {
+      throw new CoreError(this.translate.instant('core.networkerrormsg'));
+    }
+    await handler.prefetch(module, courseId, single);
+  }
+
+  private errorOf(failed: { module: CoreCourseModuleRecord; error: unknown }[], total: number): unknown {
+    const [{ module, error }] = failed;
+    if (failed.length === 1 && total === 1) {
+      return error;
+    }
+    const reason = (error as Error | undefined)?.message;
+
+    return new CoreError(
+      [
+        this.translate.instant('core.course.downloadfailed', { count: failed.length, total, name: module.name }),
+        reason,
+      ]
+        .filter(Boolean)
+        .join('\n\n'),
+    );
+  }
+
+  /** A course that was stored as a whole no longer is. */
+  private async courseIsIncomplete(courseId: number, status: CoreDownloadStatus): Promise<void> {
+    const current = await this.course.getCourseStatus(courseId);
+    if (current === CoreConstants.DOWNLOADED || (current === CoreConstants.OUTDATED && status !== current)) {
+      await this.course.setCourseStatus(courseId, status);
+    }
+  }
+
+  /** All packages of the site are read at once: a course page asks for hundreds of them. */
+  private getStatuses(): Promise<Map<string, CoreDownloadStatus>> {
+    const siteId = this.sites.getCurrentSiteId();
+
+    if (this.statuses?.siteId !== siteId) {
+      const byPackage = this.filepool
+        .getPackages(siteId)
+        .then((packages) => new Map(packages.map(({ component, componentId, status }) => [packageKey(component, componentId), status])));
+      this.statuses = { siteId, byPackage };
+      byPackage.catch(() => (this.statuses = undefined));
+    }
+
+    return this.statuses!.byPackage;
+  }
+
+  private async packageChanged({ siteId, component, componentId, status }: CorePackageStatusChange & { siteId: string }): Promise<void> {
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      this.statuses = this.statuses?.siteId === siteId ? undefined : this.statuses;
+
+      return;
+    }
+    (await this.getStatuses()).set(packageKey(component, componentId), status);
+    const handler = Object.values(this.getEnabledHandlers()).find((candidate) => candidate.component === component);
+
+    if (handler) {
+      const change: CoreCourseModuleStatusChange = { modName: handler.modName, moduleId: Number(componentId), status };
+      this.events.trigger(CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED, change, siteId);
+    }
+  }
+}
+
+function packageKey(component: string, componentId: string | number): string {
+  return `${component}:${componentId}`;
 }

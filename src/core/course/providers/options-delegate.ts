@@ -1,8 +1,8 @@
-import { Injectable, type Injector, type Type } from '@angular/core';
+import { Injectable, type Injector, type Type, inject } from '@angular/core';
 
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
-
-import type { CoreCourseRecord } from '../server';
 
 /** How the current user may enter a course. */
 export interface CoreCourseAccessData {
@@ -36,8 +36,8 @@ export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
   isEnabledForCourse(
     courseId: number,
     accessData: CoreCourseAccessData,
-    navOptions?: any,
-    admOptions?: any,
+    navOptions?: CoreCourseUserOptions,
+    admOptions?: CoreCourseUserOptions,
   ): boolean | Promise<boolean>;
   getDisplayData?(
     injector: Injector,
@@ -64,16 +64,98 @@ export interface CoreCourseOptionsMenuItem {
 /** The registry through which features add tabs and menu items to the course page. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHandler> {
-  async getTabsForCourse(_injector: Injector, _course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
-    return [];
+  private readonly courses = inject(CoreCoursesProvider);
+  /** The handlers of each course, by site and course: two sites may have courses of the same id. */
+  private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
+
+  async getTabsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
+    return this.getData(course, false, async (handler) => {
+      const data = await handler.getDisplayData?.(injector, course);
+
+      return data && { ...data, componentData: { ...data.componentData, courseId: course.id } };
+    });
   }
 
-  async getMenuItemsForCourse(_injector: Injector, _course: CoreCourseRecord): Promise<CoreCourseOptionsMenuItem[]> {
-    return [];
+  async getMenuItemsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsMenuItem[]> {
+    return this.getData(course, true, (handler) => handler.getMenuDisplayData?.(injector, course));
+  }
+
+  /** What has to be downloaded with the course. */
+  async getHandlersToPrefetch(course: CoreCourseRecord): Promise<CoreCourseOptionsHandler[]> {
+    return (await this.getHandlersForCourse(course.id)).filter(({ prefetch }) => prefetch);
   }
 
   /** Lets every handler decide anew about the course. */
-  async clearAndInvalidateCoursesOptions(_courseId: number): Promise<void> {
-    // Nothing is kept yet.
+  async clearAndInvalidateCoursesOptions(courseId: number): Promise<void> {
+    this.decisions.delete(this.decisionKey(courseId));
+    await Promise.all([this.courses.invalidateUserNavigationOptions(), this.courses.invalidateUserAdministrationOptions()]);
+  }
+
+  protected override enabledHandlersChanged(): void {
+    this.decisions.clear();
+  }
+
+  private async getData<T>(
+    course: CoreCourseRecord,
+    isMenu: boolean,
+    getData: (handler: CoreCourseOptionsHandler) => T | undefined | Promise<T | undefined>,
+  ): Promise<{ data: T; priority: number }[]> {
+    const handlers = (await this.getHandlersForCourse(course.id)).filter(({ isMenuHandler }) => !!isMenuHandler === isMenu);
+    const entries = await Promise.all(
+      handlers.map(async (handler) => {
+        try {
+          return { data: await getData(handler), priority: handler.priority ?? 0 };
+        } catch (error) {
+          this.logger.error(`The course option "${handler.name}" can't be shown`, error);
+
+          return { data: undefined, priority: 0 };
+        }
+      }),
+    );
+
+    return entries.filter((entry): entry is { data: Awaited<T>; priority: number } => !!entry.data);
+  }
+
+  private async getHandlersForCourse(courseId: number): Promise<CoreCourseOptionsHandler[]> {
+    await this.handlersLoaded();
+    const key = this.decisionKey(courseId);
+    const decision = this.decisions.get(key) ?? this.decide(courseId);
+    this.decisions.set(key, decision);
+
+    return decision;
+  }
+
+  private async decide(courseId: number): Promise<CoreCourseOptionsHandler[]> {
+    const handlers = Object.values(this.getEnabledHandlers());
+    if (!handlers.length) {
+      return [];
+    }
+    // A handler may do without them, so a site that doesn't give them keeps the others.
+    const [navigation, administration, isEnrolled] = await Promise.all([
+      this.courses.getUserNavigationOptions([courseId]).catch(() => undefined),
+      this.courses.getUserAdministrationOptions([courseId]).catch(() => undefined),
+      this.courses.getUserCourses().then(
+        (courses) => courses.some(({ id }) => id === courseId),
+        () => true,
+      ),
+    ]);
+    const access: CoreCourseAccessData = { type: isEnrolled ? 'default' : 'guest' };
+    const answers = await Promise.all(
+      handlers.map(async (handler) => {
+        try {
+          return await handler.isEnabledForCourse(courseId, access, navigation?.[courseId], administration?.[courseId]);
+        } catch (error) {
+          this.logger.warn(`The course option "${handler.name}" could not decide about course ${courseId}`, error);
+
+          return false;
+        }
+      }),
+    );
+
+    return handlers.filter((_, index) => answers[index]).sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
+  }
+
+  private decisionKey(courseId: number): string {
+    return `${this.sites.getCurrentSiteId()}:${courseId}`;
   }
 }

@@ -1,15 +1,21 @@
 import { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 import { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
+import { CoreCoursesGridComponent } from './grid/grid';
+import { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
 
 /** The components that show courses, for the `imports` of a screen. */
 export const CoreCoursesComponentsModule = [
   CoreCoursesCourseListItemComponent,
   CoreCoursesCourseProgressComponent,
+  CoreCoursesGridComponent,
+  CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
 ] as const;
 
 // The compiler reaches each of them through this file, which is the one that screens import.
 export { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 export { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
+export { CoreCoursesGridComponent } from './grid/grid';
+export { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 export { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';

@@ -78,6 +78,16 @@ export class CoreCoursesProvider {
     return courses.map(withImage);
   }
 
+  /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
+  async isUserEnrolled(courseId: number): Promise<boolean> {
+    const siteId = this.sites.getCurrentSiteId();
+    if (!this.knownCourses.has(siteId)) {
+      await this.getUserCourses(siteId, { acceptStale: true });
+    }
+
+    return !!this.knownCourses.get(siteId)?.has(courseId);
+  }
+
   async invalidateUserCourses(siteId?: string): Promise<void> {
     await this.invalidate(USER_COURSES_KEY, siteId);
   }
@@ -97,12 +107,17 @@ export class CoreCoursesProvider {
   }
 
   /** Without a field: every course of the site, the site home included. */
-  async getCoursesByField(field = '', value: string | number = '', siteId?: string): Promise<CoreCourseRecord[]> {
+  async getCoursesByField(
+    field = '',
+    value: string | number = '',
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { courses } = await site.read(
       'core_courses_get_courses',
       field ? { field, value: String(value) } : {},
-      { cacheKey: fieldKey(field, value) },
+      { cacheKey: fieldKey(field, value), ...preSets },
     );
 
     return courses.map(withImage);
@@ -129,12 +144,13 @@ export class CoreCoursesProvider {
     categoryId: number,
     addSubcategories = false,
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseCategoryRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { categories } = await site.read(
       'core_courses_get_categories',
       { categoryid: categoryId, addsubcategories: addSubcategories },
-      { cacheKey: CATEGORIES_KEY, updateFrequency: CoreSite.FREQUENCY_SOMETIMES },
+      { cacheKey: CATEGORIES_KEY, updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
     );
 
     return categories;

@@ -43,10 +43,11 @@ export class CoreCoursesDashboardProvider {
     return !!this.sites.getCurrentSite()?.wsAvailable('core_courses_get_dashboard_blocks');
   }
 
-  async getDashboardBlocks(): Promise<CoreDashboardBlockRecord[]> {
+  /** @param acceptStale What is stored will do, however old. */
+  async getDashboardBlocks(acceptStale = false): Promise<CoreDashboardBlockRecord[]> {
     const site = await this.sites.getSite();
 
-    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY })).blocks;
+    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, acceptStale })).blocks;
   }
 
   async invalidateDashboardBlocks(): Promise<void> {

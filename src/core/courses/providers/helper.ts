@@ -1,6 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreConstants } from '@core/constants';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import type { CoreCourseRecord } from '../server';
 import { CoreCoursesProvider } from './courses';
@@ -20,7 +26,11 @@ export type CoreCoursesSort = 'fullname' | 'lastaccess';
 /** What screens do with the user's list of courses. */
 @Injectable({ providedIn: 'root' })
 export class CoreCoursesHelperProvider {
+  private readonly course = inject(CoreCourseProvider);
+  private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly courses = inject(CoreCoursesProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   /** The user's courses of one group, in order. */
   async getUserCourses(
@@ -35,6 +45,40 @@ export class CoreCoursesHelperProvider {
   /** The courses that the user chooses among, as in a filter of events. */
   async getCourseChoices(siteId?: string): Promise<CoreCourseRecord[]> {
     return this.getUserCourses('allincludinghidden', 'fullname', siteId);
+  }
+
+  /**
+   * Downloads courses one after another, so that the first of them can soon be used. Rejects when some could not be
+   * downloaded; the others are kept.
+   *
+   * @param progress Told how many are done, of how many.
+   */
+  async prefetchCourses(courses: CoreCourseRecord[], progress: (done: number, total: number) => void): Promise<void> {
+    await this.domUtils.showConfirm(
+      this.translate.instant('core.courses.confirmdownloadcourses', { $a: courses.length }),
+      undefined,
+      this.translate.instant('core.download'),
+    );
+    let failed = 0;
+    let firstError: unknown;
+
+    for (const [index, course] of courses.entries()) {
+      progress(index, courses.length);
+      const status = await this.course.getCourseStatus(course.id);
+      if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
+        await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false).catch((error) => {
+          failed++;
+          firstError ??= error;
+        });
+      }
+    }
+
+    if (failed) {
+      const reason = this.domUtils.getErrorMessage(firstError) ?? '';
+      throw new CoreError(
+        [this.translate.instant('core.courses.errordownloadcourses', { $a: failed }), reason].filter(Boolean).join('\n\n'),
+      );
+    }
   }
 
   filterByGroup(courses: CoreCourseRecord[], group: CoreCoursesGroup, now = Date.now() / 1000): CoreCourseRecord[] {
@@ -84,11 +128,18 @@ export class CoreCoursesHelperProvider {
       : courses;
   }
 
+  /** Of the colour that stands for a course without a picture, the same everywhere. */
+  getHue({ id }: CoreCourseRecord): number {
+    return HUES[id % HUES.length];
+  }
+
   /** The name under which lists show a course, without markup. */
   plainName(course: CoreCourseRecord): string {
     return (course.displayname || course.fullname || '').replace(/<[^>]*>/g, ' ').trim();
   }
 }
+
+const HUES = [262, 24, 172, 214, 330, 140, 196];
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 

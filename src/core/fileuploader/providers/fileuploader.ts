@@ -1,6 +1,12 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment, CoreSiteFile } from '@classes/attachment';
+import { CoreNetworkError } from '@classes/errors';
+import { CoreAppProvider } from '@providers/app';
+import { CoreFileProvider } from '@providers/file';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { CoreFileUploadResult } from '../server';
 
 /** What a feature keeps with its offline data of an attachment list. The new files themselves lie in a folder of it. */
 export interface CoreStoredAttachments {
@@ -10,12 +16,29 @@ export interface CoreStoredAttachments {
   offline: number;
 }
 
+export interface CoreFileUploadOptions {
+  /** How much of all files has been sent, in bytes. */
+  onProgress?(loaded: number, total: number): void;
+  signal?: AbortSignal;
+}
+
+/** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
+const PAUSES = [1000, 4000];
+
 /** Sends, keeps and tidies up the attachment lists of forms. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderProvider {
+  private readonly app = inject(CoreAppProvider);
+  private readonly file = inject(CoreFileProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
   /** Deletes the copies of the files that the user chose during this edit. Nobody waits for it. */
-  clearTmpFiles(_files: CoreAttachment[]): void {
-    // Follows with the file service.
+  clearTmpFiles(files: CoreAttachment[] | null | undefined): void {
+    for (const { name, offline, fullPath } of files ?? []) {
+      if (name && !offline && fullPath && isTemporary(fullPath)) {
+        void this.file.removeFile(fullPath).catch(() => undefined);
+      }
+    }
   }
 
   /** Whether the user has added, removed, replaced or renamed a file. */
@@ -26,22 +49,118 @@ export class CoreFileUploaderProvider {
     return before.length !== now.length || before.some((file, index) => key(file) !== key(now[index]));
   }
 
+  /** In bytes; -1 when the size of a file can't be told. */
+  async getFilesSize(files: CoreAttachment[]): Promise<number> {
+    try {
+      const sizes = await Promise.all(
+        files.map(({ name, fullPath, filesize }) => (name && fullPath ? this.file.getFileSize(fullPath) : (filesize ?? 0))),
+      );
+
+      return sizes.reduce((sum, size) => sum + size, 0);
+    } catch {
+      return -1;
+    }
+  }
+
   /**
-   * Brings a whole attachment list to the site: uploads what is new, and keeps what lies there already.
+   * Brings a whole attachment list to the site: sends what is new, and keeps what lies there already.
    *
    * @returns The id of the area that holds the files until a function of the site takes them.
    */
-  async uploadFiles(_files: CoreAttachment[], _siteId?: string): Promise<number> {
-    return 0;
+  async uploadFiles(files: CoreAttachment[], siteId?: string, options: CoreFileUploadOptions = {}): Promise<number> {
+    const site = await this.sites.getSite(siteId);
+    const fileurls = files.flatMap(({ name, fileurl }) => (!name && fileurl ? [fileurl] : []));
+    const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
+
+    const added = await Promise.all(
+      files.filter(({ name }) => name).map(async (file) => ({ name: file.name!, content: await this.getContent(file) })),
+    );
+    const total = added.reduce((sum, { content }) => sum + content.size, 0);
+    let sent = 0;
+
+    for (const { name, content } of added) {
+      await this.uploadFile(content, name, itemid, siteId, {
+        signal: options.signal,
+        onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, content.size), total),
+      });
+      sent += content.size;
+    }
+
+    return itemid;
   }
 
-  /** Keeps an attachment list on the device until it can be sent. The folder then holds the list's new files only. */
-  async storeFilesToUpload(_folder: string, files: CoreAttachment[]): Promise<CoreStoredAttachments> {
-    return { online: files.filter(({ name }) => !name), offline: 0 };
+  /** @param itemid The area to add it to; 0 for a new one. */
+  async uploadFile(
+    content: Blob,
+    filename: string,
+    itemid = 0,
+    siteId?: string,
+    options: CoreFileUploadOptions = {},
+  ): Promise<CoreFileUploadResult> {
+    const site = await this.sites.getSite(siteId);
+    // An answer may get lost on the way: by the id the site knows a file that it has already.
+    const params = { itemid: String(itemid), filename, uploadid: crypto.randomUUID() };
+
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await site.uploadFile<CoreFileUploadResult>(content, params, options);
+      } catch (error) {
+        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length || !this.app.isOnline()) {
+          throw error;
+        }
+        await new Promise((resolve) => setTimeout(resolve, PAUSES[attempt]));
+      }
+    }
+  }
+
+  /**
+   * Keeps an attachment list on the device until it can be sent. The folder then holds the list's new files only; when
+   * there is no space for them, it stays as it was.
+   */
+  async storeFilesToUpload(folder: string, files: CoreAttachment[]): Promise<CoreStoredAttachments> {
+    const kept = new Set(files.filter(({ name, offline }) => name && offline).map(({ name }) => name));
+    const added = files.filter(({ name, offline }) => name && !offline);
+    const incoming = `${folder}.incoming`;
+
+    try {
+      for (const [index, { name, fullPath }] of added.entries()) {
+        await this.file.copyFile(fullPath!, `${incoming}/${index}/${name}`);
+      }
+      const stored = await this.file.getDirectoryContents(folder).catch(() => []);
+      const dropped = stored.filter(({ name }) => !kept.has(name));
+      await Promise.all(dropped.map(({ name }) => this.file.removeFile(`${folder}/${name}`)));
+
+      for (const [index, { name }] of added.entries()) {
+        const free = await this.file.getUniqueNameInFolder(folder, name!);
+        await this.file.moveFile(`${incoming}/${index}/${name}`, `${folder}/${free}`);
+      }
+    } finally {
+      await this.file.removeDir(incoming).catch(() => undefined);
+    }
+
+    return { online: files.filter(({ name }) => !name), offline: kept.size + added.length };
   }
 
   /** The list that `storeFilesToUpload` has kept, for showing, editing and sending it. */
-  async getStoredFiles(_folder: string, stored: CoreStoredAttachments): Promise<CoreAttachment[]> {
-    return [...stored.online];
+  async getStoredFiles(folder: string, stored: CoreStoredAttachments | null | undefined): Promise<CoreAttachment[]> {
+    const entries = stored?.offline ? await this.file.getDirectoryContents(folder) : [];
+
+    return [...(stored?.online ?? []), ...entries.map((entry) => Object.assign(entry, { offline: true }))];
   }
+
+  private async getContent({ fullPath }: CoreAttachment): Promise<Blob> {
+    const entry = await this.file.getFile(fullPath!);
+    const content = await new Promise<unknown>((resolve, reject) => entry.file(resolve, reject));
+
+    // The device's files are no files of the web view.
+    return content instanceof Blob
+      ? content
+      : new Blob([await this.file.readFile<ArrayBuffer>(fullPath!, CoreFileProvider.FORMATARRAYBUFFER)], {
+          type: (content as { type?: string }).type,
+        });
+  }
+}
+
+function isTemporary(path: string): boolean {
+  return path.replace(/^\/+/, '').startsWith(`${CoreFileProvider.TMPFOLDER}/`);
 }

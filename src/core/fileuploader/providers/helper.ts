@@ -1,35 +1,167 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
+import { File as DeviceFiles, type FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreCanceledError } from '@classes/errors';
+import { CoreError } from '@classes/errors';
+import { CoreAppProvider } from '@providers/app';
+import { CoreFileProvider } from '@providers/file';
 import { CoreFileChooser } from '@providers/file-chooser';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-/** What the site answers about an uploaded file. */
-export interface CoreFileUploadResult {
-  /** The area that holds the file until a function of the site takes it. */
-  itemid: number;
-  filename: string;
-}
+import type { CoreFileUploadResult } from '../server';
+import { CoreFileUploaderProvider } from './fileuploader';
+import { type CoreChosenFile, CoreFileSources } from './sources';
 
-/** Lets the user choose files and sends them to the site. A cancelled choice rejects with the cancellation value. */
+const MEGABYTE = 1048576;
+/** From these sizes on an upload is confirmed first. */
+const CONFIRM_LIMITED = 2 * MEGABYTE;
+const CONFIRM_UNLIMITED = 20 * MEGABYTE;
+/** Shorter uploads are over before anybody has read how far they are. */
+const PROGRESS_DELAY = 1000;
+
+/** Lets the user choose files and sends them to the site. What the user cancels rejects with the cancellation value. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderHelperProvider extends CoreFileChooser {
-  async chooseFile(
-    _maxSize: number,
-    _mimetypes?: string[],
-    _allowOffline = false,
-    _title?: string,
-  ): Promise<CoreAttachment> {
-    throw new CoreCanceledError();
+  private readonly app = inject(CoreAppProvider);
+  private readonly deviceFiles = inject(DeviceFiles);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly file = inject(CoreFileProvider);
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly sources = inject(CoreFileSources);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
+
+  async chooseFile(maxSize: number, mimetypes: string[] = [], allowOffline = false, title?: string): Promise<CoreAttachment> {
+    this.checkOnline(allowOffline);
+    const sources = await this.sources.getAvailable(mimetypes);
+    const source =
+      sources.length > 1
+        ? await this.domUtils.showChoice(
+            title || this.translate.instant('core.fileuploader.addfiletext'),
+            sources.map((value) => ({ text: this.translate.instant(value.title), icon: value.icon, value })),
+          )
+        : sources[0];
+    const chosen = await source.choose(mimetypes);
+    const loading = this.domUtils.showModalLoading();
+
+    try {
+      return await this.keepCopy(chosen, maxSize, mimetypes);
+    } finally {
+      loading.dismiss();
+    }
   }
 
   /** @param maxSize In bytes, -1 for no limit. */
-  async selectAndUploadFile(_maxSize = -1, _title?: string, _mimetypes?: string[]): Promise<CoreFileUploadResult> {
-    throw new CoreCanceledError();
+  async selectAndUploadFile(maxSize = -1, title?: string, mimetypes: string[] = []): Promise<CoreFileUploadResult> {
+    const chosen = await this.chooseFile(maxSize, mimetypes, false, title);
+
+    try {
+      await this.confirmUploadFile(await this.uploader.getFilesSize([chosen]));
+      const itemid = await this.uploadFiles([chosen], undefined, 0);
+
+      return { itemid, filename: chosen.name! };
+    } finally {
+      this.uploader.clearTmpFiles([chosen]);
+    }
   }
 
-  /** Asks before a large upload. @param size In bytes, -1 when it is not known. */
-  async confirmUploadFile(_size: number, _alwaysConfirm = false, _allowOffline = false): Promise<void> {
-    // Follows with the uploads.
+  /**
+   * Asks before a large upload.
+   *
+   * @param size In bytes, -1 when it is not known.
+   * @param confirmUnknown Asks too when the size is not known and the user may pay for it.
+   * @param allowOffline Without a connection the files are kept and sent later.
+   */
+  async confirmUploadFile(size: number, confirmUnknown = false, allowOffline = false): Promise<void> {
+    this.checkOnline(allowOffline);
+    const isLimited = this.app.isLimitedConnection();
+
+    if (!this.app.isOnline()) {
+      return;
+    }
+    if (size < 0) {
+      if (confirmUnknown && isLimited) {
+        await this.domUtils.showConfirm(this.translate.instant('core.fileuploader.confirmuploadunknownsize'));
+      }
+    } else if (size >= (isLimited ? CONFIRM_LIMITED : CONFIRM_UNLIMITED)) {
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.fileuploader.confirmuploadfile', { size: this.textUtils.bytesToSize(size) }),
+      );
+    }
   }
+
+  /** `CoreFileUploaderProvider.uploadFiles` for screens: the user sees how far it has come, and may cancel it. */
+  async uploadFiles(files: CoreAttachment[], siteId?: string, delay = PROGRESS_DELAY): Promise<number> {
+    const progress = this.domUtils.showModalProgress(this.translate.instant('core.fileuploader.uploading'), delay);
+
+    try {
+      return await this.uploader.uploadFiles(files, siteId, {
+        signal: progress.signal,
+        onProgress: (loaded, total) =>
+          progress.update(
+            loaded / total,
+            this.translate.instant('core.fileuploader.uploadingprogress', {
+              loaded: this.textUtils.bytesToSize(loaded),
+              total: this.textUtils.bytesToSize(total),
+            }),
+          ),
+      });
+    } finally {
+      progress.dismiss();
+    }
+  }
+
+  private checkOnline(allowOffline: boolean): void {
+    if (!allowOffline && !this.app.isOnline()) {
+      throw new CoreError(this.translate.instant('core.fileuploader.errormustbeonlinetoupload'));
+    }
+  }
+
+  /** Each copy has a folder of its own, so that files of one name don't get in each other's way. */
+  private async keepCopy(chosen: CoreChosenFile, maxSize: number, mimetypes: string[]): Promise<CoreAttachment> {
+    const folder = `${CoreFileProvider.TMPFOLDER}/upload/${crypto.randomUUID()}`;
+
+    if (chosen instanceof File) {
+      this.check(chosen.name, chosen.type, chosen.size, maxSize, mimetypes);
+
+      return this.file.writeFile(`${folder}/${chosen.name}`, chosen);
+    }
+    const entry = (await this.deviceFiles.resolveLocalFilesystemUrl(chosen.url)) as FileEntry;
+    const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) => entry.file(resolve, reject));
+    const name = chosen.name || entry.name;
+    this.check(name, type, size, maxSize, mimetypes);
+    const destination = await this.file.createDir(folder);
+    await new Promise((resolve, reject) => entry.copyTo(destination, name, resolve, reject));
+    this.uploader.clearTmpFiles([entry]);
+
+    return this.file.getFile(`${folder}/${name}`);
+  }
+
+  private check(name: string, type: string, size: number, maxSize: number, mimetypes: string[]): void {
+    const limit = this.sites.getCurrentSite()?.getInfo()?.usermaxuploadfilesize;
+    const limits = [maxSize, limit ?? 0].filter((bytes) => bytes > 0);
+
+    if (limits.length && size > Math.min(...limits)) {
+      throw new CoreError(
+        this.translate.instant('core.fileuploader.maxbytesfile', {
+          $a: { file: name, size: this.textUtils.bytesToSize(Math.min(...limits)) },
+        }),
+      );
+    }
+    const types = [type, this.mimetypeUtils.getMimetype(name), `.${this.mimetypeUtils.getExtension(name)}`];
+    if (mimetypes.length && !mimetypes.some((accepted) => types.some((candidate) => matches(candidate, accepted)))) {
+      throw new CoreError(this.translate.instant('core.fileuploader.invalidfiletype', { $a: name }));
+    }
+  }
+}
+
+/** @param accepted May stand for a whole kind: "image/*". */
+function matches(type: string | undefined, accepted: string): boolean {
+  return !!type && (accepted === type || accepted === '*/*' || (accepted.endsWith('/*') && type.startsWith(accepted.slice(0, -1))));
 }

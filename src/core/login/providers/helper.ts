@@ -1,10 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreWSError } from '@classes/errors';
+import { CoreError, CoreWSError } from '@classes/errors';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import { type CoreSite, isFeatureListed } from '@classes/site';
 import { CoreConfigConstants, type CoreFixedSite } from '@configconstants';
 import { openExternally } from '@platform/external';
+import { CoreAppProvider } from '@providers/app';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
@@ -15,19 +16,18 @@ import { CoreUtilsProvider } from '@providers/utils/utils';
 import { CoreWSProvider } from '@providers/ws';
 
 import type { CorePasswordResetRecord } from '../server';
-import { CoreLoginLaunchProvider } from './launch';
+import { CoreLoginLaunchProvider, type CoreLaunchTarget } from './launch';
 
-/** Messages of a form control, by the name of the rule that fails. */
-export interface CoreFormErrorMessages {
-  required: string;
-  email: string;
-  pattern?: string;
-  [rule: string]: string | undefined;
-}
+/** Keys of the messages of a form control, by the name of the rule that fails. */
+export type CoreFormErrorMessages = Record<string, string>;
+
+/** A page that can do without the site's public configuration doesn't wait longer for it. */
+const CONFIG_PATIENCE_MS = 1500;
 
 /** What the login screens share: the policy of the build and of the site, and the way into a site. */
 @Injectable({ providedIn: 'root' })
 export class CoreLoginHelperProvider {
+  private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly launch = inject(CoreLoginLaunchProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
@@ -81,20 +81,31 @@ export class CoreLoginHelperProvider {
     return code === CoreLoginType.Browser || code === CoreLoginType.EmbeddedBrowser;
   }
 
-  confirmAndOpenBrowserForSSOLogin(siteUrl: string, _code: CoreLoginType, service: string, launchUrl?: string): void {
+  confirmAndOpenBrowserForSSOLogin(
+    siteUrl: string,
+    code: CoreLoginType,
+    service: string,
+    launchUrl?: string,
+    target?: CoreLaunchTarget,
+  ): void {
     this.domUtils.showConfirm(this.translate.instant('core.login.logininsiterequired')).then(
-      () => this.launch.open(siteUrl, this.prepareForSSOLogin(siteUrl, service, launchUrl)),
+      () => this.launch.open(this.launch.prepare(siteUrl, service, launchUrl, target), code === CoreLoginType.EmbeddedBrowser),
       () => undefined,
     );
   }
 
-  openBrowserForOAuthLogin(siteUrl: string, provider: CoreLoginIdentityProviderRecord, launchUrl?: string): boolean {
+  openBrowserForOAuthLogin(
+    siteUrl: string,
+    provider: CoreLoginIdentityProviderRecord,
+    launchUrl?: string,
+    target?: CoreLaunchTarget,
+  ): boolean {
     if (!provider?.url || !/^https?:\/\//i.test(provider.url)) {
       return false;
     }
-    const address = new URL(this.prepareForSSOLogin(siteUrl, this.sites.determineService(siteUrl), launchUrl));
+    const address = new URL(this.launch.prepare(siteUrl, this.sites.determineService(siteUrl), launchUrl, target));
     address.searchParams.set('provider', provider.url);
-    this.launch.open(siteUrl, address.href);
+    this.launch.open(address.href);
 
     return true;
   }
@@ -112,11 +123,14 @@ export class CoreLoginHelperProvider {
     _options?: unknown,
     urlToOpen?: string,
   ): Promise<void> {
-    await (navCtrl ?? this.navigator.getRoot()).setRoot(
+    const isOpen = await (navCtrl ?? this.navigator.getRoot()).setRoot(
       'CoreMainMenuPage',
       { redirectPage: page, redirectParams: params, urlToOpen },
       { force: true },
     );
+    if (!isOpen) {
+      throw new CoreError(this.translate.instant('core.login.errorloadsite'));
+    }
   }
 
   /** Tells the user why a login failed. The caller leaves the login screens when the error says `loggedout`. */
@@ -129,7 +143,7 @@ export class CoreLoginHelperProvider {
         .then(() => openExternally(this.textUtils.concatenatePaths(siteUrl, 'login/change_password.php')))
         .catch(() => undefined);
     } else if (errorcode === 'usernotconfirmed') {
-      this.domUtils.showAlertTranslated('core.login.mustconfirm', 'core.login.emailconfirmsent');
+      this.domUtils.showAlertTranslated('core.login.mustconfirm', 'core.login.mustconfirmdesc');
     } else {
       this.domUtils.showErrorModalDefault(error, 'core.login.logintokenerror', true);
     }
@@ -139,43 +153,54 @@ export class CoreLoginHelperProvider {
     return !!this.sites.getCurrentSite()?.isLoggedOut();
   }
 
-  /** Opens a stored account at a page, or at its initial page. */
-  async redirect(page: string, params: Record<string, unknown>, siteId: string): Promise<void> {
+  /**
+   * Opens a stored account at a page, or at its initial page.
+   *
+   * @param urlToOpen An address of the site to open there.
+   */
+  async redirect(page: string, params: Record<string, unknown>, siteId: string, urlToOpen?: string): Promise<void> {
+    // The page that is open may hold something that the user would lose.
+    if (this.app.isMainMenuOpen() && !(await this.navigator.getRoot().canLeave())) {
+      return;
+    }
     const loading = this.domUtils.showModalLoading();
 
     try {
       if (siteId !== this.sites.getCurrentSiteId()) {
-        if (this.sites.isLoggedIn()) {
-          await this.sites.logout();
-        }
+        await this.sites.logout();
         await this.sites.loadSite(siteId);
       }
-      await this.openCurrentSite(page, params);
+      const site = this.sites.getCurrentSite();
+      if (site?.isLoggedOut()) {
+        const reconnect = { ...(await this.getReconnectParams(site)), pageName: page || undefined, pageParams: params, urlToOpen };
+        await this.navigator.setRoot('CoreLoginReconnectPage', reconnect, { force: true });
+      } else {
+        await this.goToSiteInitialPage(undefined, page || undefined, params, undefined, urlToOpen);
+      }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);
-      await this.navigator.setRoot('CoreLoginSitesPage');
+      await this.sites.logout();
+      await this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true });
     } finally {
       loading.dismiss();
     }
   }
 
-  /** An account that has to sign in again asks for its password first. */
-  async openCurrentSite(page?: string, params?: Record<string, unknown>): Promise<void> {
-    const site = this.sites.getCurrentSite();
-
-    if (site?.isLoggedOut()) {
-      await this.openReconnectPage(site, page, params);
-    } else {
-      await this.goToSiteInitialPage(undefined, page || undefined, params);
+  /** Ends the session for a user who wants to, unless an open page holds work that the user would rather keep. */
+  async leaveSite(): Promise<void> {
+    if (await this.navigator.getRoot().canLeave()) {
+      await this.sites.logout();
     }
   }
 
-  async openReconnectPage(site: CoreSite, pageName?: string, pageParams?: Record<string, unknown>): Promise<void> {
-    await this.navigator.setRoot(
-      'CoreLoginReconnectPage',
-      { infoSiteUrl: site.getInfo()?.siteurl, siteUrl: site.getURL(), siteId: site.getId(), pageName, pageParams },
-      { force: true },
-    );
+  /** What the page needs on which the user of a stored account signs in again. */
+  async getReconnectParams(site: CoreSite): Promise<Record<string, unknown>> {
+    const siteConfig = await Promise.race([
+      site.getPublicConfig().catch(() => undefined),
+      new Promise<undefined>((resolve) => setTimeout(resolve, CONFIG_PATIENCE_MS)),
+    ]);
+
+    return { siteId: site.getId(), siteUrl: site.getURL(), infoSiteUrl: site.getURL(), siteConfig };
   }
 
   forgottenPasswordClicked(
@@ -195,9 +220,40 @@ export class CoreLoginHelperProvider {
     return this.ws.callAjax('core_auth_request_password_reset', { username, email }, { siteUrl });
   }
 
-  async openInAppForEdit(siteId: string, path: string, _alertKey?: string, _invalidateCache?: boolean): Promise<void> {
+  /**
+   * Opens a page of the site on which the user changes something.
+   *
+   * @param alertKey Text to show before.
+   * @param invalidateCache What the application has stored may be out of date afterwards.
+   */
+  async openInAppForEdit(siteId: string, path: string, alertKey?: string, invalidateCache = false): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.openInAppWithAutoLogin(this.textUtils.concatenatePaths(site.getURL(), path));
+    if (alertKey) {
+      await this.domUtils.showConfirm(this.translate.instant(alertKey));
+    }
+
+    const browser = await site.openInAppWithAutoLogin(this.textUtils.concatenatePaths(site.getURL(), path));
+    if (invalidateCache) {
+      browser.on('exit').subscribe(() => void site.invalidateWsCache().catch(() => undefined));
+    }
+  }
+
+  /** The address of the policy that the users of a site agree to. */
+  async getSitePolicy(site: CoreSite): Promise<string> {
+    const { sitepolicy } = await site.getConfig();
+    if (!sitepolicy) {
+      throw new CoreError(this.translate.instant('core.login.errorpolicy'));
+    }
+
+    return sitepolicy;
+  }
+
+  async agreeToSitePolicy(site: CoreSite): Promise<void> {
+    const { status, warnings } = await site.write('core_user_agree_site_policy');
+    // Agreed to already, perhaps in the browser, is agreed to.
+    if (!status && warnings?.[0]?.warningcode !== 'alreadyagreed') {
+      throw new CoreError(warnings?.[0]?.message);
+    }
   }
 
   getLogoutLabel(_site?: CoreSite): string {
@@ -205,6 +261,6 @@ export class CoreLoginHelperProvider {
   }
 
   getErrorMessages(requiredKey: string, emailKey = 'core.login.invalidemail', patternKey?: string): CoreFormErrorMessages {
-    return { required: requiredKey, email: emailKey, pattern: patternKey };
+    return { required: requiredKey, email: emailKey, ...(patternKey && { pattern: patternKey }) };
   }
 }

@@ -1,51 +1,143 @@
 import { Injectable, inject } from '@angular/core';
+import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { Platform } from '@ionic/angular/platform';
 
 import { CoreConfigConstants } from '@configconstants';
-import { openExternally } from '@platform/external';
+import { desktopShell, isDevice } from '@platform/environment';
+import { openExternally, openWindow } from '@platform/external';
+import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
+import { CoreConfigProvider } from '@providers/config';
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-/** A login that has been started in the browser and is awaited back. */
-export interface CorePendingLaunch {
-  siteUrl: string;
-  /** Comes back with the login, which proves that it is the one that was started here. */
-  passport: string;
+/** Where the user goes on after the login. */
+export interface CoreLaunchTarget {
+  pageName?: string;
+  pageParams?: Record<string, unknown>;
 }
+
+/** A login on a page of the site that is awaited back. */
+export interface CorePendingLaunch extends CoreLaunchTarget {
+  siteUrl: string;
+  /** Comes back with the login, and tells which one it is. */
+  passport: string;
+  /** Never comes back: only who started the login can redeem what comes back. */
+  proof: string;
+  time: number;
+}
+
+const SETTING = 'login_launches';
+/** The link in a registration e-mail may be opened much later. */
+const LIFETIME_MS = 86400000;
+const MOST_LAUNCHES = 10;
+/** After a return to the application without a login, the user has given it up. */
+const RETURN_PATIENCE_MS = 2000;
 
 /** Starts logins that happen on a page of the site. */
 @Injectable({ providedIn: 'root' })
 export class CoreLoginLaunchProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly config = inject(CoreConfigProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly inAppBrowser = inject(InAppBrowser);
+  private readonly platform = inject(Platform);
+  private readonly secrets = inject(CoreSecrets);
   private readonly textUtils = inject(CoreTextUtilsProvider);
-  private readonly prepared = new Map<string, CorePendingLaunch>();
-  private pending?: CorePendingLaunch;
+  private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
 
-  prepare(siteUrl: string, service: string, launchUrl?: string): string {
-    const passport = crypto.randomUUID();
-    const address = new URL(launchUrl || this.textUtils.concatenatePaths(siteUrl, 'app/launch'));
+  /** They outlive the application, which the system may end while the browser is open. */
+  private readonly stored = this.restore();
+  private launches: CorePendingLaunch[] = [];
+  private closeWindow?: () => void;
+
+  /** The address at which a login begins. */
+  prepare(siteUrl: string, service: string, launchUrl?: string, target: CoreLaunchTarget = {}): string {
+    const launch = { ...target, siteUrl, passport: crypto.randomUUID(), proof: crypto.randomUUID(), time: Date.now() };
+    const named = /^https?:\/\//i.test(launchUrl ?? '') && URL.canParse(launchUrl!) ? launchUrl! : undefined;
+    const address = new URL(named ?? this.textUtils.concatenatePaths(siteUrl, 'app/launch.php'));
     address.searchParams.set('service', service);
-    address.searchParams.set('passport', passport);
-    address.searchParams.set('urlscheme', CoreConfigConstants.customurlscheme);
-    this.prepared.set(passport, { siteUrl, passport });
+    address.searchParams.set('passport', launch.passport);
+    address.searchParams.set('proof', launch.proof);
+    address.searchParams.set('returnurl', this.getReturnUrl());
+
+    this.launches = [...this.launches, launch].slice(-MOST_LAUNCHES);
+    void this.store();
 
     return address.href;
   }
 
-  open(_siteUrl: string, address: string): void {
-    this.pending = this.prepared.get(new URL(address).searchParams.get('passport') ?? '');
+  /** @param embedded The site wants the login in a window of the application. */
+  open(address: string, embedded = false): void {
     this.app.startSSOAuthentication();
-    openExternally(address);
+
+    if (desktopShell() || (isDevice() && embedded)) {
+      this.openInApp(address);
+    } else if (isDevice()) {
+      void openExternally(address);
+      const resumed = this.platform.resume.subscribe(() => {
+        resumed.unsubscribe();
+        setTimeout(() => this.app.finishSSOAuthentication(), RETURN_PATIENCE_MS);
+      });
+    } else {
+      const { isBlocked, closed, close } = openWindow(address);
+      this.closeWindow = close;
+      void closed.then(() => this.app.finishSSOAuthentication());
+      if (isBlocked) {
+        this.domUtils.showErrorModal('core.login.windowblocked', true);
+      }
+    }
   }
 
   /** The launch that a passport belongs to, once. */
-  take(passport: string): CorePendingLaunch | undefined {
-    const launch = this.pending?.passport === passport ? this.pending : undefined;
+  async take(passport: string): Promise<CorePendingLaunch | undefined> {
+    await this.stored;
+    const launch = this.launches.find((candidate) => candidate.passport === passport);
+
     if (launch) {
-      this.pending = undefined;
-      this.prepared.clear();
+      this.launches = this.launches.filter((other) => other !== launch);
       this.app.finishSSOAuthentication();
+      this.closeWindow?.();
+      this.closeWindow = undefined;
+      void this.store();
     }
 
-    return launch;
+    return launch && launch.time > Date.now() - LIFETIME_MS ? launch : undefined;
+  }
+
+  /** Nothing registers a scheme for a plain browser: there a small page of the application's own hands the login over. */
+  private getReturnUrl(): string {
+    return isDevice() || desktopShell()
+      ? `${CoreConfigConstants.customurlscheme}://login`
+      : new URL('assets/return.html', document.baseURI).href;
+  }
+
+  /** Not every desktop system hands addresses of the scheme over, so the window is watched for it. */
+  private openInApp(address: string): void {
+    const browser = this.inAppBrowser.create(address, '_blank', { location: 'yes', clearsessioncache: 'yes' });
+
+    browser.on('loadstart').subscribe(({ url }) => {
+      if (url.startsWith(`${CoreConfigConstants.customurlscheme}://`)) {
+        browser.close();
+        void this.urlSchemes.handleLaunchUrl(url);
+      }
+    });
+    browser.on('exit').subscribe(() => this.app.finishSSOAuthentication());
+  }
+
+  private async restore(): Promise<void> {
+    try {
+      const text = await this.secrets.decrypt(await this.config.get<string>(SETTING, ''));
+      this.launches = [...this.textUtils.parseJSON<CorePendingLaunch[]>(text, []), ...this.launches];
+    } catch {
+      // Logins that were under way have to be started again.
+    }
+  }
+
+  private async store(): Promise<void> {
+    await this.stored;
+    const recent = this.launches.filter(({ time }) => time > Date.now() - LIFETIME_MS);
+    await this.config.set(SETTING, await this.secrets.encrypt(JSON.stringify(recent))).catch(() => undefined);
   }
 }

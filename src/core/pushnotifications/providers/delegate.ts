@@ -1,6 +1,7 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 import { type Observable, Subject } from 'rxjs';
 
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 /** A notification that a site has pushed to the device. */
@@ -32,10 +33,33 @@ export interface CorePushNotificationsHandler extends CoreDelegateHandler {
 /** Passes pushed notifications to the screens and features that follow them. */
 @Injectable({ providedIn: 'root' })
 export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotificationsHandler> {
+  private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly received = new Subject<CorePushNotification>();
 
   /** What arrives while the application runs. */
   getNotificationStream(): Observable<CorePushNotification> {
     return this.received;
+  }
+
+  notify(notification: CorePushNotification): void {
+    this.received.next(notification);
+  }
+
+  /** What no feature opens by itself is opened by its address. */
+  async clicked(notification: CorePushNotification): Promise<void> {
+    await this.handlersLoaded();
+    const handler = Object.values(this.getEnabledHandlers())
+      .sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0))
+      .find((candidate) => candidate.handles(notification));
+
+    if (handler) {
+      await handler.handleClick(notification);
+
+      return;
+    }
+    const url = notification.appurl || notification.contexturl;
+    if (url) {
+      await this.contentLinks.openReceived(url);
+    }
   }
 }

@@ -1,17 +1,154 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
+import { Device } from '@awesome-cordova-plugins/device/ngx';
+import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
 
-/** Holds the device's registration for pushed notifications. */
+import type { CoreSite } from '@classes/site';
+import type { CoreDbTableSchema } from '@classes/sqlitedb';
+import { CoreConfigConstants } from '@configconstants';
+import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreAppProvider } from '@providers/app';
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoggerProvider } from '@providers/logger';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { type CorePushNotification, CorePushNotificationsDelegate } from './delegate';
+
+const COUNTERS_TABLE: CoreDbTableSchema = {
+  name: 'unread_counters',
+  columns: [
+    { name: 'siteId', type: 'TEXT' },
+    { name: 'feature', type: 'TEXT' },
+    { name: 'number', type: 'INTEGER' },
+  ],
+  primaryKeys: ['siteId', 'feature'],
+};
+
+/** Holds the device's registration for pushed notifications, and how much of each account is unread. */
 @Injectable({ providedIn: 'root' })
 export class CorePushNotificationsProvider {
+  private readonly app = inject(CoreAppProvider);
+  private readonly delegate = inject(CorePushNotificationsDelegate);
+  private readonly device = inject(Device);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CorePushNotificationsProvider');
+  private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly push = inject(Push);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
+
+  private readonly db = this.app.getDB();
+  private readonly ready = this.db.createTableFromSchema(COUNTERS_TABLE);
+  private pushObject?: PushObject;
   private pushId?: string;
+
+  constructor() {
+    this.ready.catch(() => undefined);
+  }
 
   /** Nothing while the device has no registration. */
   getPushId(): string | undefined {
     return this.pushId;
   }
 
-  /** Switches the collection of usage statistics on or off. */
+  /** Switches the collection of usage statistics on or off. Nothing collects any, so there is nothing that could fail. */
   async enableAnalytics(_enable: boolean): Promise<void> {
-    // The build collects none.
+    this.logger.debug('This build collects no statistics');
+  }
+
+  /** The device asks its user for permission, which makes sense once there is an account. */
+  watch(): void {
+    this.events.on(CoreEventsProvider.LOGIN, ({ siteId }) => {
+      this.start();
+      void this.register(siteId);
+    });
+    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => void this.forget(siteId, site));
+  }
+
+  /** Features tell how many things of theirs the user of an account has not seen. */
+  async updateCounter(feature: string, number: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    await this.ready;
+    await this.db.insertRecord(COUNTERS_TABLE.name, { siteId, feature, number });
+    await this.showTotal();
+  }
+
+  async getSiteCounter(siteId: string): Promise<number> {
+    await this.ready;
+    const rows = await this.db.getRecords<{ number: number }>(COUNTERS_TABLE.name, { siteId });
+
+    return rows.reduce((sum, { number }) => sum + number, 0);
+  }
+
+  private start(): void {
+    if (this.pushObject || !this.app.isMobile()) {
+      return;
+    }
+    this.pushObject = this.push.init({ android: { clearBadge: false }, ios: { alert: true, badge: true, sound: true } });
+    this.pushObject.on('registration').subscribe(({ registrationId }) => {
+      this.pushId = registrationId;
+      void this.register(this.sites.getCurrentSiteId());
+    });
+    this.pushObject.on('notification').subscribe((event) => void this.received(event));
+    this.pushObject.on('error').subscribe((error) => this.logger.warn('The device can\'t be registered', error.message));
+  }
+
+  private async register(siteId: string): Promise<void> {
+    if (!this.pushId || !siteId) {
+      return;
+    }
+    try {
+      const site = await this.sites.getSite(siteId);
+      if (site.wsAvailable('core_user_add_device')) {
+        const { platform, model, version } = this.device;
+        await site.write('core_user_add_device', { appid: CoreConfigConstants.app_id, pushid: this.pushId, platform, model, version });
+      }
+    } catch (error) {
+      // It is tried again with the next login.
+      this.logger.warn('The site does not know this device yet', error);
+    }
+  }
+
+  private async forget(siteId: string, site?: CoreSite): Promise<void> {
+    await this.ready;
+    await this.db.deleteRecords(COUNTERS_TABLE.name, { siteId });
+    await this.showTotal();
+    if (this.pushId && site?.wsAvailable('core_user_remove_device')) {
+      await site.write('core_user_remove_device', { pushid: this.pushId }).catch(() => undefined);
+    }
+  }
+
+  private async received({ title, message, additionalData }: NotificationEventResponse): Promise<void> {
+    const { foreground, notId, siteurl, username, ...data } = additionalData;
+
+    try {
+      const siteId = await this.sites.createSiteId(siteurl ?? '', username ?? '');
+      // Something may still be on its way for an account that is no longer on the device.
+      if ((await this.sites.getSitesIds()).includes(siteId)) {
+        const notification: CorePushNotification = { ...data, siteId, title, message };
+        await (foreground ? this.delegate.notify(notification) : this.open(notification));
+      }
+    } finally {
+      await this.pushObject?.finish(notId).catch(() => undefined);
+    }
+  }
+
+  /** The user has tapped the notification. */
+  private async open(notification: CorePushNotification): Promise<void> {
+    await this.urlSchemes.applicationIsOpen();
+
+    if (notification.siteId !== this.sites.getCurrentSiteId()) {
+      await this.loginHelper.redirect('', {}, notification.siteId);
+    }
+    // An account that has to sign in first opens at its start.
+    if (notification.siteId === this.sites.getCurrentSiteId() && !this.sites.getCurrentSite()?.isLoggedOut()) {
+      await this.delegate.clicked(notification);
+    }
+  }
+
+  private async showTotal(): Promise<void> {
+    const rows = await this.db.getAllRecords<{ number: number }>(COUNTERS_TABLE.name);
+    await this.pushObject
+      ?.setApplicationIconBadgeNumber(rows.reduce((sum, { number }) => sum + number, 0))
+      .catch(() => undefined);
   }
 }

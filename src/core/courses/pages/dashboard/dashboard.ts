@@ -1,26 +1,197 @@
-import { Component, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, type QueryList, type Type, ViewChild, ViewChildren, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreComponentsModule, type CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoggerProvider } from '@providers/logger';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { CoreCoursesComponentsModule } from '../../components/components.module';
+import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
+import { CoreCoursesProvider } from '../../providers/courses';
+import { type CoreDashboardBlockHost, type CoreDashboardSiteHome, CoreCoursesDashboardProvider } from '../../providers/dashboard';
+import type { CoreDashboardBlockRecord } from '../../server';
 
-/** The first thing that a signed-in user sees. */
+interface Refresher {
+  complete(): void;
+}
+
+/** The first thing that a signed-in user sees: the site home and the dashboard, or the list of the user's courses. */
 @Component({
   selector: 'page-core-courses-dashboard',
-  imports: [CoreCoursesComponentsModule, IonContent, IonHeader, IonTitle, IonToolbar],
-  template: `<ion-header>
-      <ion-toolbar>
-        <ion-title>{{ siteName }}</ion-title>
-      </ion-toolbar>
-    </ion-header>
-    <ion-content>
-      <core-courses-my-courses />
-    </ion-content>`,
+  imports: [
+    CoreComponentsModule,
+    CoreCoursesMyCoursesComponent,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'dashboard.html',
+  styleUrl: 'dashboard.scss',
 })
-export class CoreCoursesDashboardPage {
-  siteName = inject(CoreSitesProvider).getCurrentSite()?.getSiteName() ?? '';
+export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
+  @ViewChild(CoreTabsComponent) tabsComponent?: CoreTabsComponent;
+  @ViewChild('siteHome') private siteHomeHost?: CoreDynamicComponent;
+  @ViewChildren('blockHost') private blockHosts!: QueryList<CoreDynamicComponent>;
+  @ViewChild(CoreCoursesMyCoursesComponent) mcComponent?: CoreCoursesMyCoursesComponent;
+
+  siteName = '';
+  searchEnabled = false;
+  downloadCourseEnabled = false;
+  downloadCoursesEnabled = false;
+  siteHomeEnabled = false;
+  dashboardEnabled = false;
+  dashboardLoaded = false;
+  blocks: CoreDashboardBlockRecord[] = [];
+  userId = 0;
+  tabsReady = false;
+  firstSelectedTab = 0;
+  downloadEnabled = false;
+  downloadEnabledIcon = 'square-outline';
+
+  protected siteHomeType?: Type<CoreDashboardSiteHome>;
+  protected blockType?: Type<CoreDashboardBlockHost>;
+  /** Every block gets this record, and a new one when it changes. */
+  protected extraData = { downloadEnabled: false };
+
+  private readonly courses = inject(CoreCoursesProvider);
+  private readonly dashboard = inject(CoreCoursesDashboardProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreCoursesDashboardPage');
+  private readonly nav = inject(CoreNavController);
+  private readonly sites = inject(CoreSitesProvider);
+
+  private readonly updateSiteObserver = this.events.on(
+    CoreEventsProvider.SITE_UPDATED,
+    () => {
+      this.readSite();
+      this.switchDownload(this.downloadEnabled);
+    },
+    this.sites.getCurrentSiteId(),
+  );
+
+  /** The site home on the screen. */
+  get siteHomeComponent(): CoreDashboardSiteHome | undefined {
+    return this.siteHomeHost?.instance;
+  }
+
+  /** The user's courses stand in for what the site doesn't have. */
+  get showsCourses(): boolean {
+    return !this.siteHomeEnabled && !this.dashboardEnabled;
+  }
+
+  async ngOnInit(): Promise<void> {
+    this.readSite();
+    // A tab can only be chosen once it is known which of them there are, whatever has failed.
+    await Promise.allSettled([this.loadSiteHome(), this.loadDashboardContent()]);
+
+    const startsAtSiteHome = this.sites.getCurrentSite()?.getInfo()?.userhomepage === 0;
+    this.firstSelectedTab = this.siteHomeEnabled && this.dashboardEnabled && !startsAtSiteHome ? 1 : 0;
+    this.tabsReady = true;
+  }
+
+  ionViewDidEnter(): void {
+    this.tabsComponent?.viewDidEnter();
+  }
+
+  ionViewDidLeave(): void {
+    this.tabsComponent?.viewDidLeave();
+  }
+
+  ngOnDestroy(): void {
+    this.updateSiteObserver.off();
+  }
+
+  openSearch(): void {
+    void this.nav.push('CoreCoursesSearchPage');
+  }
+
+  toggleDownload(): void {
+    this.switchDownload(!this.downloadEnabled);
+  }
+
+  switchDownload(enable: boolean): void {
+    this.downloadEnabled = (this.downloadCourseEnabled || this.downloadCoursesEnabled) && enable;
+    this.downloadEnabledIcon = this.downloadEnabled ? 'checkbox-outline' : 'square-outline';
+    if (this.extraData.downloadEnabled !== this.downloadEnabled) {
+      this.extraData = { downloadEnabled: this.downloadEnabled };
+    }
+    this.events.trigger(CoreCoursesProvider.EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED, { enabled: this.downloadEnabled });
+  }
+
+  async refreshDashboard(refresher: Refresher): Promise<void> {
+    await this.dashboard.invalidateDashboardBlocks().catch(() => undefined);
+    await Promise.allSettled([
+      this.loadBlocks(),
+      ...this.blockHosts.map(({ instance }) => (instance as CoreDashboardBlockHost | undefined)?.doRefresh?.()),
+    ]);
+    refresher.complete();
+  }
+
+  refreshMyCourses(refresher: Refresher): void {
+    void this.mcComponent?.refreshCourses(refresher);
+  }
+
+  private async loadSiteHome(): Promise<void> {
+    const { siteHome } = this.dashboard;
+    if (siteHome && (await siteHome.isAvailable())) {
+      this.siteHomeType = await siteHome.component();
+      this.siteHomeEnabled = true;
+    }
+  }
+
+  private async loadDashboardContent(): Promise<void> {
+    this.userId = this.sites.getCurrentSiteUserId();
+    try {
+      this.blockType = await this.dashboard.blockHost?.component();
+      if (this.blockType) {
+        // What was there last time shows at once; what has changed since follows.
+        await this.loadBlocks(true);
+        this.dashboardEnabled = true;
+        void this.loadBlocks();
+      }
+    } finally {
+      this.dashboardLoaded = true;
+    }
+  }
+
+  private async loadBlocks(acceptStale = false): Promise<void> {
+    if (!this.dashboard.hasDashboardBlocks()) {
+      this.loadFallbackBlocks();
+
+      return;
+    }
+    try {
+      this.blocks = await this.dashboard.getDashboardBlocks(acceptStale);
+    } catch (error) {
+      this.logger.warn('The dashboard could not be loaded', error);
+      // The usual blocks say themselves what they need, and what is stored is still of use.
+      if (!this.blocks.length) {
+        this.loadFallbackBlocks();
+      }
+    }
+  }
+
+  /** Every site can fill these. */
+  private loadFallbackBlocks(): void {
+    this.blocks = [
+      { name: 'myoverview', visible: true },
+      { name: 'timeline', visible: true },
+    ];
+  }
+
+  private readSite(): void {
+    this.siteName = this.sites.getCurrentSite()?.getSiteName() ?? '';
+    this.searchEnabled = !this.courses.isSearchCoursesDisabledInSite();
+    this.downloadCourseEnabled = !this.courses.isDownloadCourseDisabledInSite();
+    this.downloadCoursesEnabled = !this.courses.isDownloadCoursesDisabledInSite();
+  }
 }

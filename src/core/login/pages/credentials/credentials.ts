@@ -179,7 +179,7 @@ export class CoreLoginCredentialsPage implements OnInit {
     try {
       const token = await this.sites.getUserToken(siteUrl, username, password);
       this.siteId = await this.sites.newSite(token.siteUrl, token.token, token.privateToken);
-      this.credForm.reset();
+      this.credForm.setValue({ username: '', password: '' });
       await this.loginHelper.goToSiteInitialPage(undefined, undefined, undefined, undefined, this.urlToOpen);
     } catch (error) {
       this.loginHelper.treatUserTokenError(siteUrl, error, username, password);

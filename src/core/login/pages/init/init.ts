@@ -12,7 +12,6 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** A site that keeps failing to open must not keep the user on the start screen. */
 const MAX_DECISIONS = 3;
-const VERSION_CHECK_PATIENCE_MS = 600;
 
 /** Covers the screen while the application starts, and decides where it opens. */
 @Component({
@@ -66,22 +65,20 @@ export class CoreLoginInitPage implements OnInit {
       return this.loadPage();
     }
 
+    this.checkVersion(site);
     try {
-      await this.checkVersion(site);
       await this.loginHelper.goToSiteInitialPage();
     } catch {
       return this.loadPage();
     }
   }
 
-  /** A slow site doesn't keep the user waiting: its answer is still heeded when it comes. */
-  private async checkVersion(site: CoreSite): Promise<void> {
-    const check = site
+  /** Nobody waits for the site's answer. When it asks for a newer application, the session ends as soon as it says so. */
+  private checkVersion(site: CoreSite): void {
+    site
       .getPublicConfig()
-      .catch(() => ({}))
-      .then((config) => this.sites.checkRequiredMinimumVersion(config));
-    check.catch(() => undefined);
-
-    await Promise.race([check, new Promise((resolve) => setTimeout(resolve, VERSION_CHECK_PATIENCE_MS))]);
+      // The user may have gone on to another account since.
+      .then((config) => (site === this.sites.getCurrentSite() ? this.sites.checkRequiredMinimumVersion(config) : undefined))
+      .catch(() => undefined);
   }
 }

@@ -9,11 +9,13 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreSitesProvider } from '@providers/sites';
+import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
@@ -21,13 +23,35 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
 /** Where the user of a stored account signs in again, and goes on where the session had ended. */
 @Component({
   selector: 'page-core-login-reconnect',
-  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar, ReactiveFormsModule],
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+    ReactiveFormsModule,
+  ],
   templateUrl: 'reconnect.html',
+  styles: `
+    .core-login-picture {
+      width: 88px;
+      height: 88px;
+    }
+    .core-login-user {
+      margin: 0;
+      font-weight: 700;
+    }
+  `,
 })
 export class CoreLoginReconnectPage implements OnInit {
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
+  /** The page stands over the open application, to which the user returns. */
+  private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly nav = inject(CoreNavController);
   private readonly params = inject(CoreNavParams);
   private readonly sites = inject(CoreSitesProvider);
@@ -37,7 +61,10 @@ export class CoreLoginReconnectPage implements OnInit {
   readonly siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
   readonly pageName?: string = this.params.get('pageName');
   readonly pageParams?: Record<string, unknown> = this.params.get('pageParams');
+  readonly urlToOpen?: string = this.params.get('urlToOpen');
   siteUrl: string = this.params.get('siteUrl');
+
+  private readonly target = { pageName: this.pageName, pageParams: this.pageParams };
 
   readonly credForm = inject(FormBuilder).nonNullable.group({ password: ['', Validators.required] });
   readonly isLoggedOut = !!this.sites.getCurrentSite()?.isLoggedOut();
@@ -48,11 +75,14 @@ export class CoreLoginReconnectPage implements OnInit {
   logoUrl?: string;
   identityProviders: CoreLoginIdentityProviderRecord[] = [];
   showForgottenPassword = true;
+  /** The site has no passwords for the application: its users sign in on a page of the site. */
+  browserLogin?: CoreLoginType;
 
   async ngOnInit(): Promise<void> {
     if (this.siteConfig) {
       this.identityProviders = this.loginHelper.getValidIdentityProviders(this.siteConfig);
       this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(this.siteConfig);
+      this.treatLoginType(this.siteConfig);
     }
 
     let site: CoreSite;
@@ -61,15 +91,16 @@ export class CoreLoginReconnectPage implements OnInit {
     } catch {
       return this.cancel();
     }
-    const { fullname = '', userpictureurl = '', username = '', siteurl } = site.getInfo() ?? {};
+    const { fullname = '', userpictureurl = '', username = '' } = site.getInfo() ?? {};
     this.site = { id: site.getId(), fullname, avatar: userpictureurl };
     this.username = username;
-    this.siteUrl = siteurl ?? site.getURL();
+    this.siteUrl = site.getURL();
     this.siteName = site.getSiteName();
     this.showSiteAvatar = !!userpictureurl && !this.loginHelper.getFixedSites();
 
     const config = await site.getPublicConfig().catch(() => undefined);
-    if (config) {
+    // The user may have given up by then, and be on another account.
+    if (config && this.siteId === this.sites.getCurrentSiteId()) {
       await this.treatPublicConfig(config);
     }
   }
@@ -79,6 +110,11 @@ export class CoreLoginReconnectPage implements OnInit {
     event.stopPropagation();
     this.app.closeKeyboard();
 
+    if (this.browserLogin) {
+      this.loginInBrowser(this.browserLogin);
+
+      return;
+    }
     const { siteUrl, username } = this;
     const { password } = this.credForm.getRawValue();
     const missing = !password ? 'core.login.passwordrequired' : !this.app.isOnline() && 'core.networkerrormsg';
@@ -106,7 +142,7 @@ export class CoreLoginReconnectPage implements OnInit {
   async cancel(event?: Event): Promise<void> {
     event?.preventDefault();
     event?.stopPropagation();
-    await this.sites.logout();
+    await (event ? this.loginHelper.leaveSite() : this.sites.logout());
   }
 
   forgottenPassword(): void {
@@ -114,7 +150,7 @@ export class CoreLoginReconnectPage implements OnInit {
   }
 
   oauthClicked(provider: CoreLoginIdentityProviderRecord): void {
-    if (!this.loginHelper.openBrowserForOAuthLogin(this.siteUrl, provider, this.siteConfig?.launchurl)) {
+    if (!this.loginHelper.openBrowserForOAuthLogin(this.siteUrl, provider, this.siteConfig?.launchurl, this.target)) {
       this.domUtils.showErrorModal('Invalid data.');
     }
   }
@@ -131,6 +167,16 @@ export class CoreLoginReconnectPage implements OnInit {
       this.logoUrl = config.logourl || config.compactlogourl;
     }
     this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(config);
+    this.treatLoginType(config);
+  }
+
+  private treatLoginType({ typeoflogin = CoreLoginType.Credentials }: CoreSitePublicConfigRecord): void {
+    this.browserLogin = this.loginHelper.isSSOLoginNeeded(typeoflogin) ? typeoflogin : undefined;
+  }
+
+  private loginInBrowser(type: CoreLoginType): void {
+    const service = this.sites.determineService(this.siteUrl);
+    this.loginHelper.confirmAndOpenBrowserForSSOLogin(this.siteUrl, type, service, this.siteConfig?.launchurl, this.target);
   }
 
   /** The account has its new token by now, so what fails here ends in the list of accounts. */
@@ -138,7 +184,9 @@ export class CoreLoginReconnectPage implements OnInit {
     try {
       await this.sites.updateSiteInfoByUrl(this.infoSiteUrl, this.username);
       this.credForm.reset();
-      await this.loginHelper.goToSiteInitialPage(this.nav, this.pageName, this.pageParams);
+      await (this.modal
+        ? this.modal.dismiss()
+        : this.loginHelper.goToSiteInitialPage(this.nav, this.pageName, this.pageParams, undefined, this.urlToOpen));
     } catch (error) {
       if ((error as { loggedout?: boolean })?.loggedout) {
         this.loginHelper.treatUserTokenError(this.siteUrl, error, this.username, password);

@@ -6,6 +6,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -13,7 +14,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 /** Tells the user that there is no usable site at an address, and what to do about it. */
 @Component({
   selector: 'page-core-login-site-error',
-  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
   templateUrl: 'site-error.html',
 })
 export class CoreLoginSiteErrorPage {
@@ -21,7 +22,6 @@ export class CoreLoginSiteErrorPage {
   private readonly params = inject(CoreNavParams);
 
   readonly siteUrl: string = this.params.get('siteUrl');
-  /** Comes from whatever server the user typed: the template cleans it of everything that could run. */
   readonly issue: string = this.params.get('issue');
 
   closeModal(): void {

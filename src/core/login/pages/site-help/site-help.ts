@@ -5,15 +5,16 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 
 /** Helps with finding and entering the address of a site. */
 @Component({
   selector: 'page-core-login-site-help',
-  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   template: `<ion-header>
-      <ion-toolbar>
+      <ion-toolbar core-back-button>
         <ion-title>{{ 'core.login.help' | translate }}</ion-title>
         <button
           slot="end"
@@ -27,7 +28,9 @@ import { CoreModalRef } from '@providers/nav/navigator';
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      <div class="core-padding core-text" [innerHTML]="'core.login.helpmelogin' | translate"></div>
+      <div class="core-padding core-text">
+        <core-format-text [text]="'core.login.helpmelogin' | translate" [filter]="false" />
+      </div>
     </ion-content>`,
 })
 export class CoreLoginSiteHelpPage {

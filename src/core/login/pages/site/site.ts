@@ -144,7 +144,7 @@ export class CoreLoginSitePage {
         result.config?.launchurl,
       );
     } else {
-      await this.nav.push('CoreLoginCredentialsPage', { siteUrl: result.siteUrl, siteConfig: result.config });
+      void this.nav.push('CoreLoginCredentialsPage', { siteUrl: result.siteUrl, siteConfig: result.config });
     }
   }
 }

@@ -9,6 +9,8 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -23,6 +25,7 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   selector: 'page-core-login-sites',
   imports: [
     CoreComponentsModule,
+    CoreDirectivesModule,
     CorePipesModule,
     IonButton,
     IonContent,
@@ -44,12 +47,16 @@ export class CoreLoginSitesPage implements OnInit {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoginSitesPage');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
+  private readonly pushNotifications = inject(CorePushNotificationsProvider);
   private readonly sitesProvider = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   async ngOnInit(): Promise<void> {
     try {
       this.sites = await this.sitesProvider.getSortedSites();
+      this.sites.forEach(
+        async (site) => (site.badge = await this.pushNotifications.getSiteCounter(site.id).catch(() => undefined)),
+      );
     } catch (error) {
       this.logger.error('The stored accounts could not be read', error);
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);

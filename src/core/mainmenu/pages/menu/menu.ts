@@ -4,9 +4,11 @@ import { CoreMainTabComponent } from '@components/main-tabs/main-tab';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
 import { CoreMainMenuProvider } from '../../providers/mainmenu';
@@ -37,7 +39,9 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   showNetwork = false;
 
   private readonly app = inject(CoreAppProvider);
+  private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly delegate = inject(CoreMainMenuDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly params = inject(CoreNavParams);
@@ -106,8 +110,14 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
         this.tabBar.selectFirst();
       }
       if (this.urlToOpen) {
-        this.events.trigger(CoreEventsProvider.OPEN_SITE_URL, { url: this.urlToOpen }, this.siteId);
+        const url = this.urlToOpen;
         this.urlToOpen = undefined;
+        // The tab that has just been selected makes its stack with the next check of the template.
+        setTimeout(() =>
+          this.contentLinks
+            .openReceived(url, this.tabBar.selected?.nav)
+            .catch((error) => this.domUtils.showErrorModal(error)),
+        );
       }
     });
   }

@@ -1,33 +1,119 @@
-import { Component, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { CoreSiteInfoRecord } from '@classes/server';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
+
+import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
+import { type CoreMainMenuCustomItem, CoreMainMenuProvider } from '../../providers/mainmenu';
 
 /** The last tab of the main menu: the account, and everything that has no tab of its own. */
 @Component({
   selector: 'page-core-mainmenu-more',
-  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonItem, IonLabel, IonList, IonTitle, IonToolbar],
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+  ],
   templateUrl: 'more.html',
 })
-export class CoreMainMenuMorePage {
-  private readonly sites = inject(CoreSitesProvider);
-  private readonly site = this.sites.getCurrentSite();
+export class CoreMainMenuMorePage implements OnInit, OnDestroy {
+  siteInfo?: CoreSiteInfoRecord;
+  siteName = '';
+  siteUrl = '';
+  logoutLabel = 'core.mainmenu.changesite';
+  showWeb = false;
+  showHelp = false;
+  docsUrl?: string;
+  customItems: CoreMainMenuCustomItem[] = [];
+  /** The entries that the main menu has no room for. */
+  handlers: CoreMainMenuHandlerData[] = [];
+  handlersLoaded = false;
 
-  readonly siteInfo = this.site?.getInfo();
-  readonly siteName = this.site?.getSiteName() ?? '';
-  readonly siteUrl = this.site?.getURL() ?? '';
-  readonly logoutLabel = inject(CoreLoginHelperProvider).getLogoutLabel(this.site);
+  private readonly delegate = inject(CoreMainMenuDelegate);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly mainMenu = inject(CoreMainMenuProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly sites = inject(CoreSitesProvider);
+
+  private allHandlers: CoreMainMenuHandlerData[] = [];
+  private readonly observers = [
+    this.events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loadSiteInfo()),
+    this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.loadSiteInfo(), this.sites.getCurrentSiteId()),
+  ];
+  private readonly updateHandlers = (): void => {
+    this.handlers = this.allHandlers.slice(this.mainMenu.getNumItems());
+    this.handlersLoaded = this.delegate.areHandlersLoaded();
+  };
+  private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
+    this.allHandlers = handlers;
+    this.updateHandlers();
+  });
+
+  ngOnInit(): void {
+    this.loadSiteInfo();
+    addEventListener('resize', this.updateHandlers);
+  }
+
+  ngOnDestroy(): void {
+    this.observers.forEach((observer) => observer.off());
+    this.handlersSubscription.unsubscribe();
+    removeEventListener('resize', this.updateHandlers);
+  }
+
+  openHandler({ page, pageParams }: CoreMainMenuHandlerData): void {
+    void this.nav.push(page, pageParams);
+  }
+
+  openItem({ label, url }: CoreMainMenuCustomItem): void {
+    void this.nav.push('CoreViewerIframePage', { title: label, url });
+  }
+
+  openSettings(): void {
+    void this.nav.push('CoreSettingsListPage');
+  }
 
   logout(): void {
-    void this.sites.logout();
+    void this.loginHelper.leaveSite();
+  }
+
+  private loadSiteInfo(): void {
+    const site = this.sites.getCurrentSite();
+    if (!site) {
+      return;
+    }
+    this.siteInfo = site.getInfo();
+    this.siteName = site.getSiteName();
+    this.siteUrl = site.getURL();
+    this.logoutLabel = this.loginHelper.getLogoutLabel(site);
+    this.showWeb = !site.isFeatureDisabled('CoreMainMenuDelegate_website');
+    this.showHelp = !site.isFeatureDisabled('CoreMainMenuDelegate_help');
+    site.getDocsUrl().then(
+      (url) => (this.docsUrl = url),
+      () => undefined,
+    );
+    void this.mainMenu.getCustomMenuItems().then((items) => (this.customItems = items));
   }
 }

@@ -1,0 +1,86 @@
+import type { CoreSiteFile } from '@classes/attachment';
+
+import { PracticeError } from './practice';
+import type { PracticeSite } from './server';
+import type { PracticeFile, PracticeUser } from './world';
+
+export interface PracticeDraftFile {
+  filename: string;
+  content: Buffer;
+  mimetype: string;
+  timemodified: number;
+}
+
+interface Area {
+  owner: number;
+  files: Map<string, PracticeDraftFile>;
+  /** Names given to uploads, by the id that the client made for each. */
+  uploads: Map<string, string>;
+}
+
+/** Where the files that users send wait until a function of the site takes them. */
+export class PracticeDrafts {
+  private readonly areas = new Map<number, Area>();
+
+  constructor(private readonly site: PracticeSite) {}
+
+  create(user: PracticeUser): number {
+    const itemid = this.site.world.nextId();
+    this.areas.set(itemid, { owner: user.id, files: new Map(), uploads: new Map() });
+
+    return itemid;
+  }
+
+  /** @returns The name that the file got: another one when its own was taken. */
+  add(user: PracticeUser, itemid: number, file: PracticeDraftFile, uploadid = ''): string {
+    const { files, uploads } = this.find(user, itemid);
+    const known = uploads.get(uploadid);
+    if (known) {
+      return known;
+    }
+    const [, stem, extension] = /^(.*?)(\.[^.]*)?$/s.exec(file.filename)!;
+    let filename = file.filename;
+    for (let number = 1; files.has(filename); number++) {
+      filename = `${stem} (${number})${extension ?? ''}`;
+    }
+    files.set(filename, { ...file, filename });
+    uploads.set(uploadid || filename, filename);
+
+    return filename;
+  }
+
+  list(user: PracticeUser, itemid: number): PracticeDraftFile[] {
+    return [...this.find(user, itemid).files.values()];
+  }
+
+  /** Moves the files to where the site serves them, in place of what lay there, and says what functions answer of them. */
+  publish(user: PracticeUser, itemid: number, folder: string, options: Partial<PracticeFile> = {}): CoreSiteFile[] {
+    const { files } = this.site.world;
+    const drafts = this.list(user, itemid);
+    [...files.keys()].filter((path) => path.startsWith(`${folder}/`)).forEach((path) => files.delete(path));
+    this.areas.delete(itemid);
+
+    return drafts.map(({ filename, content, mimetype, timemodified }) => {
+      files.set(`${folder}/${filename}`, { content, mimetype, timemodified, ...options });
+
+      return {
+        filename,
+        filepath: '/',
+        filesize: content.length,
+        fileurl: this.site.fileUrl(`${folder}/${filename}`),
+        timemodified,
+        mimetype,
+        isexternalfile: false,
+      };
+    });
+  }
+
+  private find(user: PracticeUser, itemid: number): Area {
+    const area = this.areas.get(Number(itemid));
+    if (area?.owner !== user.id) {
+      throw new PracticeError('draftnotfound', 'The files are no longer there. Send them again.');
+    }
+
+    return area;
+  }
+}

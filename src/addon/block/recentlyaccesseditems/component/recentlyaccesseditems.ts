@@ -1,0 +1,53 @@
+import { Component, inject } from '@angular/core';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { AddonBlockRecentlyAccessedItemsProvider } from '../providers/recentlyaccesseditems';
+import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
+
+/** The activities that the user opened last. */
+@Component({
+  selector: 'addon-block-recentlyaccesseditems',
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
+  templateUrl: 'recentlyaccesseditems.html',
+  styleUrl: 'recentlyaccesseditems.scss',
+})
+export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseComponent {
+  items: AddonBlockRecentlyAccessedItemRecord[] = [];
+
+  private readonly contentLinks = inject(CoreContentLinksHelperProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly nav = inject(CoreNavController, { optional: true }) ?? undefined;
+  private readonly provider = inject(AddonBlockRecentlyAccessedItemsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
+  async action(event: Event, { viewurl }: AddonBlockRecentlyAccessedItemRecord): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    const loading = this.domUtils.showModalLoading();
+
+    try {
+      if (!(await this.contentLinks.handleLink(viewurl, undefined, this.nav))) {
+        await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(viewurl);
+      }
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  protected override async fetchContent(): Promise<void> {
+    this.items = await this.provider.getRecentItems();
+  }
+
+  protected override invalidateContent(): Promise<void> {
+    return this.provider.invalidateRecentItems();
+  }
+}

@@ -1,0 +1,26 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
+
+const CACHE_KEY = 'AddonBlockRecentlyAccessedItems';
+
+@Injectable({ providedIn: 'root' })
+export class AddonBlockRecentlyAccessedItemsProvider {
+  private readonly modules = inject(CoreCourseModuleDelegate);
+  private readonly sites = inject(CoreSitesProvider);
+
+  /** The activities that the user opened last. */
+  async getRecentItems(): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
+    const site = await this.sites.getSite();
+    const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY });
+
+    return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
+  }
+
+  async invalidateRecentItems(): Promise<void> {
+    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+  }
+}

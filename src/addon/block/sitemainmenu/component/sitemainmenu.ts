@@ -1,0 +1,33 @@
+import { Component, inject } from '@angular/core';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import type { CoreCourseSectionRecord } from '@core/course/server';
+import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreSitesProvider } from '@providers/sites';
+
+/** The site's main menu: a section of its front page, wherever the block stands. */
+@Component({
+  selector: 'addon-block-sitemainmenu',
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule, IonList],
+  templateUrl: 'sitemainmenu.html',
+})
+export class AddonBlockSiteMainMenuComponent extends CoreBlockBaseComponent {
+  readonly component = 'AddonBlockSiteMainMenu';
+  readonly siteHomeId = inject(CoreSitesProvider).getCurrentSiteHomeId();
+  mainMenuBlock?: CoreCourseSectionRecord;
+
+  private readonly siteHome = inject(CoreSiteHomeProvider);
+
+  protected override async fetchContent(): Promise<void> {
+    this.mainMenuBlock = await this.siteHome.getMenuSection();
+  }
+
+  protected override invalidateContent(): Promise<void> {
+    return this.siteHome.invalidate();
+  }
+}

@@ -1,0 +1,103 @@
+import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreUtilsProvider } from '@providers/utils/utils';
+
+import type { AddonBlockTimelineEventRecord } from '../../server';
+
+interface DayGroup {
+  /** In seconds. */
+  dayTimestamp: number;
+  /** "bad" for what is overdue. */
+  color: string;
+  events: AddonBlockTimelineEventRecord[];
+}
+
+/** Events of a time range, under the day on which they fall due. */
+@Component({
+  selector: 'addon-block-timeline-events',
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule, IonItem, IonLabel, IonList, IonSpinner],
+  templateUrl: 'events.html',
+  styleUrl: 'events.scss',
+})
+export class AddonBlockTimelineEventsComponent implements OnChanges {
+  @Input() events: AddonBlockTimelineEventRecord[] = [];
+  @Input() showCourse?: boolean | string;
+  @Input() canLoadMore = false;
+  /** Times in seconds; without an end the range is open. */
+  @Input() from = 0;
+  @Input() to?: number;
+  @Output() readonly loadMore = new EventEmitter<void>();
+
+  filteredEvents: DayGroup[] = [];
+  empty = false;
+  loadingMore = false;
+
+  private readonly contentLinks = inject(CoreContentLinksHelperProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly nav = inject(CoreNavController, { optional: true }) ?? undefined;
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+
+  protected get withCourse(): boolean {
+    return this.utils.isTrueOrOne(this.showCourse);
+  }
+
+  ngOnChanges(): void {
+    const groups: DayGroup[] = [];
+
+    for (const event of filterByRange(this.events, this.from, this.to)) {
+      const day = new Date(event.timesort * 1000).setHours(0, 0, 0, 0) / 1000;
+      const last = groups[groups.length - 1];
+
+      if (last?.dayTimestamp === day) {
+        last.events.push(event);
+      } else {
+        groups.push({ dayTimestamp: day, color: event.timesort < Date.now() / 1000 ? 'bad' : 'ink-2', events: [event] });
+      }
+    }
+
+    this.filteredEvents = groups;
+    this.empty = !groups.length;
+    this.loadingMore = false;
+  }
+
+  loadMoreEvents(): void {
+    this.loadingMore = true;
+    this.loadMore.emit();
+  }
+
+  /** Opens what the application knows itself, and the site's own page for everything else. */
+  async action(event: Event, url: string): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    const loading = this.domUtils.showModalLoading();
+
+    try {
+      if (!(await this.contentLinks.handleLink(url, undefined, this.nav))) {
+        await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(url);
+      }
+    } finally {
+      loading.dismiss();
+    }
+  }
+}
+
+export function filterByRange(
+  events: AddonBlockTimelineEventRecord[],
+  from: number,
+  to?: number,
+): AddonBlockTimelineEventRecord[] {
+  return events.filter(({ timesort }) => timesort >= from && (to === undefined || timesort < to));
+}

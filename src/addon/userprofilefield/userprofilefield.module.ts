@@ -1,0 +1,46 @@
+import { NgModule, inject } from '@angular/core';
+
+import {
+  CoreUserProfileFieldDelegate,
+  type CoreUserProfileFieldHandler,
+  profileFieldControl,
+  profileFieldType,
+} from '@core/user/providers/profile-field-delegate';
+
+type Component = () => Promise<unknown>;
+
+/** Makes the handler of a kind of field. `toServer` turns the value of its control into the one that is sent. */
+function handler(type: string, getComponent: Component, toServer: (value: any) => unknown): CoreUserProfileFieldHandler {
+  return {
+    name: `AddonUserProfileField:${type}`,
+    type,
+    getComponent,
+    getData: (field, _signup, _registerAuth, formValues) => {
+      const name = profileFieldControl(field);
+
+      return { type: profileFieldType(field), name, value: toServer(formValues[name]) };
+    },
+  };
+}
+
+/** The kinds of profile fields that every site has. */
+@NgModule()
+export class AddonUserProfileFieldModule {
+  constructor() {
+    const text = (value: unknown): unknown => value ?? '';
+    const kinds = [
+      handler('checkbox', () => import('./kinds/checkbox').then((m) => m.AddonUserProfileFieldCheckboxComponent), (value) => (value ? '1' : '0')),
+      handler('datetime', () => import('./kinds/datetime').then((m) => m.AddonUserProfileFieldDatetimeComponent), toSeconds),
+      handler('menu', () => import('./kinds/menu').then((m) => m.AddonUserProfileFieldMenuComponent), text),
+      handler('text', () => import('./kinds/text').then((m) => m.AddonUserProfileFieldTextComponent), text),
+      handler('textarea', () => import('./kinds/textarea').then((m) => m.AddonUserProfileFieldTextareaComponent), text),
+    ];
+    const delegate = inject(CoreUserProfileFieldDelegate);
+    kinds.forEach((kind) => delegate.registerHandler(kind));
+  }
+}
+
+/** The date that the user has chosen, in the user's own time; 0 for none. */
+function toSeconds(value?: string): number {
+  return value ? Math.floor(new Date(value.includes('T') ? value : `${value}T00:00`).getTime() / 1000) : 0;
+}

@@ -1,0 +1,95 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { WebDatabases } from '@platform/database/web-databases';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import type { MemoryDatabases } from '../testing/memory-databases';
+import { createServices } from '../testing/services';
+import type { CoreSite } from './site';
+
+const INFO = 'core_site_get_info';
+
+describe('CoreSite', () => {
+  let server: PracticeSite;
+  let services: Injector;
+  let site: CoreSite;
+
+  beforeEach(async () => {
+    server = await PracticeSite.start();
+    services = createServices();
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'mina', 'practice');
+    await sites.newSite(siteUrl, token, privateToken);
+    site = sites.getCurrentSite()!;
+    server.calls.length = 0;
+  });
+
+  afterEach(() => server.stop());
+
+  const fail = () => server.faults.set('*', { kind: 'drop' });
+
+  it('answers from what it has stored, and falls back on it when the server fails', async () => {
+    const preSets = { cacheKey: 'info' };
+    const answer = await site.read(INFO, {}, preSets);
+    expect(await site.read(INFO, {}, preSets)).toEqual(answer);
+    expect(server.calls).toEqual([INFO]);
+
+    await site.invalidateWsCacheForKey('info');
+    fail();
+    expect(await site.read(INFO, {}, preSets)).toEqual(answer);
+    expect(server.calls).toEqual([INFO, INFO]);
+    await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({ errorcode: 'networkerror' });
+  });
+
+  it('asks again for an answer that was on its way when it became stale', async () => {
+    server.faults.set(INFO, { kind: 'late', ms: 50 });
+    const early = site.read(INFO, {}, { cacheKey: 'info' });
+    await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
+    server.world.getUser('mina')!.city = 'Kyoto';
+    await site.invalidateWsCacheForKey('info');
+
+    await Promise.all([early, site.read(INFO, {}, { cacheKey: 'info' })]);
+    expect(server.calls).toEqual([INFO, INFO]);
+  });
+
+  it('tells of an ended session, but not for a call that was sent before the user signed in again', async () => {
+    const expired = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.SESSION_EXPIRED, expired);
+    server.tokens.clear();
+    server.faults.set(INFO, { kind: 'late', ms: 400 });
+    const late = site.write(INFO).catch(() => undefined);
+    await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
+
+    const sites = services.get(CoreSitesProvider);
+    const { token } = await sites.getUserToken(server.url, 'mina', 'practice');
+    server.tokens.delete(token);
+    await sites.updateSiteToken(site.getURL(), 'mina', token);
+    await late;
+    expect(expired).not.toHaveBeenCalled();
+
+    await expect(site.write(INFO)).rejects.toMatchObject({ loggedout: true });
+    expect(expired).toHaveBeenCalledOnce();
+  });
+
+  it('stores nothing for an account that has been deleted meanwhile', async () => {
+    server.faults.set(INFO, { kind: 'late', ms: 50 });
+    const late = site.read(INFO);
+    await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
+    await services.get(CoreSitesProvider).deleteSite(site.getId());
+    await late;
+
+    const databases = services.get(WebDatabases) as unknown as MemoryDatabases;
+    expect([...databases.engines.keys()].filter((name) => name.includes(site.getId()))).toEqual([]);
+  });
+
+  it('signs in only to its own pages, with a key that goes nowhere else', async () => {
+    const page = `${server.url}/my`;
+    expect(new URL(await site.getAutoLoginUrl(page, false)).searchParams.get('urltogo')).toBe(page);
+    expect(await site.getAutoLoginUrl('https://elsewhere.example.org/', false)).toBe('https://elsewhere.example.org/');
+    fail();
+    expect(await site.getAutoLoginUrl(page, false)).toBe(page);
+  });
+});

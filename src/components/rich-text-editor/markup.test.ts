@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { describe, expect, it } from 'vitest';
+
+import { cleanPasted, cleanSource, readArea, textToMarkup } from './markup';
+
+const WORD_LIST = (level: number, marker: string, text: string): string =>
+  `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'>` +
+  `<span style='mso-list:Ignore'>${marker}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span>` +
+  `<![endif]>${text}<o:p></o:p></p>`;
+
+describe('a pasted text', () => {
+  it.each([
+    [
+      'of a word processor',
+      `<html xmlns:o="urn:schemas-microsoft-com:office:office"><head><style>p.MsoNormal{margin:0}</style></head><body lang=EN-GB>
+       <!--StartFragment--><p class=MsoNormal style='margin-bottom:8pt'><b>Cells</b> are <span style='color:red;font-style:italic'>small</span>.<o:p></o:p></p>
+       <p class=MsoNormal><o:p>&nbsp;</o:p></p><h2 style='font-weight:bold'>Energy</h2><!--EndFragment--></body></html>`,
+      '<p><strong>Cells</strong> are <em>small</em>.</p><h2>Energy</h2>',
+    ],
+    [
+      'with its lists',
+      WORD_LIST(1, '·', 'one') + WORD_LIST(2, '1.', 'inner') + WORD_LIST(1, '·', 'two') + '<p>after</p>',
+      '<ul><li>one<ol><li>inner</li></ol></li><li>two</li></ul><p>after</p>',
+    ],
+    [
+      'of an online editor',
+      `<meta charset="utf-8"><b style="font-weight:normal;" id="docs-internal-guid-1"><p dir="ltr" style="line-height:1.38"><span style="font-weight:700;text-decoration:none">Bold</span><span style="font-weight:400;text-decoration:underline"> under</span></p><ul><li dir="ltr"><p role="presentation"><span style="font-size:11pt">point</span></p></li></ul></b>`,
+      '<p><strong>Bold</strong><u> under</u></p><ul><li>point</li></ul>',
+    ],
+    [
+      'with pictures of the disk, scripts and handlers',
+      '<p onclick="steal()">Hi<img src="file:///C:/a.png"><img src="https://example.org/b.png" onerror="steal()"><script>steal()</script></p><a href="javascript:steal()">link</a>',
+      '<p>Hi<img src="https://example.org/b.png"></p><p><a>link</a></p>',
+    ],
+    ['with a table', '<table class="x" style="width:9cm"><tr><td colspan="2" style="color:red"><p>a</p></td></tr></table>', '<table><tbody><tr><td colspan="2"><p>a</p></td></tr></tbody></table>'],
+    ['of a few words', '<span style="font-size:40px">just <i>this</i></span>', 'just <em>this</em>'],
+  ])('%s keeps its meaning and loses its looks', (_, html, expected) => {
+    expect(cleanPasted(html).replace(/>\s+</g, '><')).toBe(expected);
+  });
+
+  it('without markup keeps its lines', () => {
+    expect(textToMarkup('a < b\r\nc\n\nd')).toBe('<p>a &lt; b<br>c</p><p>d</p>');
+    expect(textToMarkup('word')).toBe('word');
+  });
+});
+
+describe('the edited text', () => {
+  const area = document.createElement('div');
+  const read = (authored: Element[] = []): string =>
+    readArea(area, new WeakSet(authored), new Map([['blob:1', 'https://learn.example.org/a.png']]));
+
+  it.each([
+    ['an emptied area', '<p><br></p>', ''],
+    ['lines without a paragraph', 'one<div>two</div><b>three</b>', '<p>one</p><p>two</p><p><strong>three</strong></p>'],
+    ['styles of joined lines', '<p>a<span style="font-size: 1rem">b</span></p>', '<p>ab</p>'],
+    ['a picture shown from its stored copy', '<img src="blob:1">', '<p><img src="https://learn.example.org/a.png"></p>'],
+  ])('is clean after %s', (_, html, expected) => {
+    area.innerHTML = html;
+    expect(read()).toBe(expected);
+  });
+
+  it('holds no list within a paragraph, as browsers make them', () => {
+    area.innerHTML = '<p>before</p><ul><li>a</li></ul>';
+    area.firstElementChild!.append(area.lastElementChild!);
+    expect(read()).toBe('<p>before</p><ul><li>a</li></ul>');
+  });
+
+  it('keeps the colours that its author chose', () => {
+    const html = (area.innerHTML = '<p><span style="color: red;">a</span></p>');
+    expect(read([area.querySelector('span')!])).toBe(html);
+  });
+});
+
+it('the typed source loses only what may not be shown', () => {
+  expect(cleanSource('a < b & <P>x')).toBe('a < b & <P>x');
+  expect(cleanSource('<p>a<script>steal()</script></p>')).toBe('<p>a</p>');
+});

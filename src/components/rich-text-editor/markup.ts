@@ -1,0 +1,258 @@
+import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
+
+/** What a text may hold besides words, so that it is not empty. */
+const MEDIA = 'img, video, audio, iframe, object, embed, hr, table, input, svg, canvas, math';
+const BLOCKS = new Set(
+  ('ADDRESS ARTICLE ASIDE BLOCKQUOTE DETAILS DIV DL FIELDSET FIGURE FOOTER H1 H2 H3 H4 H5 H6 HEADER HR IFRAME MAIN NAV OL P ' +
+    'PRE SECTION TABLE UL').split(' '),
+);
+/** Elements that a browser's editing makes, and those that say the same today. */
+const TODAY: Record<string, string> = { B: 'strong', I: 'em', STRIKE: 's' };
+
+/** What stays of a pasted text, with the attributes that mean something without the page that it comes from. */
+const PASTED: Record<string, string[]> = {
+  A: ['href'],
+  BLOCKQUOTE: [],
+  BR: [],
+  CODE: [],
+  EM: [],
+  H1: [],
+  H2: [],
+  H3: [],
+  H4: [],
+  H5: [],
+  H6: [],
+  HR: [],
+  IMG: ['src', 'alt', 'width', 'height'],
+  LI: [],
+  OL: ['start'],
+  P: [],
+  PRE: [],
+  S: [],
+  STRONG: [],
+  SUB: [],
+  SUP: [],
+  TABLE: [],
+  TBODY: [],
+  TD: ['colspan', 'rowspan'],
+  TFOOT: [],
+  TH: ['colspan', 'rowspan', 'scope'],
+  THEAD: [],
+  TR: [],
+  U: [],
+  UL: [],
+};
+
+export function isEmptyText(element: Element): boolean {
+  return !element.textContent?.trim() && !element.querySelector(MEDIA);
+}
+
+/** Makes elements of a text that may be shown and edited. */
+export function toElements(html: string): DocumentFragment {
+  const container = parseMarkup(html);
+  sanitize(container);
+
+  return moveChildren(container, document.createDocumentFragment());
+}
+
+/** The same text when it holds nothing that may not be shown, and otherwise without it. */
+export function cleanSource(html: string): string {
+  const container = parseMarkup(html);
+  const before = container.innerHTML;
+  sanitize(container);
+
+  return container.innerHTML === before ? html : container.innerHTML;
+}
+
+/**
+ * The text that stands in the editing area, without the traces that editing leaves.
+ *
+ * @param authored Elements whose style somebody chose; the browser gives others one when it joins lines.
+ * @param addresses What the text says in place of the addresses that its files are shown from.
+ */
+export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresses: Map<string, string>): string {
+  if (isEmptyText(area)) {
+    return '';
+  }
+  const copy = area.cloneNode(true) as HTMLElement;
+  const originals = area.querySelectorAll('[style], span, font');
+  copy.querySelectorAll('[style], span, font').forEach((element, index) => {
+    if (!authored.has(originals[index])) {
+      element.removeAttribute('style');
+      if (/^(SPAN|FONT)$/.test(element.tagName)) {
+        unwrap(element);
+      }
+    }
+  });
+  copy.querySelectorAll('[src]').forEach((element) => {
+    const address = addresses.get(element.getAttribute('src')!);
+    if (address) {
+      element.setAttribute('src', address);
+    }
+  });
+  copy.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
+  wrapLines(copy);
+
+  return copy.innerHTML;
+}
+
+/** A text from the clipboard: its words and their meaning, and not the looks of the program that it comes from. */
+export function cleanPasted(html: string): string {
+  const container = parseMarkup(html);
+  makeLists(container);
+  sanitize(container);
+  // A document from the disk speaks of pictures that lie on the disk.
+  container.querySelectorAll('img:not([src^="http"])').forEach((picture) => picture.remove());
+
+  for (const element of Array.from(container.querySelectorAll<HTMLElement>('*')).reverse()) {
+    cleanElement(element);
+  }
+  container
+    .querySelectorAll('strong strong, em em, u u, s s, h1 strong, h2 strong, h3 strong, h4 strong, li > p:only-child')
+    .forEach(unwrap);
+  container.querySelectorAll('p, h1, h2, h3, h4, h5, h6').forEach((block) => isEmptyText(block) && block.remove());
+  if (Array.from(container.children).some(({ tagName }) => BLOCKS.has(tagName))) {
+    wrapLines(container);
+  }
+
+  return container.innerHTML.trim();
+}
+
+export function textToMarkup(text: string): string {
+  const helper = document.createElement('p');
+  const paragraphs = text.replace(/\r\n?/g, '\n').split(/\n{2,}/);
+
+  return paragraphs
+    .map((paragraph) => {
+      helper.textContent = paragraph;
+      const markup = helper.innerHTML.replace(/\n/g, '<br>');
+
+      return paragraphs.length > 1 ? `<p>${markup}</p>` : markup;
+    })
+    .join('');
+}
+
+function cleanElement(element: HTMLElement): void {
+  const { style, tagName } = element;
+  const decoration = style.textDecorationLine || style.textDecoration;
+  const weight = style.fontWeight;
+  const isBold = weight === 'bold' || Number(weight) >= 600;
+  // What the element means, in place of how it looks.
+  const meanings = [
+    isBold && tagName !== 'B' && 'strong',
+    style.fontStyle === 'italic' && 'em',
+    decoration.includes('underline') && tagName !== 'A' && tagName !== 'U' && 'u',
+    decoration.includes('line-through') && 's',
+    style.verticalAlign === 'super' && 'sup',
+    style.verticalAlign === 'sub' && 'sub',
+  ].filter((name) => !!name) as string[];
+  const isPlainBold = tagName === 'B' && (weight === 'normal' || Number(weight) < 600) && !!weight;
+
+  if (element.textContent?.trim() && !/^(TABLE|TBODY|THEAD|TFOOT|TR|UL|OL)$/.test(tagName)) {
+    for (const name of meanings) {
+      const wrapper = element.ownerDocument.createElement(name);
+      element.append(moveChildren(element, wrapper));
+    }
+  }
+
+  const target = isPlainBold ? element : TODAY[tagName] ? rename(element, TODAY[tagName]) : element;
+  const attributes = isPlainBold ? undefined : PASTED[target.tagName];
+  if (attributes) {
+    Array.from(target.attributes)
+      .filter(({ name }) => !attributes.includes(name))
+      .forEach(({ name }) => target.removeAttribute(name));
+  } else if (BLOCKS.has(target.tagName) && !Array.from(target.children).some((child) => BLOCKS.has(child.tagName))) {
+    const paragraph = rename(target, 'p');
+    Array.from(paragraph.attributes).forEach(({ name }) => paragraph.removeAttribute(name));
+  } else {
+    unwrap(target);
+  }
+}
+
+/** Office programs write the items of a list as paragraphs with a dot or a number in front. */
+function makeLists(container: HTMLElement): void {
+  const lists: { element: HTMLElement; level: number }[] = [];
+  let previous: Element | undefined;
+
+  for (const paragraph of Array.from(container.querySelectorAll<HTMLElement>('p'))) {
+    const match = /mso-list:\s*(?!ignore|none)\S+\s+level(\d+)/i.exec(paragraph.getAttribute('style') ?? '');
+    if (!match) {
+      continue;
+    }
+    const level = Number(match[1]);
+    const marker = Array.from(paragraph.querySelectorAll('span')).find((span) =>
+      /mso-list:\s*ignore/i.test(span.getAttribute('style') ?? ''),
+    );
+    const isOrdered = /^\s*\(?\w{1,4}[.)]/.test(marker?.textContent ?? '');
+    marker?.remove();
+
+    if (paragraph.previousElementSibling !== previous) {
+      lists.length = 0;
+    }
+    while (lists.length && lists[lists.length - 1].level > level) {
+      lists.pop();
+    }
+    let list = lists[lists.length - 1];
+    if (list?.level !== level) {
+      const element = container.ownerDocument.createElement(isOrdered ? 'ol' : 'ul');
+      const parent = list?.element.lastElementChild;
+      if (parent) {
+        parent.append(element);
+      } else {
+        paragraph.before(element);
+      }
+      list = { element, level };
+      lists.push(list);
+    }
+    const item = container.ownerDocument.createElement('li');
+    list.element.append(moveChildren(paragraph, item));
+    paragraph.remove();
+    previous = lists[0].element;
+  }
+}
+
+/** Lines that stand in no block become paragraphs, and no paragraph holds another block. */
+function wrapLines(container: HTMLElement): void {
+  container.querySelectorAll('p > ul, p > ol, p > table, p > p, p > h1, p > h2, p > h3').forEach((block) => {
+    if (block.parentElement?.tagName === 'P') {
+      unwrap(block.parentElement);
+    }
+  });
+
+  let paragraph: HTMLElement | undefined;
+  for (const node of Array.from(container.childNodes)) {
+    if (BLOCKS.has(node.nodeName)) {
+      const block = node as Element;
+      paragraph = undefined;
+      if (block.tagName === 'DIV' && !block.attributes.length && !block.querySelector('p, div, ul, ol, table')) {
+        rename(block, 'p');
+      }
+    } else if (paragraph || node.textContent?.trim() || node.nodeType === Node.ELEMENT_NODE) {
+      if (!paragraph) {
+        paragraph = container.ownerDocument.createElement('p');
+        node.before(paragraph);
+      }
+      paragraph.append(node);
+    }
+  }
+}
+
+function rename(element: Element, name: string): HTMLElement {
+  const renamed = element.ownerDocument.createElement(name);
+  Array.from(element.attributes).forEach((attribute) => renamed.setAttribute(attribute.name, attribute.value));
+  element.replaceWith(moveChildren(element, renamed));
+
+  return renamed;
+}
+
+function unwrap(element: Element): void {
+  element.replaceWith(...element.childNodes);
+}
+
+function moveChildren<T extends Node>(from: Element, to: T): T {
+  while (from.firstChild) {
+    to.appendChild(from.firstChild);
+  }
+
+  return to;
+}

@@ -1,0 +1,89 @@
+import { Component, Injector, Input, type OnChanges, type OnDestroy, type OnInit, type Type, ViewChild, inject } from '@angular/core';
+
+import { CoreComponentsModule, CoreDynamicComponent } from '@components/components.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoggerProvider } from '@providers/logger';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { CoreBlockBaseComponent } from '../../classes/base-component';
+import { CoreBlockDelegate } from '../../providers/delegate';
+import type { CoreBlockRecord } from '../../server';
+
+/** Shows one block. A block that no feature knows takes no room. */
+@Component({
+  selector: 'core-block',
+  imports: [CoreComponentsModule],
+  template: `@if (loaded && componentClass && block.visible) {
+    <div [class]="class">
+      <core-dynamic-component [component]="componentClass" [data]="data" />
+    </div>
+  }`,
+  styles: ':host { display: block; }',
+})
+export class CoreBlockComponent implements OnInit, OnChanges, OnDestroy {
+  @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
+
+  @Input({ required: true }) block!: CoreBlockRecord;
+  @Input() contextLevel = '';
+  @Input() instanceId = 0;
+  /** Handed on to the block's own component, entry by entry. */
+  @Input() extraData: Record<string, unknown> = {};
+
+  loaded = false;
+  componentClass?: Type<CoreBlockBaseComponent>;
+  class = '';
+  data: Record<string, unknown> = {};
+
+  private readonly delegate = inject(CoreBlockDelegate);
+  private readonly injector = inject(Injector);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockComponent');
+  /** A plugin of the site may bring the block's handler after the block has been placed. */
+  private readonly pluginsObserver = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SITE_PLUGINS_LOADED,
+    () => this.componentClass || void this.initBlock(),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+
+  ngOnInit(): void {
+    void this.initBlock();
+  }
+
+  /** The shown component keeps its record, so that only what changed reaches it. */
+  ngOnChanges(): void {
+    for (const [name, value] of Object.entries(this.extraData ?? {})) {
+      if (this.data[name] !== value) {
+        this.data[name] = value;
+      }
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.pluginsObserver.off();
+  }
+
+  async initBlock(): Promise<void> {
+    try {
+      const data = await this.delegate.getDisplayDataFor(this.injector, this.block, this.contextLevel, this.instanceId);
+      if (data) {
+        this.data = {
+          title: data.title,
+          block: this.block,
+          contextLevel: this.contextLevel,
+          instanceId: this.instanceId,
+          link: data.link,
+          linkParams: data.linkParams,
+          ...this.extraData,
+        };
+        this.class = data.class ?? '';
+        this.componentClass = data.component;
+      }
+    } catch (error) {
+      this.logger.warn(`The block "${this.block.name}" can't be shown`, error);
+    }
+    this.loaded = true;
+  }
+
+  async doRefresh(): Promise<void> {
+    await (this.dynamicComponent?.instance as Partial<CoreBlockBaseComponent> | undefined)?.doRefresh?.();
+  }
+}

@@ -1,0 +1,17 @@
+import { CoreBlockComponent } from './block/block';
+import { CoreBlockCourseBlocksComponent } from './course-blocks/course-blocks';
+import { CoreBlockOnlyTitleComponent } from './only-title/only-title';
+import { CoreBlockPreRenderedComponent } from './pre-rendered/pre-rendered';
+
+/** What shows blocks, for the `imports` of a screen. */
+export const CoreBlockComponentsModule = [
+  CoreBlockComponent,
+  CoreBlockCourseBlocksComponent,
+  CoreBlockOnlyTitleComponent,
+  CoreBlockPreRenderedComponent,
+] as const;
+
+export { CoreBlockComponent } from './block/block';
+export { CoreBlockCourseBlocksComponent } from './course-blocks/course-blocks';
+export { CoreBlockOnlyTitleComponent } from './only-title/only-title';
+export { CoreBlockPreRenderedComponent } from './pre-rendered/pre-rendered';

@@ -1,0 +1,22 @@
+import { definePractice } from '@site/practice';
+
+import type {} from './server';
+
+/** The blocks that stand beside the practice site's courses. */
+export default definePractice({
+  functions: {
+    core_block_get_course_blocks: ({ courseid }, { world }) => ({
+      blocks:
+        courseid === world.siteCourseId
+          ? [
+              { name: 'site_main_menu', visible: true, instanceid: 81 },
+              { name: 'activity_modules', visible: true, instanceid: 82 },
+              // A type that the application doesn't know takes no room.
+              { name: 'weather', visible: true, instanceid: 83 },
+            ]
+          : courseid === 2
+            ? [{ name: 'activity_modules', visible: true, instanceid: 84 }]
+            : [],
+    }),
+  },
+});

@@ -1,0 +1,15 @@
+/** A box of content that the server places on a page. */
+export interface CoreBlockRecord {
+  /** Type of the block. */
+  name: string;
+  visible: boolean;
+  instanceid?: number;
+  /** What the server has rendered for it. */
+  contents?: { title?: string; content?: string; footer?: string };
+}
+
+declare module '@classes/server' {
+  interface ServerFunctions {
+    core_block_get_course_blocks: { params: { courseid: number }; answer: { blocks: CoreBlockRecord[] } };
+  }
+}

@@ -1,0 +1,361 @@
+import {
+  Component,
+  ElementRef,
+  EventEmitter,
+  Injector,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type QueryList,
+  type SimpleChanges,
+  type Type,
+  ViewChild,
+  ViewChildren,
+  inject,
+} from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+
+import { type Flag, flag } from '@classes/flag';
+import { CoreComponentsModule, CoreDynamicComponent } from '@components/components.module';
+import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import { countCompletion } from '../../classes/completion-count';
+import { CoreCourseProvider } from '../../providers/course';
+import { type CoreCourseComponent, CoreCourseFormatDelegate } from '../../providers/format-delegate';
+import { CoreCourseHelperProvider } from '../../providers/helper';
+import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
+import type { CoreCourseCompletionRecord, CoreCourseSectionRecord } from '../../server';
+import { CoreCourseSectionComponent, isListed } from '../section/section';
+import { CoreCourseSectionDownloadComponent } from '../section/section-download';
+
+/** No section of a site has this id. */
+const ALL_SECTIONS_ID = -2;
+/** How many sections appear at a time when all are shown. */
+const SECTIONS_PER_LOAD = 20;
+/** Downloads of many modules end close together; the sections follow once, in milliseconds. */
+const STATUS_DELAY = 250;
+
+/** The contents of a course: one section or all of them, as the course's format lays them out. */
+@Component({
+  selector: 'core-course-format',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseSectionComponent,
+    CoreCourseSectionDownloadComponent,
+    CoreDirectivesModule,
+    CorePipesModule,
+  ],
+  templateUrl: 'format.html',
+  styleUrl: 'format.scss',
+})
+export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
+  @Input({ required: true }) course!: CoreCourseRecord;
+  @Input('sections') courseSections?: CoreCourseSectionRecord[];
+  @Input({ transform: flag }) downloadEnabled: Flag = false;
+  @Input() initialSectionId?: number | string;
+  @Input() initialSectionNumber?: number | string;
+  /** An activity to bring the user to. */
+  @Input() moduleId?: number | string;
+
+  /** Carries the completion of an activity that the user has changed. */
+  @Output() readonly completionChanged = new EventEmitter<CoreCourseCompletionRecord>();
+
+  @ViewChildren(CoreDynamicComponent) dynamicComponents?: QueryList<CoreDynamicComponent>;
+  @ViewChild('blocks') private blocksHost?: CoreDynamicComponent;
+
+  /** The course's sections, behind the entry that stands for all of them where the format has one. */
+  sections: CoreCourseSectionRecord[] = [];
+  selectedSection?: CoreCourseSectionRecord;
+  previousSection?: CoreCourseSectionRecord;
+  nextSection?: CoreCourseSectionRecord;
+  displaySectionSelector = true;
+  sectionSelectorExpanded = false;
+  showSectionId = SECTIONS_PER_LOAD;
+  canLoadMore = false;
+  readonly allSectionsId = ALL_SECTIONS_ID;
+  readonly stealthModulesSectionId = CoreCourseProvider.STEALTH_MODULES_SECTION_ID;
+
+  /** What the course's format brings in place of the standard display. */
+  courseFormatComponent?: CoreCourseComponent;
+  singleSectionComponent?: CoreCourseComponent;
+  allSectionsComponent?: CoreCourseComponent;
+  data: Record<string, unknown> = {};
+  /** The format's own components are known, so that the standard display doesn't flash up before them. */
+  ready = false;
+
+  blocksColumn?: Type<unknown>;
+  blocksData: Record<string, unknown> = {};
+  /** "4 of 7 done", for what is shown. */
+  progressText = '';
+  /** What is stored of what is shown, ready to be read. */
+  downloadedSize = '';
+
+  private readonly content = inject(IonContent, { optional: true });
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly formats = inject(CoreCourseFormatDelegate);
+  private readonly helper = inject(CoreCourseHelperProvider);
+  private readonly injector = inject(Injector);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private allSections?: CoreCourseSectionRecord;
+  private statusTimer?: ReturnType<typeof setTimeout>;
+  private destroyed = false;
+
+  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+    CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
+    (change) => this.onModuleStatusChange(change),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+
+  get showsSelector(): boolean {
+    return this.displaySectionSelector && !!this.courseSections?.length;
+  }
+
+  get showsProgress(): boolean {
+    const { progress, completionusertracked } = this.course;
+
+    return this.selectedSection?.id === ALL_SECTIONS_ID && progress != null && progress >= 0 && completionusertracked !== false;
+  }
+
+  get selectedName(): string {
+    return this.selectedSection?.formattedName || this.selectedSection?.name || '';
+  }
+
+  ngOnChanges(changes: SimpleChanges): void {
+    if (changes['course']) {
+      this.displaySectionSelector = this.formats.displaySectionSelector(this.course);
+      void this.loadComponents();
+    }
+    if (changes['courseSections'] && this.courseSections) {
+      this.setSections(this.courseSections);
+    }
+    if (changes['downloadEnabled'] && this.downloadEnabled) {
+      this.realSections.forEach((section) => (section.isCalculating = true));
+      void this.loadStatus(true);
+    }
+    this.data = {
+      course: this.course,
+      sections: this.sections,
+      initialSectionId: this.initialSectionId,
+      initialSectionNumber: this.initialSectionNumber,
+      downloadEnabled: this.downloadEnabled,
+      moduleId: this.moduleId,
+      completionChanged: this.completionChanged,
+      coreCourseFormatComponent: this,
+    };
+    this.blocksData = { courseId: this.course.id, downloadEnabled: !!this.downloadEnabled };
+  }
+
+  ngOnDestroy(): void {
+    this.destroyed = true;
+    this.statusObserver.off();
+    clearTimeout(this.statusTimer);
+  }
+
+  async showSectionSelector(_event?: Event): Promise<void> {
+    if (this.sectionSelectorExpanded) {
+      return;
+    }
+    this.sectionSelectorExpanded = true;
+    const { data } = await this.navigator.openModal<CoreCourseSectionRecord>('CoreCourseSectionSelectorPage', {
+      sections: this.sections,
+      selected: this.selectedSection,
+      course: this.course,
+    });
+    this.sectionSelectorExpanded = false;
+
+    if (data) {
+      this.sectionChanged(data);
+    }
+  }
+
+  sectionChanged(section: CoreCourseSectionRecord): void {
+    const isNew = section.id !== this.selectedSection?.id;
+    this.selectedSection = section;
+
+    const steps = this.realSections.filter((candidate) => isListed(candidate) && candidate.uservisible !== false);
+    const position = steps.findIndex(({ id }) => id === section.id);
+    this.previousSection = steps[position - 1];
+    this.nextSection = position < 0 ? undefined : steps[position + 1];
+    this.updateProgress();
+    void this.loadDownloadedSize();
+
+    if (isNew) {
+      this.showSectionId = Math.min(SECTIONS_PER_LOAD, this.sections.length - 1);
+      this.canLoadMore = section.id === ALL_SECTIONS_ID && this.showSectionId < this.sections.length - 1;
+      this.domUtils.scrollToTop(this.content);
+    }
+  }
+
+  showMoreActivities(infiniteComplete?: () => void): void {
+    this.showSectionId = Math.min(this.showSectionId + SECTIONS_PER_LOAD, this.sections.length - 1);
+    this.canLoadMore = this.showSectionId < this.sections.length - 1;
+    infiniteComplete?.();
+  }
+
+  /** @param refresh Replaces what is stored. */
+  async prefetch(section: CoreCourseSectionRecord, refresh = false): Promise<void> {
+    try {
+      await this.helper.confirmAndPrefetchSection(section, this.modulesOf(section), this.course.id, refresh);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
+    } finally {
+      await this.loadStatus();
+    }
+  }
+
+  /** Deletes what is stored of the section, or of all sections. */
+  async removeFiles(section: CoreCourseSectionRecord): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.course.confirmremovefiles', { $a: this.downloadedSize }),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
+      await this.helper.removeModulesFiles(this.modulesOf(section), this.course.id);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
+    } finally {
+      await this.loadStatus();
+    }
+  }
+
+  onCompletionChange(completion: CoreCourseCompletionRecord): void {
+    this.updateProgress();
+    this.completionChanged.emit(completion);
+  }
+
+  onModuleStatusChange(_change?: CoreCourseModuleStatusChange): void {
+    clearTimeout(this.statusTimer);
+    this.statusTimer = setTimeout(() => void this.loadStatus(), STATUS_DELAY);
+  }
+
+  /** The user refreshes the page. */
+  async doRefresh(): Promise<void> {
+    await Promise.all(
+      [this.blocksHost, ...(this.dynamicComponents ?? [])].map((host) => host?.instance?.doRefresh?.()?.catch?.(() => undefined)),
+    );
+  }
+
+  private get realSections(): CoreCourseSectionRecord[] {
+    return this.sections.filter(({ id }) => id !== ALL_SECTIONS_ID);
+  }
+
+  private async loadComponents(): Promise<void> {
+    const { course } = this;
+    const [whole, single, all] = await Promise.all([
+      this.formats.getCourseFormatComponent(this.injector, course),
+      this.formats.getSingleSectionComponent(this.injector, course),
+      this.formats.getAllSectionsComponent(this.injector, course),
+    ]);
+    this.courseFormatComponent = whole;
+    this.singleSectionComponent = single;
+    this.allSectionsComponent = all;
+    this.ready = true;
+    this.blocksColumn = await this.formats.getBlocksColumn();
+  }
+
+  /** A refresh hands over new records: what the user was looking at stays on the screen. */
+  private setSections(sections: CoreCourseSectionRecord[]): void {
+    const previous = new Map(this.sections.map((section) => [section.id, section]));
+    for (const section of sections) {
+      const { downloadStatus, canCheckUpdates, isDownloading, count, total } = previous.get(section.id) ?? {};
+      Object.assign(section, { downloadStatus, canCheckUpdates, isDownloading, count, total });
+    }
+
+    const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
+    this.allSections ??= { id: ALL_SECTIONS_ID, name: this.translate.instant('core.course.allsections'), modules: [], hasContent: true };
+    this.sections = hasAll ? [this.allSections, ...sections] : sections;
+
+    const current = this.sections.find(({ id }) => id === this.selectedSection?.id);
+    const first = current ?? this.chooseFirstSection();
+    if (first) {
+      this.sectionChanged(first);
+    }
+    if (!current && this.moduleId) {
+      this.scrollToModule();
+    }
+    if (this.downloadEnabled) {
+      void this.loadStatus();
+    }
+  }
+
+  private chooseFirstSection(): CoreCourseSectionRecord | undefined {
+    const listed = this.realSections.filter((section) => isListed(section) && section.uservisible !== false);
+    const wanted =
+      (this.moduleId && listed.find(({ modules }) => modules.some(({ id }) => id === Number(this.moduleId)))) ||
+      (this.initialSectionId != null && listed.find(({ id }) => id === Number(this.initialSectionId))) ||
+      (this.initialSectionNumber != null && listed.find(({ section }) => section === Number(this.initialSectionNumber)));
+
+    if (wanted) {
+      return wanted;
+    }
+    const isOnePageEach = Number(this.course.courseformatoptions?.coursedisplay) === 1;
+
+    return (!isOnePageEach && this.sections.find(({ id }) => id === ALL_SECTIONS_ID)) || listed.find(({ hasContent }) => hasContent) || listed[0];
+  }
+
+  private scrollToModule(): void {
+    const selector = `#core-course-module-${Number(this.moduleId)}`;
+    // The rows above take their real heights when they come into view, which moves the one that is looked for.
+    [50, 300, 700].forEach((delay) => setTimeout(() => this.element.querySelector(selector)?.scrollIntoView({ block: 'center' }), delay));
+  }
+
+  private modulesOf(section: CoreCourseSectionRecord) {
+    return section.id === ALL_SECTIONS_ID ? this.realSections.flatMap(({ modules }) => modules) : section.modules;
+  }
+
+  private updateProgress(): void {
+    const { complete, total } = countCompletion(this.selectedSection && this.modulesOf(this.selectedSection));
+    const isTracked = total > 0 && this.course.completionusertracked !== false;
+    this.progressText = isTracked ? this.translate.instant('core.course.sectionprogress', { complete, total }) : '';
+  }
+
+  /** @param checkUpdates Asks the site too whether what is stored is still current. */
+  private async loadStatus(checkUpdates = false): Promise<void> {
+    if (!this.downloadEnabled || this.destroyed) {
+      return;
+    }
+    const { sections, course } = this;
+    const real = this.realSections;
+    try {
+      await this.helper.loadSectionsStatus(real, course.id);
+      if (this.allSections) {
+        const modules = this.modulesOf(this.allSections);
+        await this.helper.loadSectionsStatus([Object.assign(this.allSections, { modules })], course.id);
+        this.allSections.modules = [];
+      }
+      await this.loadDownloadedSize();
+      if (checkUpdates && sections === this.sections) {
+        await this.prefetchDelegate.checkUpdates(real.flatMap(({ modules }) => modules), course.id);
+      }
+    } catch {
+      // The controls then offer the download, which tells what is wrong.
+      real.forEach((section) => (section.isCalculating = false));
+    }
+  }
+
+  private async loadDownloadedSize(): Promise<void> {
+    const section = this.selectedSection;
+    if (section && this.downloadEnabled) {
+      const sizes = await Promise.all(
+        this.modulesOf(section).map((module) => this.prefetchDelegate.getModuleDownloadedSize(module, this.course.id).catch(() => 0)),
+      );
+      const size = sizes.reduce((sum, bytes) => sum + (Number(bytes) || 0), 0);
+      this.downloadedSize = size ? this.textUtils.bytesToSize(size) : '';
+    }
+  }
+}

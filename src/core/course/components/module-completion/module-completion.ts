@@ -1,0 +1,143 @@
+import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { CoreCourseProvider } from '../../providers/course';
+import type { CoreCourseCompletionRecord } from '../../server';
+
+const IMAGES = 'assets/img/completion/completion-';
+
+/** Shows whether the user has completed an activity, and lets the user tick off what is marked by hand. */
+@Component({
+  selector: 'core-course-module-completion',
+  template: `@if (completion && completionImage) {
+    @if (isManual) {
+      <button
+        type="button"
+        role="checkbox"
+        class="core-icon-button"
+        [attr.aria-checked]="isComplete"
+        [attr.aria-label]="completionDescription"
+        [title]="completionDescription"
+        (click)="completionClicked($event)"
+      >
+        <span class="core-course-completion-image" [class]="tone" [style.mask-image]="'url(' + completionImage + ')'"></span>
+      </button>
+    } @else {
+      <span class="core-course-completion-state" role="img" [attr.aria-label]="completionDescription" [title]="completionDescription">
+        <span class="core-course-completion-image" [class]="tone" [style.mask-image]="'url(' + completionImage + ')'"></span>
+      </span>
+    }
+  }`,
+  styleUrl: 'module-completion.scss',
+})
+export class CoreCourseModuleCompletionComponent implements OnChanges {
+  @Input() completion?: CoreCourseCompletionRecord;
+  @Input() moduleId?: number;
+  /** Site text. */
+  @Input() moduleName?: string;
+  @Input() courseId?: number;
+
+  /** Carries the completion after the user has changed it. */
+  @Output() readonly completionChanged = new EventEmitter<CoreCourseCompletionRecord>();
+
+  completionImage?: string;
+  completionDescription = '';
+  protected tone = '';
+
+  private readonly course = inject(CoreCourseProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filterHelper = inject(CoreFilterHelperProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private busy = false;
+  private plainName = '';
+
+  get isManual(): boolean {
+    return this.completion?.tracking === CoreCourseProvider.COMPLETION_TRACKING_MANUAL;
+  }
+
+  get isComplete(): boolean {
+    return !!this.completion && this.completion.state !== CoreCourseProvider.COMPLETION_INCOMPLETE;
+  }
+
+  ngOnChanges(): void {
+    this.show();
+    void this.loadName();
+  }
+
+  async completionClicked(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    const { completion } = this;
+    if (!completion || !this.isManual || this.busy) {
+      return;
+    }
+
+    // The tick shows at once; it is taken back when the site refuses it.
+    const before = { ...completion };
+    completion.state = this.isComplete ? CoreCourseProvider.COMPLETION_INCOMPLETE : CoreCourseProvider.COMPLETION_COMPLETE;
+    this.busy = true;
+    this.show();
+    try {
+      const changed = await this.course.markCompletedManually(this.moduleId!, this.isComplete, this.courseId ?? 0);
+      Object.assign(completion, { offline: false, overrideby: null }, changed);
+      this.completionChanged.emit(completion);
+    } catch (error) {
+      Object.assign(completion, before);
+      this.domUtils.showErrorModalDefault(error, 'core.course.errorchangecompletion', true);
+    } finally {
+      this.busy = false;
+      this.show();
+    }
+  }
+
+  /** Works out the image and what it says. */
+  private show(): void {
+    const { completion } = this;
+    const name = completion && imageName(completion);
+    this.completionImage = name && `${IMAGES}${name}.svg`;
+    if (!completion || !name) {
+      return;
+    }
+
+    const isOverridden = name.endsWith('-override');
+    this.tone = name.endsWith('fail') ? 'core-bad' : this.isComplete ? 'core-good' : '';
+    this.completionDescription = [
+      this.translate.instant(`core.course.completion-${name.replace('-override', '')}`, { name: this.plainName }),
+      isOverridden && completion.overridebyname
+        ? this.translate.instant('core.course.completionsetby', { name: completion.overridebyname })
+        : isOverridden && this.translate.instant('core.course.completionsetbyother'),
+    ]
+      .filter(Boolean)
+      .join(' ');
+  }
+
+  private async loadName(): Promise<void> {
+    const { moduleName, moduleId, courseId } = this;
+    const name = /[<&{[$]/.test(moduleName ?? '')
+      ? await this.filterHelper.formatTextInContext(moduleName, 'module', moduleId, { clean: true, singleLine: true, courseId })
+      : (moduleName ?? '');
+    if (moduleName === this.moduleName && name !== this.plainName) {
+      this.plainName = name;
+      this.show();
+    }
+  }
+}
+
+/** Nothing when the completion is not tracked. */
+function imageName({ tracking, state, overrideby }: CoreCourseCompletionRecord): string | undefined {
+  if (tracking === CoreCourseProvider.COMPLETION_TRACKING_NONE) {
+    return undefined;
+  }
+  const isAutomatic = tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC;
+  if (isAutomatic && state === CoreCourseProvider.COMPLETION_COMPLETE_PASS) {
+    return 'auto-pass';
+  }
+  if (isAutomatic && state === CoreCourseProvider.COMPLETION_COMPLETE_FAIL) {
+    return 'auto-fail';
+  }
+
+  return `${isAutomatic ? 'auto' : 'manual'}-${state === CoreCourseProvider.COMPLETION_INCOMPLETE ? 'n' : 'y'}${overrideby ? '-override' : ''}`;
+}

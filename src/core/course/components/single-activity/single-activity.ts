@@ -1,0 +1,50 @@
+import { Component, Injector, Input, type OnChanges, ViewChild, inject } from '@angular/core';
+
+import { CoreDynamicComponent } from '@components/components.module';
+import type { CoreCourseRecord } from '@core/courses/server';
+
+import type { CoreCourseComponent } from '../../providers/format-delegate';
+import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
+import type { CoreCourseSectionRecord } from '../../server';
+import { CoreCourseUnsupportedModuleComponent } from '../unsupported-module/unsupported-module';
+
+/** Shows a course that is one activity as that activity. */
+@Component({
+  selector: 'core-course-format-single-activity',
+  imports: [CoreDynamicComponent],
+  template: '<core-dynamic-component [component]="componentClass" [data]="data" />',
+})
+export class CoreCourseFormatSingleActivityComponent implements OnChanges {
+  @Input() course?: CoreCourseRecord;
+  @Input() sections?: CoreCourseSectionRecord[];
+
+  @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
+
+  componentClass?: CoreCourseComponent;
+  data: Record<string, unknown> = {};
+
+  private readonly delegate = inject(CoreCourseModuleDelegate);
+  private readonly injector = inject(Injector);
+
+  async ngOnChanges(): Promise<void> {
+    const { course, sections } = this;
+    const modules = (sections ?? []).flatMap((section) => section.modules);
+    const module = modules.find(({ uservisible }) => uservisible !== false) ?? modules[0];
+    if (!course || !module) {
+      this.componentClass = undefined;
+
+      return;
+    }
+
+    const component =
+      (await this.delegate.getMainComponentForModule(this.injector, course, module)) ?? CoreCourseUnsupportedModuleComponent;
+    if (sections === this.sections) {
+      this.data = { courseId: course.id, module };
+      this.componentClass = component;
+    }
+  }
+
+  async doRefresh(): Promise<void> {
+    await (this.dynamicComponent?.instance as { doRefresh?(): Promise<void> } | undefined)?.doRefresh?.();
+  }
+}

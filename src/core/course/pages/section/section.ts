@@ -1,0 +1,240 @@
+import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule, type CoreRefresherComponent, CoreTabsComponent } from '@components/components.module';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { CoreCourseFormatComponent } from '../../components/format/format';
+import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../providers/course';
+import { CoreCourseFormatDelegate } from '../../providers/format-delegate';
+import { CoreCourseHelperProvider } from '../../providers/helper';
+import { CoreCourseModulePrefetchDelegate } from '../../providers/module-prefetch-delegate';
+import { CoreCourseOptionsDelegate, type CoreCourseOptionsMenuItem, type CoreCourseOptionsTab } from '../../providers/options-delegate';
+import { CoreCourseSyncProvider } from '../../providers/sync';
+import type { CoreCourseSectionRecord } from '../../server';
+
+/** A course: its contents in the first tab, and what other features add to it in the others. */
+@Component({
+  selector: 'page-core-course-section',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseFormatComponent,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'section.html',
+})
+export class CoreCourseSectionPage implements OnInit, OnDestroy {
+  @ViewChild(CoreTabsComponent) tabsComponent?: CoreTabsComponent;
+  @ViewChild(CoreCourseFormatComponent) formatComponent?: CoreCourseFormatComponent;
+
+  private readonly params = inject(CoreNavParams);
+  readonly course: CoreCourseRecord = this.params.get('course');
+  readonly sectionId: number | undefined = this.params.get('sectionId');
+  readonly sectionNumber: number | undefined = this.params.get('sectionNumber');
+  readonly moduleId: number | undefined = this.params.get('moduleId');
+
+  title = this.course.displayname || this.course.fullname || '';
+  sections?: CoreCourseSectionRecord[];
+  courseHandlers: CoreCourseOptionsTab[] = [];
+  courseMenuHandlers: CoreCourseOptionsMenuItem[] = [];
+  dataLoaded = false;
+  readonly displayRefresher = true;
+  displayEnableDownload = false;
+  downloadEnabled = false;
+  downloadEnabledIcon = 'square-outline';
+  readonly downloadCourseEnabled = !inject(CoreCoursesProvider).isDownloadCourseDisabledInSite();
+  prefetchCourseData = { prefetchCourseIcon: 'spinner', title: 'core.course.downloadcourse' };
+
+  private readonly courseProvider = inject(CoreCourseProvider);
+  private readonly courses = inject(CoreCoursesProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly formats = inject(CoreCourseFormatDelegate);
+  private readonly helper = inject(CoreCourseHelperProvider);
+  private readonly injector = inject(Injector);
+  private readonly navCtrl = inject(CoreNavController);
+  private readonly options = inject(CoreCourseOptionsDelegate);
+  private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly sync = inject(CoreCourseSyncProvider);
+  private isVisible = false;
+  /** The contents are no longer what the site has. */
+  private isStale = false;
+
+  private readonly observers = [
+    this.events.on<{ courseId: number; status: string }>(
+      CoreEventsProvider.COURSE_STATUS_CHANGED,
+      ({ courseId, status }) => {
+        if (courseId === this.course.id || courseId === CoreCourseProvider.ALL_COURSES_CLEARED) {
+          this.showCourseStatus(status);
+        }
+      },
+      this.siteId,
+    ),
+    this.events.on<CoreCourseCompletionChange>(
+      CoreCourseProvider.COMPLETION_CHANGED,
+      (change) => this.completionChanged(change),
+      this.siteId,
+    ),
+    this.events.on<{ courseId: number }>(
+      CoreCourseSyncProvider.AUTO_SYNCED,
+      ({ courseId }) => courseId === this.course.id && this.contentsChanged(),
+      this.siteId,
+    ),
+  ];
+
+  async ngOnInit(): Promise<void> {
+    await this.load();
+    if (this.downloadCourseEnabled) {
+      this.showCourseStatus(await this.courseProvider.getCourseStatus(this.course.id));
+    }
+    // What had to wait on the device goes out while the user reads.
+    const result = await this.sync.syncIfNeeded(this.course.id).catch(() => undefined);
+    if (result?.updated) {
+      this.contentsChanged();
+    }
+    result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+  }
+
+  ionViewDidEnter(): void {
+    this.isVisible = true;
+    this.tabsComponent?.viewDidEnter();
+    if (this.isStale) {
+      this.contentsChanged();
+    }
+  }
+
+  ionViewDidLeave(): void {
+    this.isVisible = false;
+    this.tabsComponent?.viewDidLeave();
+  }
+
+  ngOnDestroy(): void {
+    this.observers.forEach((observer) => observer.off());
+  }
+
+  toggleDownload(): void {
+    this.downloadEnabled = !this.downloadEnabled;
+    this.downloadEnabledIcon = this.downloadEnabled ? 'checkbox-outline' : 'square-outline';
+  }
+
+  openMenuItem({ data }: CoreCourseOptionsMenuItem): void {
+    void this.navCtrl.push(data.page, data.pageParams);
+  }
+
+  openCourseSummary(): void {
+    void this.navCtrl.push('CoreCoursesCoursePreviewPage', { course: this.course, avoidOpenCourse: true });
+  }
+
+  /** @param done Closes the menu, which stays open to show the progress. */
+  async prefetchCourse(done?: () => void): Promise<void> {
+    try {
+      await this.helper.confirmAndPrefetchCourse(this.course, this.sections);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
+    } finally {
+      done?.();
+    }
+  }
+
+  async refresh(refresher: CoreRefresherComponent): Promise<void> {
+    const { id } = this.course;
+    await Promise.allSettled([
+      this.courseProvider.invalidateSections(id),
+      this.options.clearAndInvalidateCoursesOptions(id),
+      this.courses.invalidateUserCourses(),
+      this.formatComponent?.doRefresh(),
+    ]);
+    await Promise.all([this.load(), this.loadProgress()]);
+    refresher.complete();
+
+    const modules = (this.sections ?? []).flatMap((section) => section.modules);
+    await this.prefetchDelegate.checkUpdates(modules, id, true).catch(() => undefined);
+  }
+
+  tryAgain(): void {
+    this.dataLoaded = false;
+    void this.load();
+  }
+
+  private async load(): Promise<void> {
+    try {
+      const [sections, tabs, menuItems] = await Promise.all([
+        this.loadSections(),
+        this.options.getTabsForCourse(this.injector, this.course),
+        this.options.getMenuItemsForCourse(this.injector, this.course),
+      ]);
+      this.sections = sections;
+      this.courseHandlers = tabs;
+      this.courseMenuHandlers = menuItems;
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+    } finally {
+      this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
+      this.dataLoaded = true;
+    }
+  }
+
+  private async loadSections(): Promise<CoreCourseSectionRecord[]> {
+    const [sections] = await Promise.all([this.courseProvider.getSections(this.course.id), this.formats.handlersLoaded()]);
+    this.helper.addHandlerDataForModules(sections, this.course.id);
+
+    return sections;
+  }
+
+  private completionChanged({ courseId, moduleId, completion }: CoreCourseCompletionChange): void {
+    if (courseId !== this.course.id) {
+      return;
+    }
+    const module = this.sections?.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+    if (module?.completiondata) {
+      module.completiondata = { ...module.completiondata, ...completion, offline: !!completion.offline };
+    }
+    if (!completion.offline) {
+      this.contentsChanged();
+    }
+  }
+
+  /** Progress and restrictions may have changed too: the page reads them again, at the latest when it is seen. */
+  private contentsChanged(): void {
+    this.isStale = !this.isVisible;
+    if (this.isVisible) {
+      void this.loadSections().then(
+        (sections) => (this.sections = sections),
+        () => undefined,
+      );
+      void this.courses.invalidateUserCourses().then(() => this.loadProgress());
+    }
+  }
+
+  private async loadProgress(): Promise<void> {
+    const courses = await this.courses.getUserCourses().catch(() => []);
+    const progress = courses.find(({ id }) => id === this.course.id)?.progress;
+    if (progress !== undefined) {
+      this.course.progress = progress;
+    }
+  }
+
+  private showCourseStatus(status: string): void {
+    const { icon, title } = this.helper.getCourseStatusIconAndTitleFromStatus(status);
+    this.prefetchCourseData = { prefetchCourseIcon: icon, title };
+  }
+}

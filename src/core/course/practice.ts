@@ -1,0 +1,237 @@
+import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
+import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
+
+import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
+
+const STEALTH_SECTION = -1;
+const TYPES: Record<string, string> = {
+  assign: 'Assignment',
+  attendance: 'Attendance',
+  data: 'Database',
+  imscp: 'Content package',
+  lti: 'External tool',
+  page: 'Page',
+  resource: 'File',
+  scorm: 'Learning package',
+  url: 'Link',
+};
+
+export default definePractice({
+  functions: {
+    core_course_get_contents: ({ courseid }, context) => {
+      const course = enter(courseid, context);
+      const sections = course.sections
+        .filter((section) => section.visible !== false || isTeacher(course, context))
+        .map((section) => sectionRecord(course, section, context));
+      const stealth = course.sections.flatMap((section) =>
+        section.modules.filter((module) => module.stealth).map((module) => moduleRecord(course, section, module, context)),
+      );
+      if (stealth.length) {
+        sections.push({ id: STEALTH_SECTION, section: -1, name: '', summary: '', visible: 1, uservisible: true, modules: stealth });
+      }
+
+      return { sections };
+    },
+
+    core_course_get_module: ({ cmid }, context) => ({ module: visibleModule(cmid, context).record }),
+
+    core_course_get_module_by_instance: ({ modname, instance }, context) => {
+      const module = context.world.getModules(modname).find((candidate) => candidate.instance === Number(instance));
+
+      return { module: visibleModule(module?.id ?? 0, context).record };
+    },
+
+    core_course_view_module: ({ cmid }, context) => {
+      const { module, record } = visibleModule(cmid, context);
+      if (module.completion === 2 && !module.needsMoreThanView && record.completiondata?.state === 0) {
+        context.world.setCompletion(context.user.id, module.id, 1);
+      }
+
+      return { completiondata: completionRecord(module, context) };
+    },
+
+    core_course_check_updates: ({ courseid, tocheck }, context) => {
+      enter(courseid, context);
+
+      return {
+        modules: tocheck.flatMap(({ cmid, since }) => {
+          const timeupdated = context.world.getModule(cmid)?.module.timemodified ?? 0;
+
+          return timeupdated > since ? [{ cmid, updates: [{ name: 'configuration', timeupdated }] }] : [];
+        }),
+      };
+    },
+
+    core_completion_set_module_state: ({ cmid, completed }, context) => {
+      const { module } = visibleModule(cmid, context);
+      if (module.completion !== 1) {
+        throw new PracticeError('cannotmanualctrack', 'The site decides when this activity is done.');
+      }
+      context.world.setCompletion(context.user.id, module.id, completed ? 1 : 0);
+
+      return { completiondata: completionRecord(module, context)! };
+    },
+  },
+
+  pages: {
+    '/module': (_, response, { world }, url) => {
+      const found = world.getModule(Number(url.searchParams.get('id')));
+      response.writeHead(found ? 200 : 404, { 'Content-Type': 'text/html; charset=utf-8' });
+      response.end(`<!doctype html><title>${world.siteName}</title><h1>${found?.module.name ?? 'There is no such activity'}</h1>`);
+    },
+  },
+
+  setup(world) {
+    addThousandSteps(world);
+    world.addModule(2, 0, {
+      modname: 'attendance',
+      name: 'Who is in class today?',
+      description: '<p>Your teacher reads out the code at the beginning of the lesson.</p>',
+    });
+  },
+});
+
+/** A course that is as large as courses get. */
+function addThousandSteps(world: PracticeWorld): void {
+  const topics = ['Numbers', 'Fractions', 'Equations', 'Functions', 'Triangles', 'Vectors', 'Limits', 'Derivatives', 'Integrals', 'Chance'];
+  const steps = ['Read this first', 'A worked example', 'Try it yourself', 'Common mistakes', 'For the curious'];
+  const sections = Array.from({ length: 25 }, (_, section): PracticeSection => {
+    const topic = `${topics[section % topics.length]} ${Math.floor(section / topics.length) + 1}`;
+
+    return {
+      id: 600 + section,
+      section,
+      name: topic,
+      summary: section % 5 ? '' : `<p>Eight lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
+      modules: Array.from({ length: 40 }, (__, step) => ({
+        id: world.nextId(),
+        instance: world.nextId(),
+        modname: 'page',
+        name: `${topic}, lesson ${Math.floor(step / 5) + 1}: ${steps[step % 5].toLowerCase()}`,
+        completion: step % 3,
+        description: step % 10 === 7 ? '<p>Take a sheet of paper and a pencil before you open this. The drawing matters more than the result.</p>' : '',
+      })),
+    };
+  });
+
+  world.courses.push({
+    id: 6,
+    shortname: 'MATH1000',
+    fullname: 'Mathematics in a thousand steps',
+    summary: '<p>From counting to calculus, one small step at a time.</p>',
+    categoryid: 1,
+    format: 'topics',
+    startdate: world.now - 86400,
+    enddate: 0,
+    visible: true,
+    participants: new Map([
+      [world.getUser('mina')!.id, 'student'],
+      [world.getUser('ada')!.id, 'teacher'],
+    ]),
+    sections,
+  });
+  const mina = world.getUser('mina')!.id;
+  sections[0].modules.filter(({ completion }, index) => completion && index < 20).forEach(({ id }) => world.setCompletion(mina, id, 1));
+}
+
+function enter(courseId: number, { world, user }: PracticeContext): PracticeCourse {
+  const course = world.getCourse(Number(courseId));
+  if (!course || !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)) {
+    throw new PracticeError('requireloginerror', 'You are not enrolled in this course.');
+  }
+
+  return course;
+}
+
+function isTeacher(course: PracticeCourse, { user }: PracticeContext): boolean {
+  return !!user.isAdmin || course.participants.get(user.id) === 'teacher';
+}
+
+function sectionRecord(course: PracticeCourse, section: PracticeSection, context: PracticeContext): CoreCourseSectionRecord {
+  const uservisible = isTeacher(course, context) || !section.availabilityinfo;
+
+  return {
+    id: section.id,
+    section: section.section,
+    name: section.name,
+    summary: uservisible ? section.summary : '',
+    visible: Number(section.visible ?? true),
+    uservisible,
+    availabilityinfo: section.availabilityinfo,
+    modules: uservisible
+      ? section.modules
+          .filter((module) => !module.stealth && (module.visible !== false || isTeacher(course, context)))
+          .map((module) => moduleRecord(course, section, module, context))
+      : [],
+  };
+}
+
+function moduleRecord(
+  course: PracticeCourse,
+  section: PracticeSection,
+  module: PracticeModule,
+  context: PracticeContext,
+): CoreCourseModuleRecord {
+  const { site, world } = context;
+  const contents = module.files?.map((path) => {
+    const file = world.files.get(path)!;
+    const parts = path.split('content/').pop()!.split('/');
+    const filename = parts.pop()!;
+
+    return {
+      type: 'file' as const,
+      filename,
+      filepath: `/${parts.map((part) => `${part}/`).join('')}`,
+      filesize: (typeof file.content === 'function' ? file.content() : file.content).length,
+      fileurl: site.fileUrl(path),
+      timemodified: file.timemodified,
+      mimetype: file.mimetype,
+    };
+  });
+
+  return {
+    id: module.id,
+    instance: module.instance,
+    course: course.id,
+    section: section.id,
+    name: module.name,
+    modname: module.modname,
+    modnametranslated: TYPES[module.modname] ?? module.modname[0].toUpperCase() + module.modname.slice(1),
+    url: `${site.url}/module?id=${module.id}`,
+    description: module.description,
+    visible: Number(module.visible ?? true),
+    uservisible: isTeacher(course, context) || !module.availabilityinfo,
+    visibleoncoursepage: Number(!module.stealth),
+    isStealth: module.stealth,
+    availabilityinfo: module.availabilityinfo,
+    indent: module.indent,
+    completiondata: completionRecord(module, context),
+    contents,
+  };
+}
+
+function completionRecord(module: PracticeModule, { world, user }: PracticeContext): CoreCourseCompletionRecord | undefined {
+  const completion = world.getCompletion(user.id, module);
+
+  return completion && {
+    tracking: module.completion!,
+    state: completion.state,
+    timecompleted: completion.time,
+    overrideby: completion.overrideby ?? null,
+  };
+}
+
+function visibleModule(cmid: number, context: PracticeContext): { module: PracticeModule; record: CoreCourseModuleRecord } {
+  const found = context.world.getModule(Number(cmid));
+  if (!found) {
+    throw new PracticeError('invalidcoursemodule', 'This activity is no longer there.');
+  }
+  const { module, section } = found;
+  const course = enter(found.course.id, context);
+  const record = moduleRecord(course, section, module, context);
+  if (!record.uservisible || (!isTeacher(course, context) && (module.visible === false || section.visible === false))) {
+    throw new PracticeError('notavailable', 'You can\'t open this activity yet.');
+  }
+
+  return { module, record };
+}

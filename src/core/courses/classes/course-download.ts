@@ -1,0 +1,88 @@
+import { inject } from '@angular/core';
+
+import { CoreConstants } from '@core/constants';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import type { CoreCourseRecord } from '../server';
+
+/** The state of a course's download, as its controls show it. */
+export interface CoreCoursePrefetchData {
+  /** "spinner" while the state is being worked out or a download runs. */
+  prefetchCourseIcon: string;
+  /** A translation key. */
+  title: string;
+  downloadSucceeded: boolean;
+}
+
+/** Keeps the download controls of one course current. Whoever makes it calls `destroy`. */
+export class CoreCourseDownload {
+  readonly data: CoreCoursePrefetchData = {
+    prefetchCourseIcon: 'spinner',
+    title: 'core.course.downloadcourse',
+    downloadSucceeded: false,
+  };
+  isDownloading = false;
+
+  private readonly course = inject(CoreCourseProvider);
+  private readonly courseHelper = inject(CoreCourseHelperProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly observer = inject(CoreEventsProvider).on<{ courseId: number; status: string }>(
+    CoreEventsProvider.COURSE_STATUS_CHANGED,
+    ({ courseId, status }) => {
+      if (courseId === this.courseId || courseId === CoreCourseProvider.ALL_COURSES_CLEARED) {
+        this.update(status);
+      }
+    },
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+  private courseId = 0;
+  private asking = false;
+  private destroyed = false;
+
+  /** Finds out how the course stands. */
+  async follow(courseId: number): Promise<void> {
+    this.courseId = courseId;
+    const status = await this.course.getCourseStatus(courseId).catch(() => CoreConstants.NOT_DOWNLOADED);
+
+    if (courseId === this.courseId) {
+      this.update(status);
+    }
+  }
+
+  async start(course: CoreCourseRecord): Promise<void> {
+    if (this.asking || this.data.prefetchCourseIcon === 'spinner') {
+      return;
+    }
+    this.asking = true;
+    try {
+      await this.courseHelper.confirmAndPrefetchCourse(course);
+    } catch (error) {
+      if (!this.destroyed) {
+        this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
+      }
+    } finally {
+      this.asking = false;
+    }
+  }
+
+  update(status: string): void {
+    const { icon, title } = this.courseHelper.getCourseStatusIconAndTitleFromStatus(status);
+    this.isDownloading = status === CoreConstants.DOWNLOADING;
+    this.data.prefetchCourseIcon = icon;
+    this.data.title = title;
+
+    // While a course is downloaded again, the copy that is there can still be used.
+    if (!this.isDownloading) {
+      this.data.downloadSucceeded = status === CoreConstants.DOWNLOADED;
+    }
+  }
+
+  destroy(): void {
+    this.destroyed = true;
+    this.observer.off();
+  }
+}

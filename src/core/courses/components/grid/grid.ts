@@ -1,0 +1,43 @@
+import { Component, Input, type OnChanges } from '@angular/core';
+
+import type { CoreCourseRecord } from '../../server';
+import { CoreCoursesCourseProgressComponent } from '../course-progress/course-progress';
+import { CoreCoursesMoreBelowComponent } from '../more-below/more-below';
+
+/** Cards made at a time: more than the largest screen shows. */
+const STEP = 24;
+
+/** Any number of course cards, side by side where there is room. Cards are made as the user gets to them. */
+@Component({
+  selector: 'core-courses-grid',
+  imports: [CoreCoursesCourseProgressComponent, CoreCoursesMoreBelowComponent],
+  template: `<ul>
+      @for (course of shownCourses; track course.id) {
+        <li>
+          <core-courses-course-progress class="core-courseoverview" showAll="true" [course]="course" [showDownload]="showDownload" />
+        </li>
+      }
+    </ul>
+    @if (shownCourses.length < courses.length) {
+      <core-courses-more-below (reached)="showMore()" />
+    }`,
+  styleUrl: 'grid.scss',
+})
+export class CoreCoursesGridComponent implements OnChanges {
+  @Input({ required: true }) courses!: CoreCourseRecord[];
+  @Input() showDownload?: boolean;
+
+  protected shownCourses: CoreCourseRecord[] = [];
+  private limit = STEP;
+
+  ngOnChanges(): void {
+    // The list stays as long as it was, so that what the user looks at doesn't move away.
+    this.limit = Math.max(STEP, Math.min(this.limit, this.courses.length));
+    this.shownCourses = this.courses.slice(0, this.limit);
+  }
+
+  protected showMore(): void {
+    this.limit += STEP;
+    this.shownCourses = this.courses.slice(0, this.limit);
+  }
+}

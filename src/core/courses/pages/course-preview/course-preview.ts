@@ -1,0 +1,309 @@
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import { Platform } from '@ionic/angular/platform';
+import type { Subscription } from 'rxjs';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
+import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { CoreCourseDownload } from '../../classes/course-download';
+import { CoreCoursesLoadErrorComponent } from '../../components/load-error/load-error';
+import { CoreCoursesProvider } from '../../providers/courses';
+import { CoreCoursesHelperProvider } from '../../providers/helper';
+import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from '../../server';
+
+/** How long a new enrolment may take to show in the user's list, and how often the site is asked. */
+const ENROLMENT_LIMIT = 20000;
+const ENROLMENT_INTERVAL = 1500;
+
+/** Presents one course, and the ways into it. */
+@Component({
+  selector: 'page-core-courses-course-preview',
+  imports: [
+    CoreComponentsModule,
+    CoreCoursesLoadErrorComponent,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'course-preview.html',
+  styleUrl: 'course-preview.scss',
+  host: { '(window:online)': 'isOnline = true', '(window:offline)': 'isOnline = false', '(window:focus)': 'cameBack()' },
+})
+export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
+  private readonly app = inject(CoreAppProvider);
+  private readonly courseOptions = inject(CoreCourseOptionsDelegate);
+  private readonly courses = inject(CoreCoursesProvider);
+  private readonly coursesHelper = inject(CoreCoursesHelperProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly formats = inject(CoreCourseFormatDelegate);
+  private readonly nav = inject(CoreNavController);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly params = inject(CoreNavParams);
+  private readonly platform = inject(Platform);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  readonly component = 'CoreCoursesCoursePreview';
+  readonly course: CoreCourseRecord = this.params.get('course');
+  readonly avoidOpenCourse = !!this.params.get('avoidOpenCourse');
+  readonly isMobile = this.app.isMobile();
+  readonly isDesktop = this.app.isDesktop();
+  readonly downloadCourseEnabled = !this.courses.isDownloadCourseDisabledInSite();
+  readonly hue = this.coursesHelper.getHue(this.course);
+
+  /** The buttons that need a connection follow it. */
+  isOnline = this.app.isOnline();
+  isEnrolled = false;
+  canAccessCourse = true;
+  selfEnrolInstances: CoreCourseEnrolmentMethodRecord[] = [];
+  paypalEnabled = false;
+  enrolUrl?: string;
+  paypalReturnUrl?: string;
+  courseUrl?: string;
+  guestInstanceId?: number;
+  isGuestEnabled = false;
+  currentInstanceId?: number;
+  dataLoaded = false;
+  imageFailed = false;
+  /** The ways into the course are not known, which is not the same as that there are none. */
+  loadError?: unknown;
+
+  private readonly download = this.downloadCourseEnabled ? new CoreCourseDownload() : undefined;
+  private waitStart = 0;
+  private pageDestroyed = false;
+  private enrolling = false;
+  private opening = false;
+  private isPayingElsewhere = false;
+
+  get prefetchCourseData() {
+    return this.download?.data;
+  }
+
+  get customFields() {
+    return this.course.customfields?.filter(({ value }) => value) ?? [];
+  }
+
+  async ngOnInit(): Promise<void> {
+    await this.getCourse();
+  }
+
+  ngOnDestroy(): void {
+    this.pageDestroyed = true;
+    this.download?.destroy();
+  }
+
+  /** @param refresh What is shown may be old, so a failure is worth a dialog. */
+  async getCourse(refresh = false): Promise<void> {
+    void this.download?.follow(this.course.id);
+    try {
+      const [record] = await Promise.all([this.courses.getCourse(this.course.id), this.loadAccess()]);
+      // The record belongs to whoever opened the page, and goes on to the course's own page.
+      Object.assign(this.course, record);
+      this.loadError = undefined;
+    } catch (error) {
+      if (refresh) {
+        this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
+      }
+      this.loadError = error ?? true;
+    } finally {
+      this.dataLoaded = true;
+    }
+  }
+
+  async openCourse(): Promise<void> {
+    if (this.canAccessCourse && !this.avoidOpenCourse && !this.opening) {
+      this.opening = true;
+      await this.formats.openCourse(this.nav, this.course).finally(() => (this.opening = false));
+    }
+  }
+
+  async prefetchCourse(): Promise<void> {
+    await this.download?.start(this.course);
+  }
+
+  async openInBrowser(): Promise<void> {
+    const site = this.sites.getCurrentSite();
+    await site?.openInBrowserWithAutoLogin(this.course.url || site.getURL());
+  }
+
+  async selfEnrolClicked(instanceId: number): Promise<void> {
+    // The dialog needs a moment to appear, and the button takes taps until then.
+    if (this.enrolling) {
+      return;
+    }
+    this.enrolling = true;
+    try {
+      await this.domUtils.showConfirm(this.translate.instant('core.courses.confirmselfenrol'));
+      await this.selfEnrolInCourse('', instanceId);
+    } catch {
+      // Declined.
+    } finally {
+      this.enrolling = false;
+    }
+  }
+
+  async selfEnrolInCourse(password: string, instanceId: number): Promise<void> {
+    const loading = this.domUtils.showModalLoading('core.loading', true);
+    try {
+      await this.courses.selfEnrol(this.course.id, password, instanceId);
+      this.isEnrolled = true;
+      this.dataLoaded = false;
+      void this.finishEnrolment();
+    } catch (error) {
+      if ((error as { code?: string })?.code === CoreCoursesProvider.ENROL_INVALID_KEY) {
+        this.currentInstanceId = instanceId;
+        void this.askForKey(password, password ? this.domUtils.getErrorMessage(error) : undefined);
+      } else {
+        this.domUtils.showErrorModalDefault(error, 'core.courses.errorselfenrol', true);
+      }
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  async paypalEnrol(): Promise<void> {
+    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!);
+    const subscriptions: (Subscription | undefined)[] = [];
+    let hasPaid = false;
+
+    const closed = (): void => {
+      subscriptions.splice(0).forEach((subscription) => subscription?.unsubscribe());
+      this.reload();
+    };
+    const checkAddress = ({ url }: { url: string }): void => {
+      if (this.paypalReturnUrl && url.includes(this.paypalReturnUrl)) {
+        hasPaid = true;
+      } else if (hasPaid && this.courseUrl && url.includes(this.courseUrl)) {
+        closed();
+        browser?.close();
+      }
+    };
+
+    if (browser && (this.isMobile || this.isDesktop)) {
+      subscriptions.push(
+        browser.on('loadstart').subscribe(checkAddress),
+        browser.on('exit').subscribe(closed),
+        // On a desktop some pages never say that they start, and the user may come back without closing the window.
+        this.isDesktop ? browser.on('loadstop').subscribe(checkAddress) : undefined,
+        this.isDesktop ? this.platform.resume.subscribe(() => this.reload()) : undefined,
+      );
+    } else {
+      this.isPayingElsewhere = true;
+    }
+  }
+
+  /** The tab that a browser has opened for the payment can't be watched, and nobody should pay twice. */
+  cameBack(): void {
+    if (this.isPayingElsewhere && !this.isEnrolled) {
+      this.reload();
+    }
+  }
+
+  async refreshData(refresher?: { complete(): void }): Promise<void> {
+    const { id } = this.course;
+    const site = this.sites.getCurrentSite();
+    try {
+      await Promise.all([
+        this.courses.invalidateUserCourses(),
+        this.courses.invalidateCourse(id),
+        this.courses.invalidateCourseEnrolmentMethods(id),
+        this.courseOptions.clearAndInvalidateCoursesOptions(id),
+        site?.isVersionGreaterEqualThan('3.7') && this.courses.invalidateCoursesByField('id', id),
+        this.guestInstanceId && this.courses.invalidateCourseGuestEnrolmentInfo(this.guestInstanceId),
+      ]).catch(() => undefined);
+      await this.getCourse(true);
+    } finally {
+      refresher?.complete();
+    }
+  }
+
+  /** Finds out whether the user may enter the course, and how to enrol where not. */
+  private async loadAccess(): Promise<void> {
+    const { id } = this.course;
+    this.isEnrolled = await this.isInUserCourses();
+    this.canAccessCourse = this.isEnrolled;
+
+    if (!this.isEnrolled) {
+      const methods = (await this.courses.getCourseEnrolmentMethods(id)).filter(({ enabled }) => enabled);
+      const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
+      this.selfEnrolInstances = methods.filter(({ type }) => type === 'self');
+      this.paypalEnabled = !!paypal;
+      this.enrolUrl = paypal?.enrolurl;
+      this.paypalReturnUrl = paypal?.returnurl;
+      this.courseUrl = paypal?.courseurl;
+      this.guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
+      const guest = this.guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(this.guestInstanceId));
+      this.isGuestEnabled = !!guest && guest.enabled && !guest.passwordrequired;
+    }
+    this.canAccessCourse = this.isEnrolled || this.isGuestEnabled || !!this.sites.getCurrentSite()?.getInfo()?.userissiteadmin;
+  }
+
+  private async isInUserCourses(): Promise<boolean> {
+    return (await this.courses.getUserCourses()).some(({ id }) => id === this.course.id);
+  }
+
+  /** A key that was wrong stays in the field, so that a slip of the finger can be put right. */
+  private async askForKey(password: string, error?: string): Promise<void> {
+    const { data } = await this.navigator.openModal<string>('CoreCoursesSelfEnrolPasswordPage', { password, error });
+    if (data && !this.pageDestroyed) {
+      await this.selfEnrolInCourse(data, this.currentInstanceId!);
+    }
+  }
+
+  private async finishEnrolment(): Promise<void> {
+    const siteId = this.sites.getCurrentSiteId();
+    await this.waitForEnrolled(true);
+    await this.refreshData().catch(() => undefined);
+    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, siteId);
+  }
+
+  /** A site may take a moment until the user's list holds the new course. */
+  private async waitForEnrolled(first = false): Promise<void> {
+    if (first) {
+      this.waitStart = Date.now();
+    }
+    while (!this.pageDestroyed && Date.now() - this.waitStart < ENROLMENT_LIMIT) {
+      await this.courses.invalidateUserCourses().catch(() => undefined);
+      if (await this.isInUserCourses().catch(() => false)) {
+        return;
+      }
+      await new Promise((resolve) => setTimeout(resolve, ENROLMENT_INTERVAL));
+    }
+  }
+
+  private reload(): void {
+    if (this.dataLoaded) {
+      this.dataLoaded = false;
+      void this.refreshData();
+    }
+  }
+}

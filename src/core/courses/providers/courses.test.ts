@@ -1,0 +1,148 @@
+import type { Injector } from '@angular/core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+
+import { PracticeSite } from '@site/server';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { CoreCoursesProvider } from './courses';
+import { CoreCoursesHelperProvider } from './helper';
+
+let site: PracticeSite;
+let services: Injector;
+let courses: CoreCoursesProvider;
+
+beforeAll(async () => {
+  site = await PracticeSite.start();
+});
+afterAll(() => site.stop());
+
+beforeEach(async () => {
+  site.faults.clear();
+  site.calls.length = 0;
+  services = createServices();
+  useKeysAsTexts(services);
+  courses = services.get(CoreCoursesProvider);
+  await signIn('jonas');
+});
+
+async function signIn(username: string): Promise<void> {
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');
+  await sites.newSite(siteUrl, token);
+}
+
+function calls(name: string): number {
+  return site.calls.filter((call) => call === name).length;
+}
+
+describe('enrolling oneself', () => {
+  const KEYED = 3;
+
+  test('a missing and a wrong key are told apart from other failures, the right one enrols', async () => {
+    const [{ id }] = await courses.getCourseEnrolmentMethods(KEYED);
+
+    for (const key of ['', 'resin']) {
+      await expect(courses.selfEnrol(KEYED, key, id)).rejects.toMatchObject({ code: CoreCoursesProvider.ENROL_INVALID_KEY });
+    }
+    await courses.selfEnrol(KEYED, 'amber', id);
+    expect((await courses.getUserCourses()).map((course) => course.id)).toContain(KEYED);
+
+    const [full] = await courses.getCourseEnrolmentMethods(22);
+    await signIn('mina');
+    await expect(courses.selfEnrol(22, '', full.id)).rejects.toSatisfy((error: any) => !error.code && error.message.includes('full'));
+  });
+
+  test('a connection that drops after the site has enrolled the user is no failure', async () => {
+    const [{ id }] = await courses.getCourseEnrolmentMethods(4);
+    const course = site.world.getCourse(4)!;
+    const user = site.world.getUser('jonas')!;
+    site.faults.set('core_courses_create_self_enrolment', { kind: 'drop' });
+
+    await expect(courses.selfEnrol(4, '', id)).rejects.toThrow();
+    course.participants.set(user.id, 'student');
+    await expect(courses.selfEnrol(4, '', id)).resolves.toBeUndefined();
+  });
+});
+
+test('others learn which courses the list has gained', async () => {
+  const changed = vi.fn();
+  services.get(CoreEventsProvider).on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, changed);
+  const user = site.world.getUser('jonas')!;
+  await courses.getUserCourses();
+
+  site.world.getCourse(24)!.participants.set(user.id, 'student');
+  await courses.invalidateUserCourses();
+  await courses.getUserCourses();
+  site.world.getCourse(24)!.participants.delete(user.id);
+  await courses.invalidateUserCourses();
+  await courses.getUserCourses();
+
+  expect(changed.mock.calls.map(([{ added }]) => added.map(({ id }: { id: number }) => id))).toEqual([[24], []]);
+});
+
+test('a stored list is there at once, and again when the site is gone', async () => {
+  const names = (await courses.getUserCourses()).map(({ fullname }) => fullname);
+  await courses.invalidateUserCourses();
+  site.faults.set('*', { kind: 'drop' });
+
+  expect((await courses.getUserCourses(undefined, { acceptStale: true })).map(({ fullname }) => fullname)).toEqual(names);
+  expect(calls('core_courses_get_user_courses')).toBe(1);
+  expect((await courses.getUserCourses()).map(({ fullname }) => fullname)).toEqual(names);
+});
+
+test('starring and hiding change the record and what the site gives next', async () => {
+  const [course] = await courses.getUserCourses();
+  await courses.setFavouriteCourse(course, true);
+  await courses.setHiddenCourse(course, true);
+  expect(course).toMatchObject({ isfavourite: true, hidden: true });
+  expect(await courses.getUserCourses()).toContainEqual(expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }));
+
+  site.faults.set('core_courses_update_hidden', { kind: 'drop' });
+  await expect(courses.setHiddenCourse(course, false)).rejects.toThrow();
+  expect(course.hidden).toBe(true);
+});
+
+describe('the lists', () => {
+  const now = 1_000_000;
+  const list = [
+    { id: 1, fullname: 'Ökologie 10', enddate: now - 1 },
+    { id: 2, fullname: '<span lang="en">Ethics</span>', startdate: now + 1, isfavourite: true, lastaccess: 5 },
+    { id: 3, fullname: 'Ökologie 9', displayname: 'Ecology', shortname: 'ECO', startdate: now - 1, lastaccess: 9 },
+    { id: 4, fullname: 'Zoology', hidden: true, isfavourite: true },
+  ];
+
+  test.each([
+    ['all', [1, 2, 3]],
+    ['allincludinghidden', [1, 2, 3, 4]],
+    ['inprogress', [3]],
+    ['future', [2]],
+    ['past', [1]],
+    ['favourite', [2]],
+    ['hidden', [4]],
+  ] as const)('%s', (group, ids) => {
+    const helper = services.get(CoreCoursesHelperProvider);
+
+    expect(helper.filterByGroup(list, group, now).map(({ id }) => id)).toEqual(ids);
+  });
+
+  test.each([
+    ['', [1, 2, 3, 4]],
+    ['okologie', [1, 3]],
+    ['9 ÖKO', [3]],
+    ['eco', [3]],
+    ['span', []],
+  ])('searched for "%s"', (text, ids) => {
+    const helper = services.get(CoreCoursesHelperProvider);
+
+    expect(helper.filterByText(list, text).map(({ id }) => id)).toEqual(ids);
+  });
+
+  test('sorted by name and by last visit', () => {
+    const helper = services.get(CoreCoursesHelperProvider);
+
+    expect(helper.sortCourses(list, 'fullname').map(({ id }) => id)).toEqual([3, 2, 1, 4]);
+    expect(helper.sortCourses(list, 'lastaccess').map(({ id }) => id)).toEqual([3, 2, 1, 4]);
+  });
+});

@@ -1,0 +1,100 @@
+import { Injectable, inject } from '@angular/core';
+import { type DirectoryEntry, File, type FileEntry, type IFile } from '@awesome-cordova-plugins/file/ngx';
+import { Zip } from '@awesome-cordova-plugins/zip/ngx';
+import type { FileEntry as ZipFileEntry } from '@zip.js/zip.js';
+
+import { CoreFileErrorCode } from '@classes/errors';
+import { FileSystemError } from '@platform/files/file-error';
+import { inParallel } from '@platform/files/web-files';
+
+/** Larger files go to the disk in parts of this size, so that no archive fills the memory. */
+const PART_SIZE = 4 * 1024 * 1024;
+
+/** Unpacks archives through the file system's stand-in. */
+@Injectable()
+export class ZipMock extends Zip {
+  private readonly file = inject(File);
+
+  /** Resolves with 0, as the plugin does. */
+  override async unzip(source: string, destination: string, onProgress?: Function): Promise<number> {
+    const [{ BlobReader, ZipReader }, archive, target] = await Promise.all([
+      import('@zip.js/zip.js/lib/zip-core-native.js'),
+      this.file.resolveLocalFilesystemUrl(source),
+      this.file.resolveDirectoryUrl(destination),
+    ]);
+    const content = await new Promise<IFile>((resolve, reject) => (archive as FileEntry).file(resolve, reject));
+    const reader = new ZipReader(new BlobReader(content as unknown as Blob), {
+      // Names that lead out of the folder are refused, and so is content that isn't what the archive says.
+      filenameValidation: 'balanced',
+      normalizeFilename: (name: string) => name.replace(/\\/g, '/'),
+      checkCrc32: true,
+      checkOverlappingEntry: true,
+      useWebWorkers: false,
+    });
+
+    try {
+      const entries = await reader.getEntries();
+      const files = entries.filter((entry): entry is ZipFileEntry => !entry.directory);
+      const total = files.reduce((sum, { uncompressedSize }) => sum + uncompressedSize, 0);
+      if (total > (await this.file.getFreeDiskSpace())) {
+        throw new FileSystemError(CoreFileErrorCode.QuotaExceeded);
+      }
+
+      const folders = new Map<string, Promise<DirectoryEntry>>([['', Promise.resolve(target)]]);
+      await Promise.all(entries.filter(({ directory }) => directory).map(({ filename }) => this.makeFolder(folders, filename.replace(/\/+$/, ''))));
+
+      let loaded = 0;
+      await inParallel(files, async (entry) => {
+        const end = entry.filename.lastIndexOf('/');
+        const folder = await this.makeFolder(folders, entry.filename.slice(0, Math.max(end, 0)));
+        await this.writeEntry(entry, folder, entry.filename.slice(end + 1));
+        loaded += entry.uncompressedSize;
+        onProgress?.({ loaded, total });
+      });
+    } finally {
+      await reader.close();
+    }
+
+    return 0;
+  }
+
+  private makeFolder(folders: Map<string, Promise<DirectoryEntry>>, path: string): Promise<DirectoryEntry> {
+    let folder = folders.get(path);
+    if (!folder) {
+      const end = path.lastIndexOf('/');
+      folder = this.makeFolder(folders, path.slice(0, Math.max(end, 0))).then((parent) =>
+        this.file.getDirectory(parent, path.slice(end + 1), { create: true }),
+      );
+      folders.set(path, folder);
+    }
+
+    return folder;
+  }
+
+  private async writeEntry(entry: ZipFileEntry, folder: DirectoryEntry, name: string): Promise<void> {
+    let parts: Uint8Array<ArrayBuffer>[] = [];
+    let size = 0;
+    let started = false;
+    const flush = async (): Promise<void> => {
+      await this.file.writeFile(folder.toURL(), name, new Blob(parts), started ? { append: true, replace: true } : { replace: true });
+      started = true;
+      parts = [];
+      size = 0;
+    };
+
+    await entry.getData(
+      new WritableStream<Uint8Array<ArrayBuffer>>({
+        write: async (part) => {
+          parts.push(part);
+          size += part.length;
+          if (size >= PART_SIZE) {
+            await flush();
+          }
+        },
+      }),
+    );
+    if (size || !started) {
+      await flush();
+    }
+  }
+}

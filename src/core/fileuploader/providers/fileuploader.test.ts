@@ -1,0 +1,98 @@
+// @vitest-environment jsdom
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreCanceledError } from '@classes/errors';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFileProvider } from '@providers/file';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../../testing/services';
+import { CoreFileUploaderProvider } from './fileuploader';
+
+describe('CoreFileUploaderProvider', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  let uploader: CoreFileUploaderProvider;
+
+  beforeEach(async () => {
+    site = await PracticeSite.start();
+    services = createServices();
+    uploader = services.get(CoreFileUploaderProvider);
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token, privateToken } = await sites.getUserToken(site.url, 'mina', 'practice');
+    await sites.newSite(siteUrl, token, privateToken);
+  });
+
+  afterEach(() => site.stop());
+
+  const mina = () => site.world.getUser('mina')!;
+  const send = (text: string, itemid = 0, options = {}) =>
+    uploader.uploadFile(new Blob([text], { type: 'text/plain' }), 'notes.txt', itemid, undefined, options);
+
+  it('sends files into one area, where none replaces another', async () => {
+    const first = await send('one');
+    const second = await send('two', first.itemid);
+
+    expect(second).toEqual({ itemid: first.itemid, filename: 'notes (1).txt' });
+    expect(site.drafts.list(mina(), first.itemid).map(({ content }) => String(content))).toEqual(['one', 'two']);
+    expect(() => site.drafts.list(site.world.getUser('ada')!, first.itemid)).toThrow();
+  });
+
+  it('sends again what got lost, and the site holds it once', async () => {
+    const { itemid } = await send('one');
+    // The file arrives, and its answer doesn't.
+    const add = vi.spyOn(site.drafts, 'add').mockImplementationOnce((...args) => {
+      site.drafts.add(...args);
+      throw new Error('The line breaks');
+    });
+    await send('two', itemid);
+
+    expect(add).toHaveBeenCalledTimes(3);
+    expect(site.drafts.list(mina(), itemid)).toHaveLength(2);
+  });
+
+  it('says why the site refuses a file, and asks for a login where that is the reason', async () => {
+    site.world.maxUploadSize = 10;
+    await expect(send('much too long')).rejects.toMatchObject({ errorcode: 'filetoolarge' });
+    mina().mayNotUpload = true;
+    await expect(send('short')).rejects.toMatchObject({ errorcode: 'nopermissions' });
+
+    const expired = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.SESSION_EXPIRED, expired);
+    site.tokens.clear();
+    await expect(send('short')).rejects.toMatchObject({ errorcode: 'invalidtoken' });
+    expect(expired).toHaveBeenCalled();
+  });
+
+  it('keeps a list without a connection, lets it be changed, and sends it as a whole', async () => {
+    const files = services.get(CoreFileProvider);
+    site.world.addFile('mod/old.txt', 'old', 'text/plain');
+    const old = { filename: 'old.txt', fileurl: site.fileUrl('mod/old.txt') };
+    const choose = (name: string, text: string) => files.writeFile(`${CoreFileProvider.TMPFOLDER}/${text}/${name}`, text);
+
+    const first = [old, await choose('a.txt', 'a'), await choose('b.txt', 'b')];
+    const stored = await uploader.storeFilesToUpload('offline/1', first);
+    uploader.clearTmpFiles(first);
+    expect(stored).toEqual({ online: [old], offline: 2 });
+
+    // The user drops one of them and adds another of the same name as the one that stays.
+    const kept = (await uploader.getStoredFiles('offline/1', stored)).filter(({ name }) => name !== 'a.txt');
+    const changed = await uploader.storeFilesToUpload('offline/1', [...kept, await choose('b.txt', 'c')]);
+    uploader.clearTmpFiles(kept);
+
+    const itemid = await uploader.uploadFiles(await uploader.getStoredFiles('offline/1', changed));
+    const sent = site.drafts.list(mina(), itemid).map(({ filename, content }) => [filename, String(content)]);
+    expect(sent.sort()).toEqual([['b (1).txt', 'c'], ['b.txt', 'b'], ['old.txt', 'old']]);
+  });
+
+  it('stops when the user cancels', async () => {
+    site.faults.set('upload', { kind: 'stall' });
+    const abort = new AbortController();
+    const upload = send('one', 0, { signal: abort.signal });
+    setTimeout(() => abort.abort(), 50);
+
+    await expect(upload).rejects.toBeInstanceOf(CoreCanceledError);
+  });
+});

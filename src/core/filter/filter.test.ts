@@ -1,0 +1,104 @@
+import { type Injector, runInInjectionContext } from '@angular/core';
+import { beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreFilterDelegate } from '@providers/filter/delegate';
+import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { createServices } from '../../testing/services';
+import { CoreFilterModule } from './filter.module';
+
+const GREETING =
+  '<p><span lang="en" class="multilang">Good <span>day</span></span> <span class="multilang" lang="de">Guten Tag</span>, Mina</p>';
+
+describe('filters', () => {
+  let services: Injector;
+  const read = vi.fn();
+
+  beforeEach(async () => {
+    read.mockReset().mockResolvedValue({
+      filters: ['multilang', 'links', 'unknown'],
+      contexts: [
+        { contextlevel: 'module', instanceid: 7, filters: [] },
+        { contextlevel: 'course', instanceid: 3, filters: ['links'] },
+      ],
+    });
+    const site = { wsAvailable: () => true, read };
+    services = createServices([
+      {
+        provide: CoreSitesProvider,
+        useValue: { getSite: async () => site, getCurrentSiteId: () => 'site', isLoggedIn: () => true },
+      },
+    ]);
+    runInInjectionContext(services as never, () => new CoreFilterModule());
+    await services.get(CoreFilterDelegate).updateEnabledHandlers();
+  });
+
+  const format = (...args: Parameters<CoreFilterHelperProvider['formatTextInContext']>): Promise<string> =>
+    services.get(CoreFilterHelperProvider).formatTextInContext(...args);
+
+  it('shows one language: the current one, a relative of it, or the first', async () => {
+    const translate = services.get(CoreTranslateProvider);
+    const results: string[] = [];
+    for (const language of ['de', 'de-at', 'ar']) {
+      translate.use({}, {}, language);
+      results.push(await format(GREETING, 'course', 2));
+    }
+    expect(results).toEqual(['<p>Guten Tag, Mina</p>', '<p>Guten Tag, Mina</p>', '<p>Good <span>day</span>, Mina</p>']);
+  });
+
+  it('keeps every word of languages that are not closed', async () => {
+    const broken = '<span lang="en" class="multilang">Hello <span lang="de" class="multilang">Hallo';
+    expect(await format(broken, 'course', 2)).toBe(broken);
+  });
+
+  it('asks the site only for texts that a filter may change, and applies what is on in their place', async () => {
+    expect(await format('Plain', 'module', 7, { courseId: 2 })).toBe('Plain');
+    expect(read).not.toHaveBeenCalled();
+    const places = [
+      ['module', 7, 2],
+      ['module', 8, 3],
+      ['module', 8, 2],
+      ['user', 3, undefined],
+    ] as const;
+    const shown = await Promise.all(places.map(([level, id, courseId]) => format(GREETING, level, id, { courseId })));
+    expect(shown.map((text) => text === GREETING)).toEqual([true, true, false, false]);
+    expect(read).toHaveBeenCalledOnce();
+  });
+
+  it('shows a text when the site is silent or out of reach', async () => {
+    read.mockRejectedValueOnce(new Error('offline'));
+    expect(await format(GREETING)).toContain('<p>Good');
+    read.mockReturnValueOnce(new Promise(() => undefined));
+    expect(await format(GREETING, 'system', 0, {}, 'other')).toContain('<p>Good');
+  });
+
+  it('makes links only in texts that the server has not filtered', async () => {
+    expect(await format('https://a.example', 'module', 9, { wsNotFiltered: true })).toContain('<a href');
+    expect(await format('https://a.example', 'module', 9)).toBe('https://a.example');
+  });
+
+  it('gives plain text on one line, without filters when they are off', async () => {
+    const options = { clean: true, singleLine: true, filter: false };
+    expect(await services.get(CoreFilterProvider).formatText('<p>Fish &amp;\n chips</p><p>5 &lt; 6</p>', options, ['multilang'])).toBe(
+      'Fish & chips 5 < 6',
+    );
+    expect(await format(GREETING, 'course', 2, options)).toBe('Good day Guten Tag, Mina');
+    expect(read).not.toHaveBeenCalled();
+  });
+
+  it('leaves a text as it is when a filter fails', async () => {
+    services.get(CoreFilterDelegate).registerHandler({
+      name: 'unknown',
+      concerns: () => true,
+      filter: () => {
+        throw new Error('broken');
+      },
+    });
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    await services.get(CoreFilterDelegate).updateEnabledHandlers();
+    expect(await format('Text', 'course', 2)).toBe('Text');
+  });
+});

@@ -1,0 +1,80 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+
+import type { CoreFilterHandler } from '@providers/filter/delegate';
+import { Breather } from '@providers/utils/breather';
+
+const SIGNS = /\\\(|\\\[|\$\$/;
+const OPTIONS = {
+  delimiters: [
+    { left: '$$', right: '$$', display: true },
+    { left: '\\[', right: '\\]', display: true },
+    { left: '\\(', right: '\\)', display: false },
+  ],
+  ignoredClasses: ['katex', 'nolink-math'],
+  // A formula with a mistake shows as it was written, and none may grow beyond the page.
+  throwOnError: false,
+  strict: 'ignore' as const,
+  maxSize: 20,
+  maxExpand: 500,
+};
+
+/** Typesets the formulas of a text, written as `\(…\)`, `\[…\]` or `$$…$$`. */
+@Injectable({ providedIn: 'root' })
+export class CoreFilterMathematicsHandler implements CoreFilterHandler {
+  readonly name = 'mathematics';
+
+  private readonly zone = inject(NgZone);
+  private styles?: Promise<void>;
+
+  concerns(text: string): boolean {
+    return SIGNS.test(text);
+  }
+
+  async handleElement(element: HTMLElement): Promise<void> {
+    const holders = findHolders(element);
+    if (!holders.length) {
+      return;
+    }
+    const [{ default: typeset }] = await Promise.all([import('katex/contrib/auto-render'), this.loadStyles()]);
+
+    await this.zone.runOutsideAngular(async () => {
+      const breather = new Breather();
+      for (const holder of holders) {
+        typeset(holder, OPTIONS);
+        await breather.breathe();
+      }
+    });
+  }
+
+  /** Without them every formula would show twice, for the eye and for screen readers. */
+  private loadStyles(): Promise<void> {
+    this.styles ??= new Promise<void>((resolve, reject) => {
+      const link = document.createElement('link');
+      link.rel = 'stylesheet';
+      link.href = 'assets/katex/katex.min.css';
+      link.onload = () => resolve();
+      link.onerror = () => {
+        link.remove();
+        this.styles = undefined;
+        reject(new Error('The styles of formulas could not be loaded'));
+      };
+      document.head.append(link);
+    });
+
+    return this.styles;
+  }
+}
+
+/** The elements in which formulas stand, so that each piece of work is a small one. */
+function findHolders(element: HTMLElement): HTMLElement[] {
+  const holders = new Set<HTMLElement>();
+  const words = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+  while (words.nextNode()) {
+    const { data, parentElement } = words.currentNode as Text;
+    if (SIGNS.test(data) && parentElement) {
+      holders.add(parentElement);
+    }
+  }
+
+  return [...holders];
+}

@@ -1,0 +1,214 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+
+import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
+import { type PracticeSite, readBody } from '@site/server';
+import type { PracticeUser } from '@site/world';
+
+import type {} from './server';
+
+/** A login that has ended on a page of the site and waits to be redeemed. */
+interface Ticket {
+  user: PracticeUser;
+  proof: string;
+  expires: number;
+}
+
+const TICKET_LIFETIME = 60000;
+const tickets = new Map<string, Ticket>();
+/** Names that a page of the site has signed in, by its cookie. */
+const sessions = new Map<string, PracticeUser>();
+
+const COUNTRIES = [
+  { code: 'BR', name: 'Brazil' },
+  { code: 'JP', name: 'Japan' },
+  { code: 'LB', name: 'Lebanon' },
+  { code: 'NG', name: 'Nigeria' },
+  { code: 'SE', name: 'Sweden' },
+];
+
+export function escape(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}
+
+export function page(response: ServerResponse, title: string, body: string, headers: Record<string, string> = {}): void {
+  response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', ...headers });
+  response.end(
+    `<!doctype html><html lang="en"><meta name="viewport" content="width=device-width"><title>${title}</title>` +
+      `<style>body{font:1rem system-ui;max-width:26rem;margin:2rem auto;padding:0 1rem}input,button{display:block;width:100%;margin:.5rem 0;padding:.75rem;font:inherit;box-sizing:border-box}</style>` +
+      `<h1>${title}</h1>${body}</html>`,
+  );
+}
+
+async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
+  return new URLSearchParams(request.method === 'POST' ? (await readBody(request)).toString() : '');
+}
+
+/** Cookies don't tell ports apart, and several sites may run on one machine. */
+function cookieName({ url }: PracticeSite): string {
+  return `session${new URL(url).port}`;
+}
+
+export function sessionOf(request: IncomingMessage, site: PracticeSite): PracticeUser | undefined {
+  return sessions.get(new RegExp(`${cookieName(site)}=(\\w+)`).exec(request.headers.cookie ?? '')?.[1] ?? '');
+}
+
+/** Codes go only where the administrators let them go: into the application, here from any port of this machine. */
+function isAllowed(returnUrl: string): boolean {
+  return /^calvenor:\/\/login$|^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?\/[\w/.-]*$/.test(returnUrl);
+}
+
+async function launch(request: IncomingMessage, response: ServerResponse, { world }: PracticeContext, url: URL): Promise<void> {
+  const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
+  if (!passport || !proof || !isAllowed(returnurl)) {
+    response.writeHead(400, { 'Content-Type': 'text/plain' }).end('This address does not lead into the application.');
+
+    return;
+  }
+
+  const form = await readForm(request);
+  const user = world.getUser(form.get('username') ?? '');
+  if (user && !user.suspended && user.password === form.get('password')) {
+    const code = randomBytes(16).toString('hex');
+    tickets.set(code, { user, proof, expires: Date.now() + TICKET_LIFETIME });
+    response.writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code })}` }).end();
+
+    return;
+  }
+  page(
+    response,
+    provider ? 'Northfield ID' : escape(world.siteName),
+    `${form.has('username') ? '<p role="alert">Your user name or password is wrong.</p>' : ''}<form method="post">` +
+      '<label>User name<input name="username"></label><label>Password<input name="password" type="password"></label>' +
+      '<button>Continue to the app</button></form>',
+  );
+}
+
+/** Signing in through pages of the site, registering, and everything around passwords. */
+export default definePractice({
+  publicFunctions: [
+    'core_auth_redeem_login',
+    'core_auth_request_password_reset',
+    'core_auth_is_minor',
+    'auth_email_get_signup_settings',
+    'auth_email_signup_user',
+  ],
+  functions: {
+    core_auth_redeem_login: ({ code, proof }, { site }) => {
+      const ticket = tickets.get(code);
+      tickets.delete(code);
+      if (!ticket || ticket.proof !== proof || ticket.expires < Date.now()) {
+        throw new PracticeError('invalidlogin', 'This login is not valid any more. Log in again.');
+      }
+
+      return { token: site.createToken(ticket.user), privatetoken: site.createToken(ticket.user, site.privateTokens) };
+    },
+
+    core_auth_request_password_reset: ({ username, email }, { world }) => {
+      if (email && !/^\S+@\S+\.\S+$/.test(email)) {
+        return { status: 'dataerror', notice: '', warnings: [{ item: 'email', message: 'This is not an e-mail address.' }] };
+      }
+      const user = world.users.find((candidate) => (email ? candidate.email === email : candidate.username === username));
+      if (user?.username === 'jonas') {
+        return { status: 'emailpasswordconfirmnoemail', notice: 'Your account has no e-mail address. Ask the office in room 12.' };
+      }
+
+      // Whether there is such an account is nobody's business.
+      return {
+        status: 'emailpasswordconfirmmaybesent',
+        notice: 'If the site knows you, an e-mail with a link to a new password is on its way.',
+      };
+    },
+
+    core_auth_is_minor: ({ age, country }) => ({ status: age < (country === 'SE' ? 13 : 16) }),
+
+    auth_email_get_signup_settings: (_, { site, world }) => ({
+      namefields: ['firstname', 'lastname'],
+      passwordpolicy: 'At least 8 characters, one of them a digit.',
+      sitepolicy: `${site.url}/policy.html`,
+      recaptchapublickey: site.publicConfig['recaptchapublickey'] ?? '',
+      defaultcity: '',
+      country: 'SE',
+      countries: COUNTRIES,
+      profilefields: [
+        { datatype: 'text', shortname: 'studentnumber', name: 'Student number', categoryname: 'School', required: 1, maxlength: 8 },
+        { datatype: 'menu', shortname: 'house', name: 'House', categoryname: 'School', options: ['Amber', 'Birch', 'Cliff'] },
+        { datatype: 'datetime', shortname: 'birthday', name: 'Birthday', categoryname: 'You', startyear: 1920, endyear: 2026 },
+        { datatype: 'checkbox', shortname: 'news', name: 'Send me the newsletter', categoryname: 'You', defaultdata: '1' },
+        { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
+      ],
+      agedigitalconsentverification: true,
+      supportname: `Office of ${world.siteName}`,
+      supportemail: 'office@example.org',
+    }),
+
+    auth_email_signup_user: (data, { site, world }) => {
+      const refuse = (item: string, message: string) => ({ success: false, warnings: [{ item, message }] });
+      if (site.publicConfig['recaptchapublickey'] && !site.takeCaptchaAnswer(data.recaptcharesponse ?? '')) {
+        return refuse('recaptcharesponse', 'incorrect-captcha-sol');
+      }
+      if (world.getUser(data.username)) {
+        return refuse('username', 'This user name is taken. Choose another one.');
+      }
+      if (data.password.length < 8 || !/\d/.test(data.password)) {
+        return refuse('password', 'The password needs at least 8 characters, one of them a digit.');
+      }
+      if (world.users.some(({ email }) => email === data.email)) {
+        return refuse('email', 'There is an account with this e-mail address already.');
+      }
+      const { username, password, firstname, lastname, email, city, country } = data;
+      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country });
+
+      return { success: true, warnings: [] };
+    },
+
+    core_user_agree_site_policy: (_, { user }) => {
+      const agreed = !user.mustAcceptPolicy;
+      user.mustAcceptPolicy = false;
+
+      return agreed
+        ? { status: false, warnings: [{ warningcode: 'alreadyagreed', message: 'You have agreed already.' }] }
+        : { status: true, warnings: [] };
+    },
+  },
+
+  pages: {
+    '/app/launch.php': (request, response, context, url) => void launch(request, response, context, url),
+
+    '/app/autologin': (_, response, { site }, url) => {
+      const key = url.searchParams.get('key') ?? '';
+      const user = site.fileKeys.get(key);
+      const target = url.searchParams.get('urltogo') ?? '';
+      site.fileKeys.delete(key);
+      const session = randomBytes(16).toString('hex');
+      if (user) {
+        sessions.set(session, user);
+      }
+      response
+        .writeHead(303, { Location: target.startsWith(site.url) ? target : '/', 'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax` })
+        .end();
+    },
+
+    '/login/change_password.php': (request, response, { site }) => {
+      const user = sessionOf(request, site);
+      void readForm(request).then((form) => {
+        const password = form.get('password');
+        if (!user) {
+          page(response, 'Change password', '<p>You are not signed in.</p>');
+        } else if (password) {
+          Object.assign(user, { password, mustChangePassword: false });
+          page(response, 'Change password', '<p>Your password has been changed.</p>');
+        } else {
+          page(
+            response,
+            'Change password',
+            `<p>${escape(user.firstname)}, choose a new password.</p><form method="post"><label>New password<input name="password" type="password"></label><button>Save</button></form>`,
+          );
+        }
+      });
+    },
+
+    '/policy.html': (_, response) =>
+      page(response, 'Site policy', '<p>Be kind, give credit where it is due, and keep your password to yourself.</p>'.repeat(12)),
+  },
+});

@@ -1,0 +1,69 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreAppProvider } from '@providers/app';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../../testing/services';
+import { CoreLoginBrowserProvider } from './browser-login';
+import { CoreLoginLaunchProvider } from './launch';
+
+describe('a login in a browser', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  const setRoot = vi.fn(async () => true);
+
+  beforeEach(async () => {
+    setRoot.mockClear();
+    vi.stubGlobal('document', { baseURI: 'http://127.0.0.1/' });
+    site = await PracticeSite.start();
+    services = createServices([
+      { provide: CoreNavigatorProvider, useValue: { getRoot: () => ({ setRoot, canLeave: async () => true }), changes: { subscribe: () => undefined } } },
+    ]);
+  });
+
+  afterEach(async () => {
+    vi.unstubAllGlobals();
+    await site.stop();
+  });
+
+  /** Signs the user in on the site's page, as a browser does, and gives what the site sends back. */
+  async function signInAt(address: string): Promise<URLSearchParams> {
+    const body = new URLSearchParams({ username: 'mina', password: 'practice' });
+    const { headers } = await fetch(address, { method: 'POST', body, redirect: 'manual' });
+
+    return new URLSearchParams(new URL(headers.get('location')!).hash.slice(1));
+  }
+
+  it('opens the account once, however often the system hands it over', async () => {
+    const answer = await signInAt(services.get(CoreLoginLaunchProvider).prepare(site.url, 'app', undefined, { pageName: 'Inbox' }));
+    const login = services.get(CoreLoginBrowserProvider);
+    await Promise.all([login.complete(answer), login.complete(answer)]);
+
+    expect(services.get(CoreSitesProvider).getCurrentSite()?.getInfo()?.username).toBe('mina');
+    expect(setRoot).toHaveBeenCalledExactlyOnceWith('CoreMainMenuPage', expect.objectContaining({ redirectPage: 'Inbox' }), expect.anything());
+    expect(services.get(CoreDomUtilsProvider).showErrorModal).not.toHaveBeenCalled();
+  });
+
+  it('keeps the secret of a login that is under way out of the database', async () => {
+    const launch = services.get(CoreLoginLaunchProvider);
+    const proof = new URL(launch.prepare(site.url, 'app')).searchParams.get('proof')!;
+    const db = services.get(CoreAppProvider).getDB();
+
+    await vi.waitFor(async () => expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1));
+    expect(JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
+  });
+
+  it('refuses a login that somebody else has started', async () => {
+    const stranger = createServices();
+    const answer = await signInAt(stranger.get(CoreLoginLaunchProvider).prepare(site.url, 'app'));
+    await services.get(CoreLoginBrowserProvider).complete(answer);
+
+    expect(services.get(CoreSitesProvider).isLoggedIn()).toBe(false);
+    expect(services.get(CoreDomUtilsProvider).showErrorModal).toHaveBeenCalledWith('core.login.unknownlogin', true);
+    expect(site.calls).not.toContain('core_auth_redeem_login');
+  });
+});

@@ -1,0 +1,75 @@
+import { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../../testing/roads';
+
+test('a session that has ended is renewed over what is open, and every word stays', async ({ app, site, signIn }) => {
+  await signIn();
+  await app.getByRole('button', { name: 'Search' }).click();
+  const field = app.getByRole('searchbox');
+  await field.fill('biology');
+
+  site.tokens.clear();
+  await field.press('Enter');
+  await expect(app.getByText('Your session has ended')).toBeVisible();
+  await expect(app.getByRole('alertdialog')).toHaveCount(0);
+
+  await app.getByPlaceholder('Password').fill('wrong');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Your user name or password is wrong.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Your session has ended')).toHaveCount(0);
+  await expect(field).toHaveValue('biology');
+  await field.press('Enter');
+  await expect(app.getByRole('listitem', { name: 'Cell biology' })).toBeVisible();
+});
+
+test('a new password and the policy are asked for before anything else', async ({ app, site, signIn, context }) => {
+  Object.assign(site.world.getUser('mina')!, { mustChangePassword: true, mustAcceptPolicy: true });
+  await signIn();
+
+  const [popup] = await Promise.all([context.waitForEvent('page'), app.getByRole('button', { name: 'Open the site' }).click()]);
+  await popup.getByLabel('New password').fill('practice2');
+  await popup.getByRole('button').click();
+  await popup.getByText('has been changed').waitFor();
+  await popup.close();
+  await app.getByRole('button', { name: 'Log in again' }).click();
+
+  await app.getByRole('button', { name: 'I agree' }).click();
+  await expect(app.getByText('Cell biology')).toBeVisible();
+});
+
+test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
+  const other = await PracticeSite.start();
+  Object.assign(other.world, { siteName: 'Southfield School' });
+  try {
+    await signIn();
+    await app.getByRole('tab', { name: 'More' }).click();
+    await app.getByText('Log out').click();
+
+    // The answer of the first site is still on its way when the user opens the second.
+    await app.getByRole('button', { name: 'Add', exact: true }).click();
+    await app.getByPlaceholder('Site address').fill(other.url);
+    await app.getByRole('button', { name: 'Connect' }).click();
+    await app.getByPlaceholder('User name').fill('ada');
+    await app.getByPlaceholder('Password').fill('practice');
+    await app.getByRole('button', { name: 'Log in' }).click();
+    await app.getByRole('tab', { name: 'More' }).click();
+    await expect(app.getByText('Ada Okafor')).toBeVisible();
+    await expect(app.getByText(other.url)).toBeVisible();
+    await app.getByText('Log out').click();
+
+    await app.getByRole('button', { name: 'Delete' }).click();
+    await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
+    await app.getByRole('button', { name: 'OK', exact: true }).click();
+    await expect(app.getByText('Mina Sato')).toHaveCount(0);
+    await app.getByRole('heading', { name: 'Ada Okafor' }).click();
+    await app.getByRole('tab', { name: 'More' }).click();
+    await expect(app.getByText(other.url)).toBeVisible();
+    expect(site.url).not.toBe(other.url);
+  } finally {
+    await other.stop();
+  }
+});

@@ -1,0 +1,88 @@
+import type { Injector } from '@angular/core';
+import { Device } from '@awesome-cordova-plugins/device/ngx';
+import { Push } from '@awesome-cordova-plugins/push/ngx';
+import { Subject } from 'rxjs';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreAppProvider } from '@providers/app';
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../testing/services';
+import { devicesOf } from './practice';
+import { CorePushNotificationsDelegate } from './providers/delegate';
+import { CorePushNotificationsProvider } from './providers/pushnotifications';
+
+describe('pushed notifications', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  let sites: CoreSitesProvider;
+  let push: CorePushNotificationsProvider;
+  const events = { registration: new Subject<any>(), notification: new Subject<any>(), error: new Subject<any>() };
+  const plugin = {
+    on: (name: keyof typeof events) => events[name],
+    finish: vi.fn(async () => undefined),
+    setApplicationIconBadgeNumber: vi.fn(async () => undefined),
+  };
+  const redirect = vi.fn(async (_page: string, _params: object, siteId: string) => sites.loadSite(siteId));
+
+  const signIn = async (username: string): Promise<string> => {
+    const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');
+
+    return sites.newSite(siteUrl, token);
+  };
+
+  beforeEach(async () => {
+    site = await PracticeSite.start();
+    services = createServices([
+      { provide: Push, useValue: { init: () => plugin } },
+      { provide: Device, useValue: { platform: 'Android', model: 'Fold 3', version: '16' } },
+      { provide: CoreLoginHelperProvider, useValue: { redirect } },
+      { provide: CoreCustomURLSchemesProvider, useValue: { applicationIsOpen: async () => undefined } },
+    ]);
+    services.get(CoreAppProvider).isMobile = () => true;
+    sites = services.get(CoreSitesProvider);
+    push = services.get(CorePushNotificationsProvider);
+    push.watch();
+  });
+
+  afterEach(() => site.stop());
+
+  it('lists the device with each account, and takes it out with a deleted one', async () => {
+    const id = await signIn('mina');
+    expect(push.getPushId()).toBeUndefined();
+    events.registration.next({ registrationId: 'device-1' });
+    expect(push.getPushId()).toBe('device-1');
+
+    const mina = devicesOf(site.world.getUser('mina')!);
+    await vi.waitFor(() => expect([...mina.keys()]).toEqual(['device-1']));
+    await push.updateCounter('messages', 3, id);
+    expect(await push.getSiteCounter(id)).toBe(3);
+    await sites.deleteSite(id);
+    await vi.waitFor(() => expect(mina.size).toBe(0));
+    expect(await push.getSiteCounter(id)).toBe(0);
+  });
+
+  it('tells screens of what arrives, opens what is tapped in its own account, and drops what belongs to nobody here', async () => {
+    const mina = await signIn('mina');
+    await signIn('ada');
+    const delegate = services.get(CorePushNotificationsDelegate);
+    const received = vi.fn();
+    const handleClick = vi.fn();
+    delegate.getNotificationStream().subscribe(received);
+    delegate.registerHandler({ name: 'test', handles: ({ component }) => component === 'mod_forum', handleClick });
+
+    const send = (username: string, foreground: boolean) =>
+      events.notification.next({ title: 'New post', additionalData: { siteurl: site.url, username, component: 'mod_forum', foreground, notId: '1' } });
+    send('mina', true);
+    await vi.waitFor(() => expect(received).toHaveBeenCalledWith(expect.objectContaining({ siteId: mina, title: 'New post' })));
+
+    send('omar', false);
+    send('mina', false);
+    await vi.waitFor(() => expect(handleClick).toHaveBeenCalledOnce());
+    expect(sites.getCurrentSiteId()).toBe(mina);
+    expect(redirect).toHaveBeenCalledOnce();
+  });
+});

@@ -1,0 +1,41 @@
+import { Component, type OnInit, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+
+/** Shows a web page inside the application. */
+@Component({
+  selector: 'page-core-viewer-iframe',
+  imports: [CoreComponentsModule, CoreDirectivesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  template: `<ion-header>
+      <ion-toolbar core-back-button
+        ><ion-title>{{ title }}</ion-title></ion-toolbar
+      >
+    </ion-header>
+    <ion-content>
+      <core-loading class="core-loading-center" [hideUntil]="url"><core-iframe [src]="url" /></core-loading>
+    </ion-content>`,
+})
+export class CoreViewerIframePage implements OnInit {
+  private readonly params = inject(CoreNavParams);
+  private readonly sites = inject(CoreSitesProvider);
+
+  readonly title = this.params.get<string>('title');
+  /** Set once it is known whether the page opens with the user signed in. */
+  url?: string;
+
+  async ngOnInit(): Promise<void> {
+    const url = this.params.get<string>('url');
+    const autoLogin = this.params.get<string>('autoLogin') || 'check';
+    const site = this.sites.getCurrentSite();
+    const signIn = autoLogin === 'yes' || (autoLogin === 'check' && site?.containsUrl(url));
+
+    this.url = site && signIn ? await site.getAutoLoginUrl(url, false).catch(() => url) : url;
+  }
+}

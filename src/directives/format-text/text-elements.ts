@@ -1,0 +1,222 @@
+import { Injectable, NgZone, type ViewContainerRef, inject } from '@angular/core';
+
+import type { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CorePagesProvider } from '@providers/nav/pages';
+import { type CoreMediaOwner, CoreSiteMedia } from '@providers/site-media';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
+import { CoreLinkOpener } from '@providers/utils/link-opener';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+import { CoreUrlUtilsProvider } from '@providers/utils/url';
+
+interface TextOptions extends CoreMediaOwner {
+  adaptImg: boolean;
+  /** Where the text's components belong. */
+  container: ViewContainerRef;
+}
+
+/** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
+const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
+const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [tabindex]';
+const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
+const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
+const IMAGE_PAGE = 'CoreViewerImagePage';
+const H5P_PLAYER = 'CoreH5PPlayerComponent';
+
+/** Gives the elements of a text what they need in the application: their files, their links, their players. */
+@Injectable({ providedIn: 'root' })
+export class CoreTextElements {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly iframeUtils = inject(CoreIframeUtilsProvider);
+  private readonly media = inject(CoreSiteMedia);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly opener = inject(CoreLinkOpener);
+  /** Players of other features are found like pages, by name. */
+  private readonly pages = inject(CorePagesProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly urlUtils = inject(CoreUrlUtilsProvider);
+  private readonly zone = inject(NgZone);
+  /** Addresses on the site of the pictures that are shown. */
+  private readonly pictures = new WeakMap<Element, string>();
+
+  constructor() {
+    this.pages.register({
+      [TOOLTIP_PAGE]: () => import('@components/bs-tooltip/bs-tooltip').then((m) => m.CoreBSTooltipComponent),
+    });
+  }
+
+  /** Whether the text needs a block of its own on the screen. */
+  isRich(content: HTMLElement): boolean {
+    return !!content.querySelector(`:not(${WORDS}), [class], [style]`);
+  }
+
+  /** Call it before the text comes to the screen, and what it returns right after. */
+  prepare(content: HTMLElement, options: TextOptions): () => void {
+    const loads: (() => Promise<void>)[] = [];
+
+    for (const element of Array.from(content.querySelectorAll<HTMLElement>('img, video, audio, source, track'))) {
+      element.removeAttribute('srcset');
+      for (const name of ['src', 'poster']) {
+        const address = takeAway(element, name);
+        if (address) {
+          loads.push(() => this.load(element, name, this.absolute(address), options));
+        }
+      }
+      if (element.matches('img')) {
+        element.setAttribute('loading', 'lazy');
+        element.setAttribute('decoding', 'async');
+      }
+      if (options.adaptImg && element.matches('img, video')) {
+        element.classList.add('core-media-adapt-width');
+      }
+    }
+
+    for (const frame of Array.from(content.querySelectorAll('iframe'))) {
+      const address = this.absolute(takeAway(frame, 'src') ?? '');
+      if (!/^https?:/i.test(address)) {
+        frame.remove();
+      } else if (this.isH5P(address)) {
+        loads.push(() => this.showPlayer(frame, address, options));
+      } else {
+        loads.push(() => this.iframeUtils.showInText(frame, address, options));
+      }
+      fitFrame(frame);
+    }
+
+    for (const table of Array.from(content.querySelectorAll('table:not(table table)'))) {
+      const wrapper = table.ownerDocument.createElement('div');
+      wrapper.className = 'core-wide-content';
+      table.replaceWith(wrapper);
+      wrapper.append(table);
+    }
+
+    // What fails to load leaves a gap, and the text around it as it is.
+    return () => loads.forEach((load) => void load().catch(() => undefined));
+  }
+
+  /** Treats a tap on a link or another element with a behaviour of its own. Returns whether there was one. */
+  tapped(event: Event, text: HTMLElement, options: CoreMediaOwner & { nav?: CoreNavController }): boolean {
+    const target = event.target as Element;
+    const link = target.closest('a, area');
+    const address = link?.getAttribute('href') ?? link?.getAttribute('xlink:href');
+    const isAnchor = !!address?.startsWith('#');
+    const tooltip = address && !isAnchor ? null : target.closest<HTMLElement>(TOOLTIP);
+
+    if (tooltip && text.contains(tooltip)) {
+      event.preventDefault();
+      event.stopPropagation();
+      this.zone.run(() => this.openTooltip(event, tooltip));
+
+      return true;
+    }
+    if (link && address && text.contains(link)) {
+      event.preventDefault();
+      event.stopPropagation();
+      if (isAnchor) {
+        scrollTo(text, [address.slice(1), this.textUtils.decodeURI(address.slice(1))]);
+      } else {
+        this.zone.run(() => {
+          this.opener.open(address, { capture: true, ...options }).catch((error) => this.domUtils.showErrorModal(error));
+        });
+      }
+
+      return true;
+    }
+    const control = target.closest(CONTROLS);
+
+    return !!control && text.contains(control) && control !== text;
+  }
+
+  /** Shows a picture at its full size when the text had to make it smaller. Returns whether it was one. */
+  enlarge(event: Event, { component, componentId }: CoreMediaOwner): boolean {
+    const picture = event.target as HTMLImageElement;
+    const image = this.pictures.get(picture);
+    // A tap on a row belongs to the row.
+    if (!image || picture.naturalWidth < picture.clientWidth * 1.25 || picture.closest('a, button, label, ion-item[button]')) {
+      return false;
+    }
+    event.stopPropagation();
+    this.zone.run(() => void this.navigator.openModal(IMAGE_PAGE, { title: picture.alt, image, component, componentId }));
+
+    return true;
+  }
+
+  private async load(element: HTMLElement, name: string, address: string, owner: CoreMediaOwner): Promise<void> {
+    if (element.matches('img')) {
+      this.pictures.set(element, address);
+    }
+    element.setAttribute(name, await this.media.getSource(address, owner));
+    if (element.matches('source')) {
+      // A player looks at its sources only once by itself.
+      (element.parentElement as HTMLMediaElement | null)?.load?.();
+    }
+  }
+
+  private openTooltip(event: Event, element: HTMLElement): void {
+    const content = element.dataset['content'] || element.dataset['originalTitle'] || element.title;
+    if (content) {
+      void this.navigator.openPopover(TOOLTIP_PAGE, { content, html: element.dataset['html'] === 'true' }, event);
+    }
+  }
+
+  /** An embedded package names its file in its address. */
+  private isH5P(address: string): boolean {
+    return (
+      /\.h5p\b/i.test(this.urlUtils.extractUrlParams(address)['url'] ?? '') &&
+      !!this.sites.getCurrentSite()?.containsUrl(address) &&
+      this.pages.has(H5P_PLAYER)
+    );
+  }
+
+  private async showPlayer(frame: HTMLElement, src: string, { container, component, componentId }: TextOptions): Promise<void> {
+    const type = await this.pages.load(H5P_PLAYER);
+    if (frame.isConnected) {
+      this.zone.run(() => {
+        const player = container.createComponent(type);
+        player.setInput('src', src);
+        player.setInput('component', component);
+        player.setInput('componentId', componentId);
+        frame.replaceWith(player.location.nativeElement);
+      });
+    }
+  }
+
+  /** Texts of a site may speak of its files without its address. */
+  private absolute(address: string): string {
+    const site = this.sites.getCurrentSite()?.getURL();
+    try {
+      return site && !/^(data|blob):/i.test(address) ? new URL(address, `${site}/`).href : address;
+    } catch {
+      return '';
+    }
+  }
+}
+
+/** The web view would start to load it at the site's address. */
+function takeAway(element: Element, name: string): string | null {
+  const value = element.getAttribute(name);
+  element.removeAttribute(name);
+
+  return value;
+}
+
+/** Keeps the proportions that the text gives a frame, on a screen that is narrower. */
+function fitFrame(frame: HTMLIFrameElement): void {
+  const width = Number(frame.getAttribute('width'));
+  const height = Number(frame.getAttribute('height'));
+  if (width && height && !frame.style.width && !frame.style.height) {
+    frame.style.width = `${width}px`;
+    frame.style.height = 'auto';
+    frame.style.aspectRatio = `${width} / ${height}`;
+  }
+}
+
+function scrollTo(text: HTMLElement, names: string[]): void {
+  const page = text.closest('.ion-page') ?? document.body;
+  Array.from(page.querySelectorAll<HTMLElement>('[id], a[name]'))
+    .find((element) => names.includes(element.id) || names.includes(element.getAttribute('name') ?? ''))
+    ?.scrollIntoView();
+}

@@ -1,0 +1,90 @@
+import type { Page } from '@playwright/test';
+
+import type { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../testing/roads';
+
+const COURSE = 4;
+
+/** Opens the page of a course that shows the text as its summary. */
+async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, summary: string): Promise<void> {
+  site.world.getCourse(COURSE)!.summary = summary;
+  await signIn();
+  await app.getByRole('button', { name: 'Search courses' }).click();
+  await app.getByPlaceholder('Search').fill('Arabic');
+  await app.getByPlaceholder('Search').press('Enter');
+  await app.getByText('Arabic for beginners').first().click();
+}
+
+test('a hostile text shows its words, runs nothing and stays in its place', async ({ app, site, signIn }) => {
+  await show(
+    app,
+    site,
+    signIn,
+    `<p>Before</p><script>window.ran = 1</script><img src="/none" alt="" onerror="window.ran = 2">
+     <svg onload="window.ran = 3"></svg><details open ontoggle="window.ran = 4">Inside</details>
+     <iframe srcdoc="<script>parent.ran = 5</script>"></iframe><iframe src="javascript:parent.ran = 6"></iframe>
+     <iframe title="own" src="${app.url()}index.html"></iframe>
+     <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
+     <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
+     <div class="core-cover" style="position: fixed; inset: 0">Cover</div>
+     <p>After <b>all`,
+  );
+  await app.getByRole('button', { name: 'Show more' }).click();
+  await expect(app.getByText('After all')).toBeVisible();
+
+  await app.getByText('Tap me').dispatchEvent('click');
+  await app.getByText('Program').dispatchEvent('click');
+  await app.getByRole('button', { name: 'Send' }).dispatchEvent('click');
+  // What lies over everything else would take this tap.
+  await app.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByPlaceholder('Search')).toBeVisible();
+  expect(await app.evaluate(() => (window as any).ran)).toBeUndefined();
+  expect(app.context().pages()).toHaveLength(1);
+});
+
+test('a text shows its pictures, one language and its formulas, and its links open', async ({ app, site, signIn }) => {
+  site.world.addFile(
+    'text/wide.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="400"><rect width="1600" height="400"/></svg>',
+    'image/svg+xml',
+  );
+  await show(
+    app,
+    site,
+    signIn,
+    `<p><a href="https://example.org/cells">Cells</a> <span class="multilang" lang="en">Good day</span>
+     <span class="multilang" lang="de">Guten Tag</span></p><p>\\(\\frac{a}{b}\\) and $$ \\wrong{x} $$</p>
+     <img alt="Wide" src="${site.fileUrl('text/wide.svg')}">`,
+  );
+
+  await expect(app.getByText('Good day')).toBeVisible();
+  await expect(app.getByText('Guten Tag')).toHaveCount(0);
+  await expect(app.locator('.katex mfrac')).toHaveCount(1);
+
+  await app.context().route('https://example.org/**', (route) => route.fulfill({ body: 'Cells on the web' }));
+  const opened = app.waitForEvent('popup');
+  await app.getByRole('link', { name: 'Cells' }).click();
+  await expect((await opened).getByText('Cells on the web')).toBeVisible();
+  await (await opened).close();
+
+  await app.getByRole('button', { name: 'Show more' }).click();
+  const picture = app.getByAltText('Wide');
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1600);
+  expect((await picture.boundingBox())!.width).toBeLessThan(390);
+  await picture.click();
+  await app.getByRole('button', { name: 'Close' }).click();
+  await app.getByRole('button', { name: 'Show less' }).click();
+});
+
+test('a text of a megabyte with 200 pictures leaves the screen to the user', async ({ app, site, signIn }) => {
+  const paragraph = `<p>Lorem <b>ipsum</b> ${'dolor sit amet '.repeat(10)}</p>`;
+  const pictures = Array.from({ length: 200 }, () => `<img alt="" src="${site.fileUrl('user/icon/mina.svg')}">`).join('');
+  await show(app, site, signIn, `<div>${paragraph.repeat(5000)}${pictures}</div><p>The end</p>`);
+
+  await expect(app.getByRole('button', { name: 'Show more' })).toBeVisible();
+  const start = Date.now();
+  await app.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByPlaceholder('Search')).toBeVisible();
+  expect(Date.now() - start).toBeLessThan(2000);
+});

@@ -1,0 +1,181 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { type Browser, type Page, chromium } from '@playwright/test';
+
+import { findChromium } from '../../../../tools/chromium';
+import { findService } from '../../../testing/application';
+import { expect, test } from '../../../testing/roads';
+
+const ELSEWHERE = 'Open in another tab';
+
+const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
+const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
+
+test('a second tab asks before it takes the data, and nothing that waited is lost', async ({ app, site, signIn }) => {
+  await signIn();
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await expect(cover(second)).toBeVisible();
+  await expect(cover(app)).toBeHidden();
+
+  // A login that is under way when the data goes to the other tab.
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Log out').click();
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByPlaceholder('Site address').fill(site.url);
+  await app.getByRole('button', { name: 'Connect' }).click();
+  await app.getByPlaceholder('User name').fill('mina');
+  await app.getByPlaceholder('Password').fill('practice');
+  site.faults.set('core_auth_create_token', { kind: 'late', ms: 1000 });
+  await app.getByRole('button', { name: 'Log in' }).click();
+
+  await useHere(second);
+  await expect(cover(second)).toBeHidden();
+  await expect(cover(app)).toBeVisible();
+  await expect(second.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+
+  await useHere(app);
+  await expect(cover(app)).toBeHidden();
+  await expect(cover(second)).toBeVisible();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+});
+
+test('closing the other tab is enough to go on', async ({ app, signIn }) => {
+  await signIn();
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await expect(cover(second)).toBeVisible();
+
+  await app.close();
+  await second.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(second.getByRole('tab', { name: 'More' })).toBeVisible();
+});
+
+test('a reload of the only tab never finds the data in another one', async ({ app, signIn }) => {
+  await signIn();
+  await app.context().exposeFunction('coverShown', (text: string) => shown.push(text));
+  const shown: string[] = [];
+  await app.addInitScript(() => {
+    const show = HTMLDialogElement.prototype.showModal;
+    HTMLDialogElement.prototype.showModal = function (this: HTMLDialogElement) {
+      show.call(this);
+      setTimeout(() => (window as any).coverShown(this.textContent));
+    };
+  });
+
+  for (let i = 0; i < 12; i++) {
+    await app.reload({ waitUntil: i % 3 ? 'commit' : 'load' });
+    // Some reloads hit the application while it starts, some while it is working.
+    await app.waitForTimeout(i * 30);
+  }
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  expect(shown).toEqual([]);
+});
+
+test('a full device says so and keeps what it has', async ({ app, signIn }) => {
+  await signIn();
+  const devtools = await app.context().newCDPSession(app);
+  const origin = new URL(app.url()).origin;
+  const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+  const write = (name: string): Promise<string> =>
+    db.evaluate(
+      (opened, id) => opened.insertRecord('core_config', { name: id, value: 'x'.repeat(3000000) }).then(() => 'ok', (error: any) => error.errorcode),
+      name,
+    );
+
+  expect(await write('before')).toBe('ok');
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1000 });
+  expect(await write('full')).toBe('diskfull');
+  await expect(app.getByText('There is no space left on this device.')).toBeVisible();
+
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin });
+  expect(await write('after')).toBe('ok');
+  const names = await db.evaluate((opened) => opened.getRecords('core_config', null, 'name', 'name'));
+  expect(names.map(({ name }: { name: string }) => name)).toEqual(expect.arrayContaining(['after', 'before']));
+  expect(names.map(({ name }: { name: string }) => name)).not.toContain('full');
+});
+
+test('data that can not be opened gives a message, and comes back with the next attempt', async ({ page, address }) => {
+  await page.addInitScript(() => {
+    (window as any).workerFails = true;
+    const RealWorker = Worker;
+    window.Worker = class extends RealWorker {
+      constructor(url: string | URL, options?: WorkerOptions) {
+        super((window as any).workerFails ? new URL('missing.js', url) : url, options);
+      }
+    };
+  });
+  await page.goto(address);
+  const message = page.getByRole('alertdialog', { name: "Your data can't be opened" });
+  await expect(message).toBeVisible();
+
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('button', { name: 'Try again' })).toBeEnabled();
+  await page.evaluate(() => ((window as any).workerFails = false));
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(message).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+});
+
+test('a killed browser loses nothing that was written', async ({ address }) => {
+  const profile = mkdtempSync(join(tmpdir(), 'calvenor-kill-'));
+  const acknowledged: number[] = [];
+
+  try {
+    for (let round = 0; round < 3; round++) {
+      const { page, kill } = await openBrowser(profile);
+      await page.goto(address);
+      const db = await (await findService(page, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+      const stored = await db.evaluate(async (opened) => {
+        await opened.execute('CREATE TABLE IF NOT EXISTS kill (id INTEGER PRIMARY KEY, text TEXT)');
+
+        return (await opened.getAllRecords('kill')).map(({ id }: { id: number }) => id);
+      });
+      expect(acknowledged.filter((id) => !stored.includes(id)), 'lost writes').toEqual([]);
+
+      await page.exposeFunction('acknowledge', (id: number) => acknowledged.push(id));
+      const first = (round + 1) * 100000;
+      await db.evaluate((opened, start) => {
+        void (async () => {
+          for (let id = start; ; id++) {
+            await opened.insertRecord('kill', { id, text: 'x'.repeat(id % 5000) });
+            (window as any).acknowledge(id);
+          }
+        })();
+      }, first);
+      await expect.poll(() => acknowledged.at(-1) ?? 0).toBeGreaterThan(first + 150 * (round + 1));
+      await kill();
+    }
+    expect(acknowledged.length).toBeGreaterThan(800);
+  } finally {
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
+
+/** A browser of our own, since only its whole process can be killed as a crash or the system does it. */
+async function openBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
+  const port = join(profile, 'DevToolsActivePort');
+  rmSync(port, { force: true });
+  const browser = spawn(
+    findChromium() ?? chromium.executablePath(),
+    ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`, 'about:blank'],
+    { stdio: 'ignore', detached: true },
+  );
+  const closed = new Promise((resolve) => browser.once('exit', resolve));
+  let connection: Browser | undefined;
+  await expect(async () => {
+    const [number, path] = readFileSync(port, 'utf8').split('\n');
+    connection = await chromium.connectOverCDP(`ws://127.0.0.1:${number}${path}`);
+  }).toPass();
+
+  return {
+    page: await connection!.contexts()[0].newPage(),
+    kill: async () => {
+      process.kill(-browser.pid!, 'SIGKILL');
+      await closed;
+    },
+  };
+}

@@ -1,0 +1,18 @@
+/** Below this part of the application's own address the service worker serves the stored files. */
+export const STORED_PREFIX = 'stored/';
+/** The folder of the web view's own file system that is the storage root. Databases and others lie beside it. */
+export const STORAGE_FOLDER = 'files';
+/** Left behind when the web view is closed while it writes a file. */
+export const UNFINISHED_WRITE = /\.crswap$/;
+
+/** A name that files of the same name from elsewhere don't have: "notes.pdf" becomes "notes_0a1b2c3d4e5f.pdf". */
+export function uniqueName(name: string, hash: string): string {
+  const dot = name.lastIndexOf('.');
+  const end = dot > 0 ? dot : name.length;
+
+  return `${name.slice(0, end)}_${hash.slice(0, 12)}${name.slice(end)}`;
+}
+
+export function originalName(name: string): string {
+  return name.replace(/_[0-9a-f]{12}(?=\.[^.]*$|$)/, '');
+}

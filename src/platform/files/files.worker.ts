@@ -1,0 +1,19 @@
+import { changeFile } from './change-file';
+import type { WriteAnswer, WriteRequest } from './protocol';
+
+/** Changes files in place, which the web view allows in workers only. */
+const scope = self as unknown as DedicatedWorkerGlobalScope;
+let previous: Promise<void> = Promise.resolve();
+
+scope.onmessage = ({ data }: MessageEvent<WriteRequest>): void => {
+  previous = previous.then(async () => {
+    let error: WriteAnswer['error'];
+    try {
+      await changeFile(await navigator.storage.getDirectory(), data);
+    } catch (reason) {
+      const { name, message } = reason as Error;
+      error = { name, message };
+    }
+    scope.postMessage({ id: data.id, error } satisfies WriteAnswer);
+  });
+};

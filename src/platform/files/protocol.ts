@@ -1,0 +1,16 @@
+/** A change to a part of a file. Each is answered once. */
+export interface WriteRequest {
+  id: number;
+  /** Names of the folders from the storage root, and of the file. */
+  path: string[];
+  /** Where the content goes. */
+  position?: number;
+  content?: Blob | ArrayBuffer;
+  /** Cuts the file to this size, or fills it up. */
+  size?: number;
+}
+
+export interface WriteAnswer {
+  id: number;
+  error?: { name: string; message: string };
+}

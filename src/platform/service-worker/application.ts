@@ -1,0 +1,166 @@
+/** What a build consists of. */
+export interface Build {
+  id: string;
+  /** Paths below the application's address. */
+  files: string[];
+}
+
+const BUILD_PREFIX = 'application-';
+const PAGES = 'pages-of-builds';
+/** Their names change with their content. */
+const HASHED = /-[A-Z0-9]{8}\.\w+$/;
+/** Without a good connection the stored application opens after this time. */
+const PATIENCE_MS = 500;
+const PARALLEL = 6;
+
+/**
+ * Keeps the built application, so that it opens without a connection. Each build has a cache of its own, and a page gets
+ * everything from the build that it was opened with, even when a newer one has arrived since.
+ */
+export class StoredApplication {
+  private readonly builds = new Map<string, string>();
+
+  constructor(
+    private readonly address: string,
+    private readonly build: Build,
+  ) {}
+
+  async install(): Promise<void> {
+    const cache = await caches.open(this.cacheName);
+    const files = [...this.build.files];
+
+    await Promise.all(
+      Array.from({ length: PARALLEL }, async () => {
+        for (let file = files.pop(); file !== undefined; file = files.pop()) {
+          const url = this.address + file;
+          // Most of a new build is the same as before.
+          const known = HASHED.test(file) ? await caches.match(url) : undefined;
+          await cache.put(url, known ?? (await load(url)));
+        }
+      }),
+    );
+
+    // The page comes last: when it still belongs to this build, so does all that was loaded before it.
+    const page = await load(this.address);
+    if (!this.build.files.includes(mainScript(await page.clone().text()) ?? '')) {
+      throw new Error('A newer build is there already');
+    }
+    await cache.put(this.address, page);
+  }
+
+  /** Removes the builds that no page uses any more. */
+  async clean(openPages: string[]): Promise<void> {
+    const pages = await caches.open(PAGES);
+    const used = new Set([this.cacheName]);
+
+    for (const { url } of await pages.keys()) {
+      const page = url.slice(this.pageKey('').length);
+      if (openPages.includes(page)) {
+        used.add(await this.buildOf(page));
+      } else {
+        await pages.delete(url);
+        this.builds.delete(page);
+      }
+    }
+    for (const name of await caches.keys()) {
+      if (name.startsWith(BUILD_PREFIX) && !used.has(name)) {
+        await caches.delete(name);
+      }
+    }
+  }
+
+  /** The newest page that can be had at once. */
+  async openPage(pageId: string): Promise<Response> {
+    const stored = await caches.match(this.address, { cacheName: this.cacheName });
+    const current = load(this.address).then(async (response) => {
+      const script = mainScript(await response.clone().text());
+      if (!script) {
+        throw new Error('Something else answers at the address of the application');
+      }
+
+      return { response, build: await this.findBuild(script) };
+    });
+    const fallback = stored && { response: stored, build: this.cacheName };
+    const patience = new Promise<undefined>((resolve) => setTimeout(resolve, fallback && navigator.onLine ? PATIENCE_MS : fallback ? 0 : 60000));
+    const { response, build } =
+      (await Promise.race([current, patience]).catch(() => undefined)) ?? fallback ?? (await current);
+
+    this.builds.set(pageId, build);
+    await (await caches.open(PAGES)).put(this.pageKey(pageId), new Response(build));
+
+    return response;
+  }
+
+  async answer(request: Request, pageId: string): Promise<Response> {
+    const build = await this.buildOf(pageId);
+    const stored = await caches.match(request.url, HASHED.test(request.url) ? undefined : { cacheName: build || this.cacheName });
+    if (stored && (build || HASHED.test(request.url))) {
+      return stored;
+    }
+
+    try {
+      const response = await fetch(request);
+      if (response.ok && build) {
+        // Icons are many: each is kept when it is first shown.
+        const copy = response.clone();
+        void caches.open(build).then((cache) => cache.put(request.url, copy)).catch(() => undefined);
+      }
+
+      return response;
+    } catch (error) {
+      if (stored) {
+        return stored;
+      }
+      throw error;
+    }
+  }
+
+  /** What a page starts, such as a worker, belongs to the page's build. */
+  async inherit(pageId: string, startedId: string): Promise<void> {
+    this.builds.set(startedId, await this.buildOf(pageId));
+  }
+
+  private get cacheName(): string {
+    return BUILD_PREFIX + this.build.id;
+  }
+
+  private pageKey(pageId: string): string {
+    return `${this.address}pages/${pageId}`;
+  }
+
+  private async buildOf(pageId: string): Promise<string> {
+    const known = this.builds.get(pageId);
+    if (known !== undefined) {
+      return known;
+    }
+    const record = pageId ? await caches.match(this.pageKey(pageId), { cacheName: PAGES }) : undefined;
+    const build = record ? await record.text() : this.cacheName;
+    this.builds.set(pageId, build);
+
+    return build;
+  }
+
+  /** The cache of the build that the script belongs to; empty for one that isn't stored yet. */
+  private async findBuild(script: string): Promise<string> {
+    for (const name of await caches.keys()) {
+      if (name.startsWith(BUILD_PREFIX) && (await caches.match(this.address + script, { cacheName: name }))) {
+        return (await caches.match(this.address, { cacheName: name })) ? name : '';
+      }
+    }
+
+    return '';
+  }
+}
+
+async function load(url: string): Promise<Response> {
+  const response = await fetch(url, { cache: HASHED.test(url) ? 'default' : 'no-cache', credentials: 'same-origin' });
+  if (!response.ok || response.redirected) {
+    throw new Error(`${url}: ${response.status}`);
+  }
+
+  return response;
+}
+
+function mainScript(page: string): string | undefined {
+  return /<script[^>]* src="(main-[A-Z0-9]{8}\.js)"/.exec(page)?.[1];
+}

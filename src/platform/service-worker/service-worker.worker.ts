@@ -1,0 +1,59 @@
+import { STORED_PREFIX } from '../files/addresses';
+import { type Build, StoredApplication } from './application';
+import { answerStoredFile } from './stored-files';
+
+/** `tools/service-worker.ts` knows it once the application is built. */
+declare const BUILD: Build;
+
+const scope = self as unknown as ServiceWorkerGlobalScope;
+const address = new URL('./', scope.location.href).href;
+const application = new StoredApplication(address, BUILD);
+
+const clean = async (): Promise<void> => {
+  const open = await scope.clients.matchAll({ includeUncontrolled: true, type: 'all' });
+  await application.clean(open.map(({ id }) => id));
+};
+
+scope.addEventListener('install', (event) => event.waitUntil(application.install().then(() => scope.skipWaiting())));
+scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim().then(clean)));
+scope.addEventListener('message', (event) => {
+  if (event.data === 'claim') {
+    event.waitUntil(scope.clients.claim());
+  }
+});
+
+scope.addEventListener('fetch', (event) => {
+  const { request, clientId, resultingClientId } = event;
+  const url = new URL(request.url);
+  url.hash = '';
+  if (request.method !== 'GET' || !url.href.startsWith(address)) {
+    return;
+  }
+  const path = url.pathname.slice(new URL(address).pathname.length);
+
+  if (path.startsWith(STORED_PREFIX)) {
+    event.respondWith(answerStoredFile(request, decode(path.slice(STORED_PREFIX.length))));
+  } else if (request.mode === 'navigate') {
+    if (path === '' || path === 'index.html') {
+      event.respondWith(application.openPage(resultingClientId));
+    }
+  } else {
+    if (resultingClientId) {
+      event.waitUntil(application.inherit(clientId, resultingClientId));
+    }
+    event.respondWith(application.answer(request, clientId));
+  }
+});
+
+function decode(path: string): string {
+  return path
+    .split('/')
+    .map((part) => {
+      try {
+        return decodeURIComponent(part);
+      } catch {
+        return part;
+      }
+    })
+    .join('/');
+}

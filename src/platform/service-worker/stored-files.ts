@@ -1,0 +1,94 @@
+import { STORAGE_FOLDER } from '../files/addresses';
+
+/** Types that the web view doesn't give files by itself. */
+const TYPES: Record<string, string> = {
+  avif: 'image/avif',
+  mov: 'video/quicktime',
+  ttf: 'font/ttf',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+};
+const TEXT = /^text\/|javascript|json|xml/;
+/** Documents that can run scripts. */
+const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|application)\/xml)/;
+/**
+ * Folders below a site's hold whole packages, such as the contents of an activity, whose scripts are part of them. A
+ * single file may come from anybody: it must not get at the application, whose address it is shown under.
+ */
+const PACKAGE = /^sites\/[^/]+\/(?!filepool\/)[^/]+\//;
+const SAMPLE_SIZE = 65536;
+
+/** Answers the address of a stored file as a server does, with the parts of it that players ask for. */
+export async function answerStoredFile(request: Request, path: string): Promise<Response> {
+  let file: File;
+  try {
+    file = await findFile(path);
+  } catch {
+    return new Response('There is no such file', { status: 404, headers: { 'Content-Type': 'text/plain' } });
+  }
+
+  const type = await typeOf(file);
+  const headers = new Headers({
+    'Content-Type': type,
+    'Accept-Ranges': 'bytes',
+    'Cache-Control': 'no-store',
+    'X-Content-Type-Options': 'nosniff',
+  });
+  if (ACTIVE.test(type) && !PACKAGE.test(path)) {
+    headers.set('Content-Security-Policy', 'sandbox allow-popups');
+  }
+
+  const range = findRange(request.headers.get('Range'), file.size);
+  if (!range) {
+    headers.set('Content-Length', String(file.size));
+
+    return new Response(file, { headers });
+  }
+  const [start, end] = range;
+  if (start >= end) {
+    return new Response(null, { status: 416, headers: { 'Content-Range': `bytes */${file.size}` } });
+  }
+  headers.set('Content-Length', String(end - start));
+  headers.set('Content-Range', `bytes ${start}-${end - 1}/${file.size}`);
+
+  return new Response(file.slice(start, end), { status: 206, headers });
+}
+
+/** Start and end, the end not included; nothing when the whole file is wanted. */
+export function findRange(header: string | null, size: number): [number, number] | undefined {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+
+  if (first) {
+    return [Number(first), last ? Math.min(Number(last) + 1, size) : size];
+  }
+
+  return last ? [Math.max(0, size - Number(last)), size] : undefined;
+}
+
+async function findFile(path: string): Promise<File> {
+  const names = path.split('/').filter(Boolean);
+  const name = names.pop() ?? '';
+  let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(STORAGE_FOLDER);
+  for (const part of names) {
+    folder = await folder.getDirectoryHandle(part);
+  }
+
+  return (await folder.getFileHandle(name)).getFile();
+}
+
+async function typeOf(file: File): Promise<string> {
+  const type = file.type || TYPES[file.name.split('.').pop()!.toLowerCase()] || 'application/octet-stream';
+
+  // The server may have said it beside the file; old pages in other encodings say it themselves.
+  return TEXT.test(type) && (await isUtf8(file)) ? `${type}; charset=utf-8` : type;
+}
+
+async function isUtf8(file: File): Promise<boolean> {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(await file.slice(0, SAMPLE_SIZE).arrayBuffer(), { stream: true });
+
+    return true;
+  } catch {
+    return false;
+  }
+}

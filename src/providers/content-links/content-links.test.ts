@@ -1,0 +1,87 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../testing/services';
+import { CoreEventsProvider } from '../events';
+import { CoreNavigatorProvider } from '../nav/navigator';
+import { CoreSitesProvider } from '../sites';
+import { CoreContentLinksDelegate } from './delegate';
+import { CoreContentLinksHelperProvider } from './helper';
+
+describe('links to a site', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  let delegate: CoreContentLinksDelegate;
+  let helper: CoreContentLinksHelperProvider;
+  const push = vi.fn(async () => true);
+  const nav = { push } as any;
+
+  const signIn = async (on = site, username = 'mina'): Promise<string> => {
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token } = await sites.getUserToken(on.url, username, 'practice');
+
+    return sites.newSite(siteUrl, token);
+  };
+
+  beforeEach(async () => {
+    push.mockClear();
+    site = await PracticeSite.start();
+    services = createServices([{ provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, changes: { subscribe: () => undefined } } }]);
+    delegate = services.get(CoreContentLinksDelegate);
+    helper = services.get(CoreContentLinksHelperProvider);
+    delegate.registerHandler({
+      name: 'page',
+      pattern: /^\/mod\/page\/view\.php$/,
+      getActions: ({ params, courseId }) => [helper.pageAction('PagePage', { id: Number(params['id']), courseId })],
+    });
+    delegate.registerHandler({
+      name: 'broken',
+      priority: 10,
+      pattern: /./,
+      getActions: () => {
+        throw new Error('This handler is broken');
+      },
+    });
+    await signIn();
+  });
+
+  afterEach(() => site.stop());
+
+  it('opens what a feature knows, on the given stack or beside the tabs', async () => {
+    const url = `${site.url}/mod/page/view.php?id=7#top`;
+    expect(await helper.handleLink(url, undefined, nav)).toBe(true);
+    expect(push).toHaveBeenCalledWith('PagePage', { id: 7, courseId: undefined });
+
+    const opened = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.LOAD_PAGE_MAIN_MENU, opened);
+    await helper.handleLink(url);
+    expect(opened).toHaveBeenCalledWith(expect.objectContaining({ redirectPage: 'PagePage', redirectParams: { id: 7 } }));
+  });
+
+  it.each([
+    ['a page that nobody knows', () => `${site.url}/mod/other/view.php?id=7`],
+    ['a site without an account', () => 'https://elsewhere.example.org/mod/page/view.php?id=7'],
+    ['a site whose name only begins the same', () => `${site.url}0/mod/page/view.php?id=7`],
+    ['an address with this site as a user name', () => `${site.url}@evil.example.org/mod/page/view.php?id=7`],
+    ['something that runs', () => 'javascript:alert(1)'],
+    ['no address', () => ''],
+  ])('does nothing for %s', async (_, url) => {
+    expect(await helper.handleLink(url(), undefined, nav)).toBe(false);
+    expect(push).not.toHaveBeenCalled();
+  });
+
+  it('asks before it leaves the account for one on another site', async () => {
+    const other = await PracticeSite.start();
+    try {
+      await signIn(other, 'ada');
+      const url = `${site.url}/mod/page/view.php?id=7`;
+      expect(await helper.handleLink(url, undefined, nav)).toBe(true);
+      expect(push).toHaveBeenCalledWith('CoreContentLinksChooseSitePage', { url });
+      expect((await helper.getAccountsFor(url)).map(({ fullName }) => fullName)).toEqual(['Mina Sato']);
+    } finally {
+      await other.stop();
+    }
+  });
+});

@@ -1,0 +1,59 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteFile } from '@classes/attachment';
+import { CoreError } from '@classes/errors';
+
+import { CoreAppProvider } from './app';
+import { CoreFileHelperProvider } from './file-helper';
+import { CoreFilepoolProvider } from './filepool';
+import { CorePluginFileDelegate } from './plugin-file-delegate';
+import type { CoreMediaOwner } from './site-media';
+import { CoreSitesProvider } from './sites';
+import { CoreTranslateProvider } from './translate';
+import { CoreDomUtilsProvider } from './utils/dom';
+import { CoreUtilsProvider } from './utils/utils';
+
+/** Opens files of a site with whatever the system has for them. */
+@Injectable({ providedIn: 'root' })
+export class CoreSiteFileOpener {
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly fileHelper = inject(CoreFileHelperProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
+
+  /** Opens the stored copy; without one the user is asked before a large download. */
+  async open(file: CoreSiteFile, { siteId, component, componentId }: CoreMediaOwner = {}): Promise<void> {
+    const site = await this.sites.getSite(siteId ?? undefined);
+    const url = file.fileurl!;
+    if (!site.canDownloadFiles()) {
+      return this.utils.openInBrowser(site.getFileUrl(url));
+    }
+
+    const state = await this.filepool.getFileStateByUrl(site.getId(), url, file.timemodified);
+    if (!this.fileHelper.isStateDownloaded(state)) {
+      if (!this.app.isOnline()) {
+        throw new CoreError(this.translate.instant('core.networkerrormsg'));
+      }
+      const size = await this.pluginFiles.getFileSize(file, site.getId());
+      await this.domUtils.confirmDownloadSize({ size, total: true });
+    }
+
+    const loading = this.domUtils.showModalLoading();
+    try {
+      await this.fileHelper.downloadAndOpenFile(
+        file,
+        component ?? undefined,
+        componentId ?? undefined,
+        state,
+        undefined,
+        site.getId(),
+      );
+    } finally {
+      loading.dismiss();
+    }
+  }
+}

@@ -1,0 +1,280 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
+import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
+
+import { CoreHistoryProvider } from '../nav/history';
+import { CoreNavigatorProvider } from '../nav/navigator';
+import { motionIsReduced } from '../nav/transitions';
+
+/** How long an operation may take before the user sees that it is going on. */
+const LOADING_DELAY = 150;
+const ACCEPT = 'accept';
+
+const CODE = {
+  sheet: () => import('@ionic/core/components/ion-action-sheet.js'),
+  alert: () => import('@ionic/core/components/ion-alert.js'),
+  loading: () => import('@ionic/core/components/ion-loading.js'),
+  toast: () => import('@ionic/core/components/ion-toast.js'),
+};
+
+export interface CoreDialogButton {
+  text: string;
+  /** The button that accepts is the strong one. */
+  accept?: boolean;
+}
+
+export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
+  buttons: CoreDialogButton[];
+  closeAfterMs?: number;
+}
+
+export interface CoreChoice<T> {
+  /** Ready text. */
+  text: string;
+  icon?: string;
+  value: T;
+}
+
+export interface CoreProgressHandle {
+  /** Aborted when the user cancels. */
+  signal: AbortSignal;
+  /** @param fraction From 0 to 1. */
+  update(fraction: number, message: string): void;
+  dismiss(): void;
+}
+
+/** Draws the dialogs over every page, where they outlive the page that asked for them. */
+@Injectable({ providedIn: 'root' })
+export class CoreDialogs {
+  private readonly zone = inject(NgZone);
+  private readonly history = inject(CoreHistoryProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly guard = new TapGuard();
+
+  constructor() {
+    // A dialog that says that the connection is gone can't wait for its code to arrive.
+    (globalThis.requestIdleCallback ?? setTimeout)(() =>
+      Object.values(CODE).forEach((load) => void load().catch(() => undefined)),
+    );
+  }
+
+  /** Resolves with what the user entered when the dialog is accepted, and with nothing when it is closed otherwise. */
+  async ask({ buttons, closeAfterMs, ...options }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
+    return this.zone.run(async () => {
+      const release = this.guard.hold();
+      let dialog: HTMLIonAlertElement;
+
+      try {
+        (await CODE.alert()).defineCustomElement();
+        dialog = await alertController.create({
+          ...options,
+          animated: !motionIsReduced(),
+          buttons: buttons.map(({ text, accept }) => ({
+            text,
+            role: accept ? ACCEPT : 'cancel',
+            cssClass: accept ? 'core-dialog-accept' : undefined,
+          })),
+        });
+        await dialog.present();
+      } finally {
+        release();
+      }
+      const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
+      const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
+      focusFirst(dialog, buttons.length > 1);
+
+      const { data, role } = await dialog.onDidDismiss();
+      clearTimeout(closing);
+      step.remove();
+
+      return role === ACCEPT ? (data?.values ?? {}) : undefined;
+    });
+  }
+
+  /** Resolves with the choice, and with nothing when the user makes none. */
+  async choose<T>(header: string, choices: CoreChoice<T>[], cancelText: string): Promise<CoreChoice<T> | undefined> {
+    return this.zone.run(async () => {
+      const release = this.guard.hold();
+      let sheet: HTMLIonActionSheetElement;
+
+      try {
+        (await CODE.sheet()).defineCustomElement();
+        sheet = await actionSheetController.create({
+          header,
+          animated: !motionIsReduced(),
+          buttons: [
+            ...choices.map((choice) => ({ text: choice.text, icon: choice.icon, data: choice, role: ACCEPT })),
+            { text: cancelText, role: 'cancel' },
+          ],
+        });
+        await sheet.present();
+      } finally {
+        release();
+      }
+      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
+      sheet.querySelector<HTMLElement>('.action-sheet-button')?.focus();
+
+      const { data, role } = await sheet.onDidDismiss();
+      step.remove();
+
+      return role === ACCEPT ? data : undefined;
+    });
+  }
+
+  /** Covers the screen until the returned operation is called. */
+  wait(message: string): () => void {
+    const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
+
+    return this.cover(async () => {
+      (await CODE.loading()).defineCustomElement();
+
+      return loadingController.create(options);
+    });
+  }
+
+  /** Covers the screen while something long is going on, says how far it has come, and lets the user cancel it. */
+  showProgress(header: string, cancelText: string, delay = LOADING_DELAY): CoreProgressHandle {
+    const abort = new AbortController();
+    const state = { fraction: 0, message: '' };
+    let dialog: HTMLIonAlertElement | undefined;
+
+    const refresh = (): void => {
+      if (dialog) {
+        dialog.message = state.message;
+        dialog.style.setProperty('--core-progress', String(state.fraction));
+      }
+    };
+    const dismiss = this.cover(async () => {
+      (await CODE.alert()).defineCustomElement();
+      dialog = await alertController.create({
+        header,
+        message: state.message,
+        animated: !motionIsReduced(),
+        backdropDismiss: false,
+        cssClass: 'core-dialog-progress',
+        buttons: [{ text: cancelText, role: 'cancel', handler: () => abort.abort() }],
+      });
+      refresh();
+
+      return dialog;
+    }, delay);
+
+    return {
+      signal: abort.signal,
+      update: (fraction, message) => {
+        Object.assign(state, { fraction, message });
+        refresh();
+      },
+      dismiss,
+    };
+  }
+
+  /** Nothing gets through to the screen, at first because of the guard and then because of the dialog. */
+  private cover(create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>, delay = LOADING_DELAY): () => void {
+    const unblock = this.history.block();
+    const release = this.guard.hold();
+    let waiting = true;
+
+    const dialog = this.zone.run(async () => {
+      await pause(delay);
+      const element = waiting ? await create() : undefined;
+      if (waiting) {
+        await element?.present();
+      }
+
+      return element;
+    });
+    void dialog.catch(() => undefined).then(release);
+
+    return () => {
+      if (waiting) {
+        waiting = false;
+        unblock();
+        release();
+        void dialog.then(async (element) => !(await element?.dismiss()) && element?.remove());
+      }
+    };
+  }
+
+  /** Shows a message that goes away by itself, and with the page unless it is to stay. */
+  async tell(options: ToastOptions, staysWithoutPage: boolean): Promise<void> {
+    await this.zone.run(async () => {
+      let pageIsGone = false;
+      let toast: HTMLIonToastElement | undefined;
+      const changes = this.navigator.changes.subscribe(() => {
+        pageIsGone = !staysWithoutPage;
+        if (pageIsGone) {
+          void toast?.dismiss();
+        }
+      });
+
+      try {
+        (await CODE.toast()).defineCustomElement();
+        if (!pageIsGone) {
+          toast = await toastController.create({ position: 'bottom', animated: !motionIsReduced(), ...options });
+          await toast.present();
+          await toast.onDidDismiss();
+        }
+      } finally {
+        changes.unsubscribe();
+      }
+    });
+  }
+}
+
+/**
+ * A dialog needs a moment to appear. Until it is there, a second tap would reach the button under it once more, or the
+ * dialog's own button before anybody has read it.
+ */
+class TapGuard {
+  private holders = 0;
+
+  hold(): () => void {
+    if (!this.holders++) {
+      EVENTS.forEach((name) => addEventListener(name, stop, true));
+    }
+    let held = true;
+
+    return () => {
+      if (held && !--this.holders) {
+        EVENTS.forEach((name) => removeEventListener(name, stop, true));
+      }
+      held = false;
+    };
+  }
+}
+
+const EVENTS = ['click', 'keydown', 'submit'];
+
+function stop(event: Event): void {
+  if (!(event instanceof KeyboardEvent) || event.key === 'Enter') {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+}
+
+/**
+ * A question is answered with the enter key. Any other dialog takes the focus itself, so that it is read out, and no key
+ * that was meant for the page closes it unread.
+ */
+function focusFirst(dialog: HTMLElement, isQuestion: boolean): void {
+  const frame = dialog.querySelector<HTMLElement>('[role="alertdialog"]')!;
+  const message = frame.querySelector<HTMLElement>('.alert-message');
+  const field = frame.querySelector<HTMLElement>('input, textarea');
+  const accept = frame.querySelector<HTMLElement>('.core-dialog-accept');
+
+  if (message && !frame.hasAttribute('aria-labelledby')) {
+    // Without a header the message is the dialog's name.
+    frame.setAttribute('aria-labelledby', message.id);
+    frame.removeAttribute('aria-describedby');
+  }
+  if (message && message.scrollHeight > message.clientHeight) {
+    message.tabIndex = 0;
+  }
+  field?.addEventListener('keydown', (event) => event.key === 'Enter' && accept?.click());
+  (field ?? (isQuestion ? accept : frame))?.focus();
+}
+
+function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}

@@ -1,0 +1,15 @@
+import type { JSHandle, Page } from '@playwright/test';
+
+/**
+ * A service of the application that runs in the page, for what no user can do. The optimised build has no class names,
+ * so the service is found by a method that only it has.
+ */
+export function findService(page: Page, method: string): Promise<JSHandle> {
+  return page.evaluateHandle(async (name) => {
+    const main = [...document.scripts].find(({ src }) => /\/main-\w+\.js$/.test(src))!.src;
+    const { application } = await import(main);
+    const { injector } = await application;
+
+    return injector.get([...injector.records.keys()].find((token) => token.prototype && name in token.prototype));
+  }, method);
+}

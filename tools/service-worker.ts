@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { join, relative, sep } from 'node:path';
+
+import { buildSync } from 'esbuild';
+
+import { ROOT, WWW, filesBelow } from './files';
+
+/** Of the icons most are never shown; the service worker keeps them when they are. */
+const NOT_AT_ONCE = /^(assets\/ionicons\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
+
+/** Makes the service worker, which has to lie at a fixed address and know every file of the build. */
+export function makeServiceWorker(): void {
+  const folder = relative(ROOT, WWW).split(sep).join('/');
+  const files = filesBelow(folder)
+    .map((path) => path.slice(folder.length + 1))
+    .filter((path) => !NOT_AT_ONCE.test(path));
+  const hash = createHash('sha256').update(readFileSync(join(WWW, 'index.html')));
+  files.forEach((file) => hash.update(file).update(readFileSync(join(WWW, file))));
+
+  buildSync({
+    entryPoints: [join(ROOT, 'src/platform/service-worker/service-worker.worker.ts')],
+    outfile: join(WWW, 'service-worker.js'),
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    target: 'es2022',
+    define: { BUILD: JSON.stringify({ id: hash.digest('hex').slice(0, 16), files }) },
+    logLevel: 'warning',
+  });
+}
