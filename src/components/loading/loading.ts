@@ -11,7 +11,8 @@ let lastId = 0;
   styleUrl: 'loading.scss',
 })
 export class CoreLoadingComponent {
-  @Input() hideUntil: unknown;
+  /** Anything that is there counts, such as an address. The text "false" stands for false. */
+  @Input({ transform: (value: unknown) => !!value && value !== 'false' }) hideUntil = false;
   /** Ready text, shown under the spinner. */
   @Input() message?: string;
 
