@@ -36,7 +36,8 @@ export class CoreIconComponent {
   @Input() label?: string | null;
 
   protected get iconName(): string {
-    const name = this.md || this.name || '';
+    // Older names may say for which platform's look they are.
+    const name = (this.md || this.name || '').replace(/^(md-|ios-(?!arrow))/, '');
 
     return this.isActive || /^fa-|-(outline|sharp)$/.test(name) ? name : `${name}-outline`;
   }

@@ -9,6 +9,7 @@ let lastId = 0;
   imports: [IonSpinner],
   templateUrl: 'loading.html',
   styleUrl: 'loading.scss',
+  host: { '[class.core-loading-waits]': '!hideUntil' },
 })
 export class CoreLoadingComponent {
   /** Anything that is there counts, such as an address. The text "false" stands for false. */

@@ -66,7 +66,7 @@ export class GalleryRunTimePage implements DoCheck {
       found = 'nothing';
     }
     const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
-    Component({ selector: 'run-time-template', template: TEMPLATE })(RunTimeTemplate);
+    Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);
     (setScope as any)(
       RunTimeTemplate,
       parts.filter((part) => !part.ɵpipe),
