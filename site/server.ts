@@ -17,6 +17,8 @@ export type PracticeFault =
   | { kind: 'late'; ms: number }
   | { kind: 'stall' }
   | { kind: 'drop' }
+  /** Breaks off behind this many bytes of a file. */
+  | { kind: 'cut'; bytes: number }
   | { kind: 'text'; text: string }
   | { kind: 'error'; errorcode: string; message: string };
 
@@ -47,6 +49,8 @@ export class PracticeSite {
   readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
   /** Names of the functions called so far, in order. */
   readonly calls: string[] = [];
+  /** Files asked for so far, with the part that was wanted. */
+  readonly fileRequests: { path: string; range?: string }[] = [];
   url = '';
 
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
@@ -126,7 +130,7 @@ export class PracticeSite {
     try {
       if (request.method === 'OPTIONS') {
         response.writeHead(204, {
-          'Access-Control-Allow-Headers': 'Authorization, Content-Type, Range, If-Range',
+          'Access-Control-Allow-Headers': 'Authorization, Content-Type, Range, If-Range, If-None-Match',
           'Access-Control-Allow-Methods': 'GET, HEAD, POST',
           'Access-Control-Max-Age': '7200',
         });
@@ -237,14 +241,18 @@ export class PracticeSite {
     }
     const path = url.pathname.slice('/pluginfile/'.length).split('/').map(decodeURIComponent).join('/');
     const file = this.world.files.get(path);
+    this.fileRequests.push({ path, range: request.headers.range });
     const user = this.userOf(request) ?? this.fileKeys.get(url.searchParams.get('filekey') ?? '');
 
     if (!file) {
       response.writeHead(404).end();
-    } else if (!file.isPublic && !(user && (file.allowed?.(user) ?? true))) {
+    } else if (!file.isPublic && !user) {
+      response.writeHead(401).end();
+    } else if (!file.isPublic && !(file.allowed?.(user!) ?? true)) {
       response.writeHead(403).end();
     } else {
-      sendContent(request, response, file);
+      const fault = this.faults.get('file');
+      sendContent(request, response, file, fault?.kind === 'cut' ? fault.bytes : undefined);
     }
   }
 
@@ -275,7 +283,7 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
   return Buffer.concat(chunks);
 }
 
-function sendContent(request: IncomingMessage, response: ServerResponse, file: PracticeFile): void {
+function sendContent(request: IncomingMessage, response: ServerResponse, file: PracticeFile, cutBehind?: number): void {
   const content = typeof file.content === 'function' ? file.content() : file.content;
   const etag = `"${file.timemodified}-${content.length}"`;
   const headers = {
@@ -284,12 +292,26 @@ function sendContent(request: IncomingMessage, response: ServerResponse, file: P
     'Last-Modified': new Date(file.timemodified * 1000).toUTCString(),
     ETag: etag,
   };
+  const send = (part: Buffer): void => {
+    if (request.method === 'HEAD') {
+      response.end();
+    } else if (cutBehind === undefined) {
+      response.end(part);
+    } else {
+      response.write(part.subarray(0, cutBehind), () => response.destroy());
+    }
+  };
+  if (request.headers['if-none-match'] === etag) {
+    response.writeHead(304, headers).end();
+
+    return;
+  }
   const range = /^bytes=(\d*)-(\d*)$/.exec(request.headers.range ?? '');
   const isSameFile = !request.headers['if-range'] || request.headers['if-range'] === etag;
 
   if (!range || !(range[1] || range[2]) || !isSameFile) {
     response.writeHead(200, { ...headers, 'Content-Length': content.length });
-    response.end(request.method === 'HEAD' ? undefined : content);
+    send(content);
 
     return;
   }
@@ -304,6 +326,6 @@ function sendContent(request: IncomingMessage, response: ServerResponse, file: P
       'Content-Length': end - start + 1,
       'Content-Range': `bytes ${start}-${end}/${content.length}`,
     });
-    response.end(request.method === 'HEAD' ? undefined : content.subarray(start, end + 1));
+    send(content.subarray(start, end + 1));
   }
 }

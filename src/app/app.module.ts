@@ -2,6 +2,7 @@ import { NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
 import { CoreFileProvider } from '@providers/file';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -15,6 +16,7 @@ export class AppModule {
     const platform = inject(Platform);
     const sites = inject(CoreSitesProvider);
     const file = inject(CoreFileProvider);
+    const filepool = inject(CoreFilepoolProvider);
     const priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY;
 
     init.registerProcess({
@@ -37,5 +39,7 @@ export class AppModule {
     });
 
     void init.executeInitProcesses();
+    // The first screen has the connection for itself.
+    void init.ready().then(() => filepool.resumeDownloads());
   }
 }

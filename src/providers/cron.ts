@@ -1,8 +1,14 @@
-import { Injectable } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
+import { Network } from '@awesome-cordova-plugins/network/ngx';
 
+import type { CoreDbTableSchema } from '@classes/sqlitedb';
+import { CoreConstants } from '@core/constants';
+
+import { CoreAppProvider } from './app';
+import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 
-/** A task that runs in the background from time to time. */
+/** A task that runs in the background from time to time, while a user is signed in. */
 export interface CoreCronHandler extends CoreDelegateHandler {
   /** Least time between two runs, in milliseconds; an hour unless given. */
   interval?: number;
@@ -17,21 +23,148 @@ export interface CoreCronHandler extends CoreDelegateHandler {
   execute(siteId?: string, force?: boolean): Promise<unknown>;
 }
 
-/** Runs the periodic background tasks that features register. */
+const CRON_TABLE: CoreDbTableSchema = {
+  name: 'cron',
+  columns: [
+    { name: 'id', type: 'TEXT', primaryKey: true },
+    // When the task last succeeded.
+    { name: 'value', type: 'INTEGER' },
+  ],
+};
+
+const MINUTE = 60000;
+const DEFAULT_INTERVAL = 60 * MINUTE;
+/** The start belongs to the user. */
+const FIRST_RUN_DELAY = 10000;
+const RETRY_AFTER_FAILURE = 5 * MINUTE;
+/** A task that never ends must not keep the others waiting. */
+const MAX_RUN = 3 * MINUTE;
+
+/** Runs the periodic background tasks that features register, one at a time. */
 @Injectable({ providedIn: 'root' })
 export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
+  private readonly app = inject(CoreAppProvider);
+  private readonly config = inject(CoreConfigProvider);
+  private readonly zone = inject(NgZone);
+  private readonly db = this.app.getDB();
+  private readonly ready = this.db.createTableFromSchema(CRON_TABLE);
+  private readonly running = new Map<string, Promise<unknown>>();
+  private readonly failedAt = new Map<string, number>();
+  private timer?: ReturnType<typeof setTimeout>;
+  private isWorking = false;
+
+  constructor() {
+    super();
+    this.ready.catch(() => undefined);
+    inject(Network)
+      .onConnect()
+      .subscribe(() => this.wake(FIRST_RUN_DELAY));
+  }
+
   /**
    * Sends the offline work of a site now, whatever the Wi-Fi setting says. Rejects with the first error once every
-   * feature has been given its turn.
+   * feature has had its turn.
    */
   async forceSyncExecution(siteId?: string): Promise<void> {
+    await this.handlersLoaded();
     const tasks = Object.values(this.getEnabledHandlers()).filter((handler) => handler.isSync);
-    const failed = (await Promise.allSettled(tasks.map((task) => task.execute(siteId, true)))).find(
-      (result) => result.status === 'rejected',
-    );
+    const results = await Promise.allSettled(tasks.map((task) => this.run(task, siteId, true)));
+    const failed = results.find((result) => result.status === 'rejected');
 
     if (failed) {
       throw failed.reason;
+    }
+  }
+
+  protected override enabledHandlersChanged(): void {
+    this.wake(FIRST_RUN_DELAY);
+  }
+
+  private wake(delay: number): void {
+    clearTimeout(this.timer);
+    if (Object.keys(this.getEnabledHandlers()).length) {
+      // Screens have nothing to refresh when a timer goes off.
+      this.zone.runOutsideAngular(() => (this.timer = setTimeout(() => this.zone.run(() => void this.work()), delay)));
+    }
+  }
+
+  /** Runs what is due, and comes back in a minute: devices stop long timers while they sleep. */
+  private async work(): Promise<void> {
+    if (this.isWorking) {
+      return;
+    }
+    this.isWorking = true;
+
+    try {
+      for (const name of Object.keys(this.getEnabledHandlers())) {
+        // The connection, the account or the setting may have changed during the task before.
+        const task = this.getEnabledHandler(name);
+        if (task && (await this.isDue(task)) && (await this.isAllowed(task))) {
+          await this.runInBackground(task);
+        }
+      }
+    } catch (error) {
+      this.logger.warn('The background tasks could not be looked up', error);
+    } finally {
+      this.isWorking = false;
+      this.wake(MINUTE);
+    }
+  }
+
+  private async isDue({ name, interval = DEFAULT_INTERVAL }: CoreCronHandler): Promise<boolean> {
+    if (this.running.has(name)) {
+      return false;
+    }
+    await this.ready;
+    const [row] = await this.db.getRecords<{ value: number }>(CRON_TABLE.name, { id: name });
+    const now = Date.now();
+    // A clock that was wrong must not stop a task for years.
+    const last = (row?.value ?? 0) <= now ? (row?.value ?? 0) : 0;
+
+    return now - last >= interval && now - (this.failedAt.get(name) ?? 0) >= Math.min(RETRY_AFTER_FAILURE, interval);
+  }
+
+  private async isAllowed({ usesNetwork = true, isSync }: CoreCronHandler): Promise<boolean> {
+    if (!usesNetwork) {
+      return true;
+    }
+    const onlyOnWifi = isSync && (await this.config.get(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, true));
+
+    return onlyOnWifi ? this.app.isWifi() : this.app.isOnline();
+  }
+
+  private async runInBackground(task: CoreCronHandler): Promise<void> {
+    let patience: ReturnType<typeof setTimeout> | undefined;
+    const tooLong = new Promise((resolve) => (patience = setTimeout(resolve, MAX_RUN)));
+
+    await Promise.race([
+      tooLong,
+      this.run(task).catch((error) => this.logger.warn(`The background task "${task.name}" failed`, error)),
+    ]);
+    clearTimeout(patience);
+  }
+
+  /** The same task never runs twice at once: who comes later waits for the first run to end. */
+  private async run(task: CoreCronHandler, siteId?: string, force = false): Promise<void> {
+    const { name } = task;
+    while (this.running.has(name)) {
+      await this.running.get(name)!.catch(() => undefined);
+    }
+
+    const run = (async () => task.execute(siteId, force))();
+    this.running.set(name, run);
+
+    try {
+      await run;
+      this.failedAt.delete(name);
+      if (!siteId) {
+        await this.db.insertRecord(CRON_TABLE.name, { id: name, value: Date.now() });
+      }
+    } catch (error) {
+      this.failedAt.set(name, Date.now());
+      throw error;
+    } finally {
+      this.running.delete(name);
     }
   }
 }

@@ -1,13 +1,23 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
+import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 
-import type { CoreComponentId, CoreDownloadProgress } from './filepool';
+import { CoreFileProvider } from './file';
+import { type CoreComponentId, type CoreDownloadProgress, CoreFilepoolProvider } from './filepool';
+import { CoreSitesProvider } from './sites';
+import { CoreMimetypeUtilsProvider } from './utils/mimetype';
 
 /** Rules about single files that screens share. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileHelperProvider {
+  private readonly file = inject(CoreFileProvider);
+  private readonly fileOpener = inject(FileOpener);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
   /** Whether there is a stored copy that can be used. */
   isStateDownloaded(state: CoreDownloadStatus): boolean {
     return state === CoreConstants.DOWNLOADED || state === CoreConstants.OUTDATED;
@@ -18,18 +28,26 @@ export class CoreFileHelperProvider {
    * caller has asked the user before.
    */
   async downloadAndOpenFile(
-    _file: CoreSiteFile,
-    _component?: string,
-    _componentId?: CoreComponentId,
+    file: CoreSiteFile,
+    component?: string,
+    componentId?: CoreComponentId,
     _state?: CoreDownloadStatus,
-    _onProgress?: (progress: CoreDownloadProgress) => void,
-    _siteId?: string,
+    onProgress?: (progress: CoreDownloadProgress) => void,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    // Follows with the pool.
+    const url = file.fileurl!;
+    const { timemodified, isexternalfile } = file;
+    await this.filepool.downloadFile(siteId, url, component, componentId, { timemodified, isexternalfile, onProgress });
+    const { path, mimetype } = await this.filepool.getFileRecordByUrl(siteId, url);
+
+    await this.openFile(path, file.mimetype ?? mimetype ?? undefined);
   }
 
   /** Opens a file of the storage with the system's program for it, or in a new tab. */
-  async openFile(_path: string, _mimetype?: string): Promise<void> {
-    // Follows with the file service.
+  async openFile(path: string, mimetype?: string): Promise<void> {
+    const entry = await this.file.getFile(path);
+    const type = mimetype || this.mimetypeUtils.getMimetype(entry.name) || 'application/octet-stream';
+
+    await this.fileOpener.open(entry.toURL(), type);
   }
 }

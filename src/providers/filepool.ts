@@ -1,141 +1,162 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { uniqueName } from '@platform/files/addresses';
+import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { inParallel } from '@platform/files/web-files';
 
+import { CoreAppProvider } from './app';
+import { CoreEventsProvider } from './events';
+import { CoreFileProvider } from './file';
+import { type CoreDownloadProgress, CoreFileFetcher } from './filepool/fetcher';
+import { type FileIdentity, fileEventName, identify, nameInUrl } from './filepool/identity';
+import { CorePackageStatuses } from './filepool/packages';
+import { CoreDownloadQueue, type DownloadJob } from './filepool/queue';
+import { StoredFileRecords } from './filepool/records';
+import { FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE } from './filepool/tables';
+import {
+  type CoreComponentId,
+  type CoreFileDownloadOptions,
+  type CoreFileEventData,
+  type CoreFilepoolFileRecord,
+  type CoreFilepoolPackageRecord,
+  type CorePackageDownloadOptions,
+  type QueuedDownload,
+  linkOf,
+} from './filepool/types';
+import { CoreLoggerProvider } from './logger';
+import { CorePluginFileDelegate } from './plugin-file-delegate';
 import { CoreSitesProvider } from './sites';
+import { CoreStorageSpaceProvider } from './storage-space';
+import { CoreTranslateProvider } from './translate';
+import { CoreMimetypeUtilsProvider } from './utils/mimetype';
 
-export type CoreComponentId = string | number | undefined;
+export type { CoreDownloadProgress } from './filepool/fetcher';
+export type {
+  CoreComponentId,
+  CoreFileDownloadOptions,
+  CoreFileEventData,
+  CoreFilepoolFileRecord,
+  CoreFilepoolPackageRecord,
+  CorePackageDownloadOptions,
+  CorePackageStatusChange,
+} from './filepool/types';
 
-/** How far a download has come, in bytes. The total is missing while the site hasn't said it. */
-export interface CoreDownloadProgress {
-  loaded: number;
-  total?: number;
-}
+const MEGABYTE = 1048576;
+/** Up to these sizes a file is downloaded without asking. */
+const BACKGROUND_LIMITED = 2 * MEGABYTE;
+const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
+/** What is shown again after this time is compared with the site's. */
+const RECHECK_MS = 24 * 3600000;
 
-/** What an observer of a file's event may use; asking for the state again is always right. */
-export interface CoreFileEventData {
-  action: 'queued' | 'progress' | 'downloaded' | 'failed' | 'outdated' | 'deleted';
-  fileUrl: string;
-  progress?: CoreDownloadProgress;
-  error?: unknown;
-}
+const WAITED_FOR = 2;
+const ASKED_FOR = 1;
+const BY_THE_WAY = 0;
 
-/** A stored copy. */
-export interface CoreFilepoolFileRecord {
-  /** Identifies the file among those of its site. */
-  fileId: string;
-  url: string;
-  /** From the storage root. */
-  path: string;
-  /** In milliseconds. */
-  downloadTime: number;
-  stale: number;
-  isexternalfile: number;
-  /** The version that the copy was downloaded with. */
-  revision?: string | null;
-  /** Time of change on the site, in seconds. */
-  timemodified?: number | null;
-  size?: number | null;
-  mimetype?: string | null;
-}
-
-/** A unit that a feature downloads as a whole, such as the contents of an activity. */
-export interface CoreFilepoolPackageRecord {
-  component: string;
-  componentId: string;
-  status: CoreDownloadStatus;
-  previous?: CoreDownloadStatus | null;
-  /** In milliseconds. */
-  downloadTime: number;
-  previousDownloadTime: number;
-  /** What the owning feature keeps with the package. */
-  extra?: string | null;
-}
-
-export interface CoreFileDownloadOptions {
-  /** Path below the site's folder; files of one folder keep their relative links. */
-  filePath?: string;
-  onProgress?(progress: CoreDownloadProgress): void;
-  /** A stored copy of another version is downloaded again. */
-  revision?: string | number;
-  /** In seconds; a copy that is older than the file is downloaded again. */
-  timemodified?: number;
-  isexternalfile?: boolean | number;
-  /** Fetches the file even when its copy is current. */
-  force?: boolean;
-  signal?: AbortSignal;
-}
-
-export interface CorePackageDownloadOptions {
-  /** Folder below the site's folder in which the files keep their own folders, so that links between them work. */
-  dirPath?: string;
-  /** Text to keep with the package. */
-  extra?: string;
-  onProgress?(progress: CoreDownloadProgress): void;
-  signal?: AbortSignal;
-}
-
-/** Data of `CoreEventsProvider.PACKAGE_STATUS_CHANGED`, which is triggered for the package's site. */
-export interface CorePackageStatusChange {
-  component: string;
-  componentId: string;
-  status: CoreDownloadStatus;
+/** A site with what the pool needs of it. */
+interface Pool {
+  site: CoreSite;
+  siteId: string;
+  records: StoredFileRecords;
 }
 
 /** Keeps the files of each site that were downloaded to the device, by their addresses on the site. */
 @Injectable({ providedIn: 'root' })
 export class CoreFilepoolProvider {
+  private readonly app = inject(CoreAppProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly fetcher = inject(CoreFileFetcher);
+  private readonly file = inject(CoreFileProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilepoolProvider');
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly packages = inject(CorePackageStatuses);
+  private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly queue = inject(CoreDownloadQueue);
+  private readonly server = inject(StoredFilesServer);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly space = inject(CoreStorageSpaceProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly zone = inject(NgZone);
 
-  async getFileStateByUrl(_siteId: string, _fileUrl: string, _timemodified = 0): Promise<CoreDownloadStatus> {
-    return CoreConstants.NOT_DOWNLOADED;
+  constructor() {
+    this.sites.registerSiteTableSchemas([FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE]);
+    this.queue.use((job, onProgress) => this.download(job, onProgress));
+    this.events.on<{ siteId: string }>(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
+  }
+
+  /** Goes on with the downloads that the end of the application has interrupted. */
+  resumeDownloads(): Promise<void> {
+    return this.queue.resume();
+  }
+
+  /** @param timemodified When the file was changed on the site, in seconds: an older copy is outdated. */
+  async getFileStateByUrl(siteId: string, fileUrl: string, timemodified = 0): Promise<CoreDownloadStatus> {
+    const { pool, id } = await this.find(siteId, fileUrl);
+    if (await this.queue.has(pool.siteId, id)) {
+      return CoreConstants.DOWNLOADING;
+    }
+    const record = await pool.records.get(id);
+    if (!record) {
+      return CoreConstants.NOT_DOWNLOADED;
+    }
+
+    return isCurrent(record, { timemodified }) ? CoreConstants.DOWNLOADED : CoreConstants.OUTDATED;
   }
 
   async getFileEventNameByUrl(siteId: string, fileUrl: string): Promise<string> {
-    return `CoreFilepoolFile:${siteId}:${fileUrl}`;
+    const { pool, id } = await this.find(siteId, fileUrl);
+
+    return fileEventName(pool.siteId, id);
   }
 
   /** Resolves when the file stands in the queue. The queue outlives a restart. */
   async addToQueueByUrl(
-    _siteId: string,
-    _fileUrl: string,
-    _component?: string,
-    _componentId?: CoreComponentId,
-    _options: CoreFileDownloadOptions = {},
+    siteId: string,
+    fileUrl: string,
+    component?: string,
+    componentId?: CoreComponentId,
+    options: CoreFileDownloadOptions = {},
   ): Promise<void> {
-    return this.notYet();
+    const { pool, ...file } = await this.find(siteId, fileUrl);
+    this.checkAllowed(pool.site);
+    await this.queue.add([this.toDownload(pool, file, component, componentId, options, ASKED_FOR)]);
   }
 
   /**
    * Downloads a file at once, unless a copy with the same version is stored.
    *
+   * @param ignoreStale A copy that was marked stale is good enough.
    * @returns Address of the stored copy, from which the web view can load it.
    */
   async downloadUrl(
-    _siteId: string,
-    _fileUrl: string,
-    _ignoreStale?: boolean,
-    _component?: string,
-    _componentId?: CoreComponentId,
-    _timemodified = 0,
-    _onProgress?: (progress: CoreDownloadProgress) => void,
-    _filePath?: string,
-    _options?: CoreFileDownloadOptions,
-    _version?: string | number,
+    siteId: string,
+    fileUrl: string,
+    ignoreStale = false,
+    component?: string,
+    componentId?: CoreComponentId,
+    timemodified = 0,
+    onProgress?: (progress: CoreDownloadProgress) => void,
+    filePath?: string,
+    options: CoreFileDownloadOptions = {},
+    version?: string | number,
   ): Promise<string> {
-    return this.notYet();
+    const wishes = { ...options, timemodified, onProgress, filePath, revision: version };
+
+    return this.fetchFile(siteId, fileUrl, component, componentId, wishes, ignoreStale);
   }
 
   /** The same with its wishes by name. */
-  async downloadFile(
-    _siteId: string,
-    _fileUrl: string,
-    _component?: string,
-    _componentId?: CoreComponentId,
-    _options: CoreFileDownloadOptions = {},
+  downloadFile(
+    siteId: string,
+    fileUrl: string,
+    component?: string,
+    componentId?: CoreComponentId,
+    options: CoreFileDownloadOptions = {},
   ): Promise<string> {
-    return this.notYet();
+    return this.fetchFile(siteId, fileUrl, component, componentId, options);
   }
 
   /**
@@ -147,147 +168,485 @@ export class CoreFilepoolProvider {
   async getSrcByUrl(
     siteId: string,
     fileUrl: string,
-    _component?: string,
-    _componentId?: CoreComponentId,
-    _timemodified = 0,
-    _checkSize = true,
-    _downloadUnknown = true,
+    component?: string,
+    componentId?: CoreComponentId,
+    timemodified = 0,
+    checkSize = true,
+    downloadUnknown = true,
   ): Promise<string> {
-    return this.sites.getSite(siteId).then(
-      (site) => site.getFileUrl(fileUrl),
-      () => fileUrl,
-    );
+    let site: CoreSite | undefined;
+    try {
+      const { pool, ...file } = await this.find(siteId, fileUrl);
+      site = pool.site;
+      const record = await pool.records.get(file.id);
+      const isFresh = record && isCurrent(record, { timemodified }) && Date.now() - record.downloadTime < RECHECK_MS;
+
+      if (!isFresh && site.canDownloadFiles() && site.containsUrl(file.url) && this.app.isOnline() && !this.app.isLimitedConnection()) {
+        const download = this.toDownload(pool, file, component, componentId, { timemodified }, BY_THE_WAY);
+        download.maxsize = checkSize ? BACKGROUND_UNLIMITED : undefined;
+        if (downloadUnknown || !checkSize) {
+          this.queue.add([download]).catch((error) => this.logger.debug('A shown file could not be queued', error));
+        }
+      }
+      if (record && (await this.server.ready())) {
+        const link = linkOf(component, componentId);
+        if (link) {
+          await pool.records.link([file.id], [link]);
+        }
+
+        return (await this.file.getFile(record.path)).toURL();
+      }
+    } catch (error) {
+      this.logger.debug('A file is shown from the site', error);
+    }
+
+    return site?.getFileUrl(fileUrl) ?? fileUrl;
   }
 
   /** Path of the stored copy, as `CoreFileProvider.getFile` takes it. Rejects when there is none. */
-  async getInternalUrlByUrl(_siteId: string, _fileUrl: string): Promise<string> {
-    return this.notYet();
+  async getInternalUrlByUrl(siteId: string, fileUrl: string): Promise<string> {
+    return (await this.getFileRecordByUrl(siteId, fileUrl)).path;
   }
 
   /** Address of the stored copy for the web view. Rejects when there is none. */
-  async getStoredUrlByUrl(_siteId: string, _fileUrl: string): Promise<string> {
-    return this.notYet();
+  async getStoredUrlByUrl(siteId: string, fileUrl: string): Promise<string> {
+    return this.toAddress(await this.getFileRecordByUrl(siteId, fileUrl));
   }
 
   /** The record of the stored copy. Rejects when there is none. */
-  async getFileRecordByUrl(_siteId: string, _fileUrl: string): Promise<CoreFilepoolFileRecord> {
-    return this.notYet();
+  async getFileRecordByUrl(siteId: string, fileUrl: string): Promise<CoreFilepoolFileRecord> {
+    const { pool, id } = await this.find(siteId, fileUrl);
+    const record = await pool.records.get(id);
+    if (!record) {
+      throw new CoreError(this.translate.instant('core.errordatanotdownloaded'));
+    }
+
+    return record;
   }
 
   /** Whether a file of this size may be downloaded without asking the user. */
-  shouldDownload(_size: number): boolean {
-    return false;
+  shouldDownload(size: number): boolean {
+    return size <= (this.app.isLimitedConnection() ? BACKGROUND_LIMITED : BACKGROUND_UNLIMITED);
   }
 
-  async getFilesByComponent(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<CoreFilepoolFileRecord[]> {
-    return [];
+  async getFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreFilepoolFileRecord[]> {
+    return (await this.open(siteId)).records.getOwned(linkOf(component, componentId)!);
   }
 
   /** Bytes that the stored copies of an owner take up. */
-  async getFilesSizeByComponent(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<number> {
-    return 0;
+  async getFilesSizeByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<number> {
+    return (await this.open(siteId)).records.getOwnedSize(linkOf(component, componentId)!);
   }
 
-  async invalidateFilesByComponent(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<void> {
-    // Follows with the pool.
+  async invalidateFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
+    const pool = await this.open(siteId);
+    const ids = (await pool.records.getOwned(linkOf(component, componentId)!)).map(({ fileId }) => fileId);
+    await pool.records.setStale(ids);
+    this.notify(pool, ids, { action: 'outdated' });
   }
 
-  async removeFileByUrl(_siteId: string, _fileUrl: string): Promise<void> {
-    return this.notYet();
+  async removeFileByUrl(siteId: string, fileUrl: string): Promise<void> {
+    const { pool, id } = await this.find(siteId, fileUrl);
+    await this.queue.cancelFile(pool.siteId, id);
+    await this.removeFiles(pool, [await this.getFileRecordByUrl(siteId, fileUrl)]);
   }
 
-  /** Deletes what an owner has stored; copies that others use too stay, and so does their link to them. */
-  async removeFilesByComponent(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<void> {
-    // Follows with the pool.
+  /** Deletes what only this owner uses; copies that others use too stay theirs. */
+  async removeFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
+    const pool = await this.open(siteId);
+    const link = linkOf(component, componentId)!;
+    await this.queue.cancelOwner(pool.siteId, link);
+    await this.removeFiles(pool, await pool.records.unlink(link));
   }
 
   /** Forgets every stored file of the site. */
-  async clearFilepool(_siteId: string): Promise<void> {
-    // Follows with the pool.
+  async clearFilepool(siteId: string): Promise<void> {
+    const pool = await this.open(siteId);
+    await this.queue.cancelSite(pool.siteId);
+    const stored = await pool.records.getAll();
+    await pool.records.clear();
+    // Whoever clears the pool has usually deleted the whole folder before.
+    await inParallel(stored, ({ path }) => this.file.removeFile(path).catch(() => undefined));
+    this.notify(pool, stored.map(({ fileId }) => fileId), { action: 'deleted' });
   }
 
+  /**
+   * Stores the pictures and fonts that a style sheet names, and leads its stored copy to theirs, so that it looks the
+   * same without a connection.
+   *
+   * @returns The style sheet as it is stored now.
+   */
   async treatCSSCode(
-    _siteId: string,
-    _fileUrl: string,
+    siteId: string,
+    fileUrl: string,
     cssCode: string,
-    _component?: string,
-    _componentId?: CoreComponentId,
-    _version?: string | number,
+    component?: string,
+    componentId?: CoreComponentId,
+    version?: string | number,
   ): Promise<string> {
-    return cssCode;
+    const { pool, id } = await this.find(siteId, fileUrl);
+    const addresses = new Map<string, string>();
+
+    for (const [, , named] of cssCode.matchAll(CSS_URL)) {
+      if (!addresses.has(named) && !/^(data|blob|#)/.test(named)) {
+        const url = new URL(named, fileUrl).href;
+        const stored = pool.site.containsUrl(url)
+          ? await this.downloadFile(siteId, url, component, componentId, { revision: version }).catch(() => undefined)
+          : undefined;
+        addresses.set(named, stored ?? url);
+      }
+    }
+    const treated = cssCode.replace(CSS_URL, (whole, _quote, named: string) =>
+      addresses.has(named) ? `url("${addresses.get(named)}")` : whole,
+    );
+    const record = await pool.records.get(id);
+    if (record && treated !== cssCode) {
+      await this.file.writeFile(record.path, treated);
+    }
+
+    return treated;
   }
 
-  async getPackageStatus(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
-    return CoreConstants.NOT_DOWNLOADED;
+  async getPackageStatus(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
+    return (await this.getPackageData(siteId, component, componentId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
   /** Nothing when the package was never downloaded. */
-  async getPackageData(
-    _siteId: string,
-    _component: string,
-    _componentId?: CoreComponentId,
-  ): Promise<CoreFilepoolPackageRecord | undefined> {
-    return undefined;
+  getPackageData(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreFilepoolPackageRecord | undefined> {
+    return this.packages.get(siteId, linkOf(component, componentId)!);
   }
 
   /** Every package that the site knows of, for lists that show hundreds of statuses at once. */
-  async getPackages(_siteId: string): Promise<CoreFilepoolPackageRecord[]> {
-    return [];
+  getPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    return this.packages.getAll(siteId);
   }
 
   /** Triggers `CoreEventsProvider.PACKAGE_STATUS_CHANGED` when the status is a new one. */
-  async storePackageStatus(
-    _siteId: string,
-    _status: CoreDownloadStatus,
-    _component: string,
-    _componentId?: CoreComponentId,
-    _extra?: string,
+  storePackageStatus(
+    siteId: string,
+    status: CoreDownloadStatus,
+    component: string,
+    componentId?: CoreComponentId,
+    extra?: string,
   ): Promise<void> {
-    // Follows with the pool.
+    return this.packages.store(siteId, linkOf(component, componentId)!, status, extra);
   }
 
   /** After a download that failed or was cancelled: the status that the package had before. */
-  async setPackagePreviousStatus(_siteId: string, _component: string, _componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
-    return CoreConstants.NOT_DOWNLOADED;
+  setPackagePreviousStatus(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
+    return this.packages.restore(siteId, linkOf(component, componentId)!);
   }
 
   /** Every package of the site goes back to not downloaded. */
-  async clearAllPackagesStatus(_siteId: string): Promise<void> {
-    // Follows with the pool.
+  clearAllPackagesStatus(siteId: string): Promise<void> {
+    return this.packages.clear(siteId);
   }
 
   /** Downloads the files of an owner and waits for all of them. Package statuses are the caller's. */
   async downloadFiles(
-    _siteId: string,
-    _files: CoreSiteFile[],
-    _component: string,
-    _componentId?: CoreComponentId,
-    _options: CorePackageDownloadOptions = {},
+    siteId: string,
+    files: CoreSiteFile[],
+    component: string,
+    componentId?: CoreComponentId,
+    { dirPath, onProgress, signal }: CorePackageDownloadOptions = {},
   ): Promise<void> {
-    return this.notYet();
+    const pool = await this.open(siteId);
+    this.checkAllowed(pool.site);
+    const wanted = new Map<string, { identity: FileIdentity; file: CoreSiteFile; options: CoreFileDownloadOptions }>();
+    for (const file of files.filter(({ fileurl }) => fileurl)) {
+      const identity = await identify(pool.site, file.fileurl!);
+      const filePath = dirPath && `${dirPath}/${file.filepath ?? ''}/${file.filename ?? nameInUrl(identity.url)}`;
+      wanted.set(identity.id, { identity, file, options: { filePath, timemodified: file.timemodified, isexternalfile: file.isexternalfile } });
+    }
+
+    const stored = await pool.records.getMany([...wanted.keys()]);
+    const link = linkOf(component, componentId)!;
+    const current: string[] = [];
+    const missing: QueuedDownload[] = [];
+    for (const [id, { identity, options }] of wanted) {
+      const record = stored.get(id);
+      if (record && isCurrent(record, options) && (await this.isInPlace(pool, record, options.filePath))) {
+        current.push(id);
+      } else {
+        missing.push(this.toDownload(pool, identity, component, componentId, options, ASKED_FOR));
+      }
+    }
+    await pool.records.link(current, [link]);
+
+    const progress = new Map<string, CoreDownloadProgress>();
+    const total = missing.reduce((sum, { fileId }) => sum + (wanted.get(fileId)!.file.filesize ?? 0), 0);
+    const jobs = await this.queue.add(missing);
+    const results = await Promise.allSettled(
+      jobs.map((job) =>
+        this.queue.wait(
+          job,
+          (own) => {
+            progress.set(job.key, own);
+            onProgress?.(sumUp(progress, total));
+          },
+          signal,
+        ),
+      ),
+    );
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) {
+      throw failed.reason;
+    }
   }
 
   /** Downloads files as one package and keeps its status. */
   async downloadPackage(
-    _siteId: string,
-    _files: CoreSiteFile[],
-    _component: string,
-    _componentId?: CoreComponentId,
-    _options: CorePackageDownloadOptions = {},
+    siteId: string,
+    files: CoreSiteFile[],
+    component: string,
+    componentId?: CoreComponentId,
+    options: CorePackageDownloadOptions = {},
   ): Promise<void> {
-    return this.notYet();
+    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
+    try {
+      await this.downloadFiles(siteId, files, component, componentId, options);
+    } catch (error) {
+      await this.setPackagePreviousStatus(siteId, component, componentId);
+      throw error;
+    }
+    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, options.extra);
   }
 
   /** Gives stored names that lack it the extension of their file. */
-  async fillMissingExtensionInFiles(_siteId: string): Promise<void> {
-    // Follows with the pool.
+  async fillMissingExtensionInFiles(siteId: string): Promise<void> {
+    const pool = await this.open(siteId);
+
+    for (const record of await pool.records.getAll()) {
+      const extension = this.findExtension(record.url, record.mimetype);
+      if (extension && !/\.[^./]+$/.test(record.path)) {
+        const path = `${record.path}.${extension}`;
+        await this.file.moveFile(record.path, path);
+        await pool.records.move(record.fileId, path);
+      }
+    }
   }
 
+  /** Names of queued files are made when the files are there, so none of them lacks anything. */
   async treatExtensionInQueue(): Promise<void> {
-    // Follows with the pool.
+    await this.queue.resume();
   }
 
-  private notYet(): Promise<never> {
-    return Promise.reject(new Error('Downloads are not there yet'));
+  private async fetchFile(
+    siteId: string,
+    fileUrl: string,
+    component: string | undefined,
+    componentId: CoreComponentId,
+    options: CoreFileDownloadOptions,
+    ignoreStale = false,
+  ): Promise<string> {
+    const { pool, ...file } = await this.find(siteId, fileUrl);
+    const record = await pool.records.get(file.id);
+    const link = linkOf(component, componentId);
+
+    if (record && !options.force && isCurrent(record, options, ignoreStale) && (await this.isInPlace(pool, record, options.filePath))) {
+      await pool.records.link([file.id], link ? [link] : []);
+
+      return this.toAddress(record);
+    }
+    this.checkAllowed(pool.site);
+
+    try {
+      const [job] = await this.queue.add([this.toDownload(pool, file, component, componentId, options, WAITED_FOR)], false);
+
+      return await this.toAddress(await this.queue.wait(job, options.onProgress, options.signal));
+    } catch (error) {
+      // An old copy is better than none, unless another version was asked for.
+      if (record && !options.force && error instanceof CoreNetworkError && hasRevision(record, options)) {
+        return this.toAddress(record);
+      }
+      throw error;
+    }
   }
+
+  /** Fetches one file, puts it where it belongs and only then lets the site's database know of it. */
+  private async download(job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void): Promise<CoreFilepoolFileRecord> {
+    const { download, controller } = job;
+    const pool = await this.open(download.siteId);
+    const { site, records, siteId } = pool;
+    const folder = `${CoreSite.folderPath(siteId)}/filepool`;
+    const partPath = `${folder}/${download.fileId}.part`;
+    const old = await records.get(download.fileId);
+    const isThere = !!old && (await this.file.getFileSize(old.path).then((size) => size === old.size, () => false));
+
+    try {
+      const fetched = await this.fetcher.fetch({
+        url: download.url,
+        token: site.containsUrl(download.url) ? site.getToken() : undefined,
+        partPath,
+        storedTag: isThere && !download.force ? old.tag : undefined,
+        maxSize: download.maxsize,
+        patient: job.isBackground,
+        signal: controller.signal,
+        onProgress,
+      });
+      if (controller.signal.aborted) {
+        throw new CoreCanceledError();
+      }
+
+      const path = download.path ?? old?.path ?? `${folder}/${this.makeName(download, fetched?.mimetype)}`;
+      if (fetched) {
+        await this.file.moveFile(partPath, path);
+      } else if (path !== old!.path) {
+        await this.file.moveFile(old!.path, path);
+      }
+      const record: CoreFilepoolFileRecord = {
+        ...old,
+        fileId: download.fileId,
+        url: download.url,
+        path,
+        downloadTime: Date.now(),
+        stale: 0,
+        isexternalfile: Number(download.isexternalfile),
+        revision: download.revision ?? old?.revision,
+        timemodified: download.timemodified || fetched?.timemodified || old?.timemodified,
+        ...(fetched && { size: fetched.size, mimetype: fetched.mimetype, tag: fetched.tag }),
+      };
+      await records.store(record, download.links);
+      if (old && fetched && old.path !== path) {
+        await this.file.removeFile(old.path).catch(() => undefined);
+      }
+      if (fetched) {
+        await this.pluginFiles.fileDownloaded(download.url, await this.file.getFile(path), siteId);
+        this.space.filesStored(fetched.size);
+      }
+
+      return record;
+    } catch (error) {
+      // After a broken connection or an interruption the next attempt goes on from here; otherwise it only takes up space.
+      if (!(error instanceof CoreNetworkError) && controller === job.controller) {
+        await this.fetcher.removePart(partPath);
+      }
+      throw error;
+    }
+  }
+
+  private async open(siteId: string): Promise<Pool> {
+    const site = await this.sites.getSite(siteId || undefined);
+
+    return { site, siteId: site.getId(), records: new StoredFileRecords(site.getDb()) };
+  }
+
+  private async find(siteId: string, fileUrl: string): Promise<FileIdentity & { pool: Pool }> {
+    const pool = await this.open(siteId);
+
+    return { pool, ...(await identify(pool.site, fileUrl)) };
+  }
+
+  private checkAllowed(site: CoreSite): void {
+    if (!site.canDownloadFiles()) {
+      throw new CoreError(this.translate.instant('core.errorfilerefused'));
+    }
+  }
+
+  private toDownload(
+    { siteId }: Pool,
+    { id, url }: FileIdentity,
+    component: string | undefined,
+    componentId: CoreComponentId,
+    { filePath, revision, timemodified, isexternalfile, force }: CoreFileDownloadOptions,
+    priority: number,
+  ): QueuedDownload {
+    const link = linkOf(component, componentId);
+
+    return {
+      siteId,
+      fileId: id,
+      url,
+      links: link ? [link] : [],
+      isexternalfile: !!Number(isexternalfile ?? 0),
+      added: Date.now(),
+      priority,
+      revision: revision === undefined ? undefined : String(revision),
+      timemodified: timemodified || undefined,
+      path: filePath && placeBelow(siteId, filePath),
+      force: !!force,
+    };
+  }
+
+  /** A copy that lies elsewhere is moved, so that links between the files of a folder work. */
+  private async isInPlace({ siteId, records }: Pool, record: CoreFilepoolFileRecord, filePath?: string): Promise<boolean> {
+    const path = filePath ? placeBelow(siteId, filePath) : record.path;
+    try {
+      if (path === record.path) {
+        await this.file.getFile(path);
+      } else {
+        await this.file.moveFile(record.path, path);
+        await records.move(record.fileId, path);
+        record.path = path;
+      }
+
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  private async toAddress({ path }: CoreFilepoolFileRecord): Promise<string> {
+    const [entry] = await Promise.all([this.file.getFile(path), this.server.ready()]);
+
+    return entry.toURL();
+  }
+
+  private async removeFiles(pool: Pool, records: CoreFilepoolFileRecord[]): Promise<void> {
+    const ids = records.map(({ fileId }) => fileId);
+    await pool.records.delete(ids);
+    await inParallel(records, async ({ path, url }) => {
+      await this.file.removeFile(path).catch(() => undefined);
+      await this.pluginFiles.fileDeleted(url, pool.siteId);
+    });
+    this.notify(pool, ids, { action: 'deleted' });
+  }
+
+  /** What was still being written when the account was deleted must not stay behind. */
+  private async forgetSite(siteId: string): Promise<void> {
+    await this.queue.cancelSite(siteId);
+    await this.file.removeDir(CoreSite.folderPath(siteId)).catch(() => undefined);
+  }
+
+  private makeName({ url, fileId }: QueuedDownload, mimetype?: string): string {
+    const name = nameInUrl(url);
+    const extension = /\.[^.]+$/.test(name) ? '' : this.findExtension(url, mimetype);
+
+    return uniqueName(extension ? `${name}.${extension}` : name, fileId);
+  }
+
+  private findExtension(url: string, mimetype?: string | null): string {
+    return this.mimetypeUtils.getExtension(nameInUrl(url)) || (this.mimetypeUtils.getExtensionsOfMimetype(mimetype)[0] ?? '');
+  }
+
+  private notify({ siteId }: Pool, fileIds: string[], data: CoreFileEventData): void {
+    this.zone.run(() => fileIds.forEach((id) => this.events.trigger(fileEventName(siteId, id), data)));
+  }
+}
+
+const CSS_URL = /url\(\s*(["']?)([^"')]+)\1\s*\)/g;
+
+function hasRevision(record: CoreFilepoolFileRecord, { revision }: CoreFileDownloadOptions): boolean {
+  return revision === undefined || record.revision === String(revision);
+}
+
+function isCurrent(record: CoreFilepoolFileRecord, options: CoreFileDownloadOptions, ignoreStale = false): boolean {
+  return (ignoreStale || !record.stale) && hasRevision(record, options) && (options.timemodified ?? 0) <= (record.timemodified ?? 0);
+}
+
+/** The place of a file in the folder of its site. */
+function placeBelow(siteId: string, path: string): string {
+  const parts = path.split('/').filter((part) => part && part !== '.');
+  if (parts.includes('..')) {
+    throw new CoreError(`Not a path: ${path}`);
+  }
+
+  return `${CoreSite.folderPath(siteId)}/${parts.join('/')}`;
+}
+
+function sumUp(progress: Map<string, CoreDownloadProgress>, expected: number): CoreDownloadProgress {
+  const parts = [...progress.values()];
+  const loaded = parts.reduce((sum, part) => sum + part.loaded, 0);
+
+  return { loaded, total: expected ? Math.max(expected, loaded) : undefined };
 }

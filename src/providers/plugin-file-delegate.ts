@@ -1,9 +1,12 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { inParallel } from '@platform/files/web-files';
 
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
+import { CoreFileFetcher } from './filepool/fetcher';
+import { identify } from './filepool/identity';
 
 /** Knows the files of one of the site's file areas. */
 export interface CorePluginFileHandler extends CoreDelegateHandler {
@@ -19,12 +22,58 @@ export interface CorePluginFileHandler extends CoreDelegateHandler {
 /** Lets the features that own file areas on the server answer questions about what lies in them. */
 @Injectable({ providedIn: 'root' })
 export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> {
+  private readonly fetcher = inject(CoreFileFetcher);
+
   /** Size in bytes of a file before it is downloaded. */
-  async getFileSize(file: CoreSiteFile, _siteId?: string): Promise<number> {
-    return file.filesize ?? 0;
+  async getFileSize(file: CoreSiteFile, siteId?: string): Promise<number> {
+    const site = await this.sites.getSite(siteId);
+    const handler = this.findHandler(file);
+    if (handler?.getFileSize) {
+      return handler.getFileSize(file, site.getId());
+    }
+    if (file.filesize) {
+      return file.filesize;
+    }
+    const { url } = await identify(site, file.fileurl!);
+
+    return this.fetcher.getSize(url, site.containsUrl(url) ? site.getToken() : undefined);
   }
 
-  async getFilesSize(files: CoreSiteFile[], _siteId?: string): Promise<{ size: number; total: boolean }> {
-    return { size: files.reduce((sum, { filesize }) => sum + (filesize ?? 0), 0), total: true };
+  /** @returns `total` tells whether the sizes of all files are known. */
+  async getFilesSize(files: CoreSiteFile[], siteId?: string): Promise<{ size: number; total: boolean }> {
+    const sizes: (number | undefined)[] = [];
+    await inParallel(
+      files,
+      async (file) => {
+        sizes.push(await this.getFileSize(file, siteId).catch(() => undefined));
+      },
+      4,
+    );
+
+    return { size: sizes.reduce<number>((sum, size) => sum + (size ?? 0), 0), total: !sizes.includes(undefined) };
+  }
+
+  /** The pool has stored a file. What its owner makes of it must not turn the download into a failure. */
+  async fileDownloaded(fileUrl: string, file: FileEntry, siteId: string): Promise<void> {
+    await this.tell(fileUrl, (handler) => handler.fileDownloaded?.(fileUrl, file, siteId));
+  }
+
+  async fileDeleted(fileUrl: string, siteId: string): Promise<void> {
+    await this.tell(fileUrl, (handler) => handler.fileDeleted?.(fileUrl, siteId));
+  }
+
+  private async tell(fileurl: string, work: (handler: CorePluginFileHandler) => Promise<void> | undefined): Promise<void> {
+    const handler = this.findHandler({ fileurl });
+    if (handler) {
+      try {
+        await work(handler);
+      } catch (error) {
+        this.logger.warn(`"${handler.name}" could not treat a stored file`, error);
+      }
+    }
+  }
+
+  private findHandler(file: CoreSiteFile): CorePluginFileHandler | undefined {
+    return Object.values(this.getEnabledHandlers()).find((handler) => handler.handlesFile(file));
   }
 }

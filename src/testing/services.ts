@@ -1,7 +1,9 @@
 import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
+import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
+import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
@@ -84,10 +86,11 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
       { provide: DeviceFiles, useClass: FileMock, deps: [] },
       { provide: Zip, useClass: ZipMock, deps: [] },
+      { provide: FileOpener, useValue: { open: vi.fn(async () => undefined) } },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
-      ...[InAppBrowser, Keyboard, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
+      ...[InAppBrowser, Keyboard, LocalNotifications, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
       { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
       ...providers,
     ] as never,

@@ -35,6 +35,7 @@ import { FileTransferMock } from './providers/file-transfer';
 import { GeolocationMock } from './providers/geolocation';
 import { GlobalizationMock } from './providers/globalization';
 import { CoreEmulatorHelperProvider } from './providers/helper';
+import { LocalNotificationsMock } from './providers/local-notifications';
 import { NetworkMock } from './providers/network';
 import { PushMock } from './providers/push';
 import { ZipMock } from './providers/zip';
@@ -69,7 +70,7 @@ export const DEVICE_SERVICES: Provider[] = [
   choose(Globalization, GlobalizationMock),
   InAppBrowser,
   withCommands(Keyboard, 'hide', 'show'),
-  LocalNotifications,
+  choose(LocalNotifications, LocalNotificationsMock),
   choose(MediaCapture, MediaCaptureMock),
   // The service that knows the device needs this one, so it asks for the device itself.
   choose(Network, NetworkMock),

@@ -1,11 +1,18 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
+import type { CoreUserProfileFieldData } from '@core/user/providers/profile-field-delegate';
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
 import { type PracticeSite, readBody } from '@site/server';
 import type { PracticeUser } from '@site/world';
 
 import type {} from './server';
+
+declare module '@site/world' {
+  interface PracticeUser {
+    customprofilefields?: CoreUserProfileFieldData[];
+  }
+}
 
 /** A login that has ended on a page of the site and waits to be redeemed. */
 interface Ticket {
@@ -156,8 +163,8 @@ export default definePractice({
       if (world.users.some(({ email }) => email === data.email)) {
         return refuse('email', 'There is an account with this e-mail address already.');
       }
-      const { username, password, firstname, lastname, email, city, country } = data;
-      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country });
+      const { username, password, firstname, lastname, email, city, country, customprofilefields } = data;
+      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country, customprofilefields });
 
       return { success: true, warnings: [] };
     },

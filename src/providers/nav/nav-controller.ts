@@ -46,6 +46,8 @@ export class CoreNavController {
   private entries: Entry[] = [];
   private queue: Promise<unknown> = Promise.resolve();
   private destroyed = false;
+  /** What is on its way to the screen. */
+  private opening?: { page: string; params: Record<string, unknown> };
 
   /** Called by the element that holds the stack. */
   attach(container: HTMLElement): void {
@@ -97,6 +99,21 @@ export class CoreNavController {
   }
 
   push(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
+    // A second tap reaches the button before the new page covers it.
+    if (this.opening?.page === page && haveSameValues(this.opening.params, params)) {
+      return Promise.resolve(false);
+    }
+    const opening = { page, params };
+    this.opening = opening;
+
+    return this.open(page, params, options).finally(() => {
+      if (this.opening === opening) {
+        this.opening = undefined;
+      }
+    });
+  }
+
+  private open(page: string, params: Record<string, unknown>, options: CoreNavOptions): Promise<boolean> {
     return this.enqueue(async () => {
       const leaving = this.entries[this.entries.length - 1];
       if (leaving) {
@@ -292,4 +309,10 @@ function moveFocus(page: HTMLElement, earlier?: HTMLElement): void {
   if (!focused || focused === document.body || focused.closest('[inert]')) {
     (earlier?.isConnected ? earlier : title)?.focus({ preventScroll: true });
   }
+}
+
+function haveSameValues(first: Record<string, unknown>, second: Record<string, unknown>): boolean {
+  const names = Object.keys(first);
+
+  return names.length === Object.keys(second).length && names.every((name) => first[name] === second[name]);
 }

@@ -3,6 +3,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { createServices } from '../../testing/services';
 import { CoreContentLinksHelperProvider } from '../content-links/helper';
 import { CoreSiteBrowser } from '../site-browser';
+import { CoreSiteFileOpener } from '../site-file-opener';
 import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from './dom';
 import { CoreLinkOpener } from './link-opener';
@@ -88,6 +89,7 @@ describe('CoreLinkOpener', () => {
       { provide: CoreSitesProvider, useValue: { getCurrentSite: () => site, getCurrentSiteId: () => 'site' } },
       { provide: CoreContentLinksHelperProvider, useValue: { handleLink } },
       { provide: CoreSiteBrowser, useValue: {} },
+      { provide: CoreSiteFileOpener, useValue: {} },
       { provide: CoreUtilsProvider, useValue: { openInBrowser } },
     ]);
 

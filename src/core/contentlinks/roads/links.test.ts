@@ -9,7 +9,7 @@ const openFromOutside = (app: Page, url: string) =>
 test('a link from outside opens the account that it belongs to', async ({ app, site, signIn }) => {
   await signIn();
   await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Log out').click();
+  await app.getByText('Switch account').click();
   await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
 
   await openFromOutside(app, 'https://elsewhere.example.org/');
@@ -19,12 +19,12 @@ test('a link from outside opens the account that it belongs to', async ({ app, s
   await openFromOutside(app, site.url);
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
   await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Log out').click();
+  await app.getByText('Switch account').click();
 
   // With a second account the user chooses, and may think better of it.
   await signIn('ada');
   await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Log out').click();
+  await app.getByText('Switch account').click();
   await openFromOutside(app, site.url);
   const choice = app.locator('page-core-content-links-choose-site');
   await choice.getByRole('button', { name: 'Cancel' }).click();

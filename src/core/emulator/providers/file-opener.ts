@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
 import { originalName } from '@platform/files/addresses';
+import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -14,10 +15,13 @@ const SHOWN = /^(application\/pdf|text\/|image\/|video\/|audio\/)/;
 @Injectable()
 export class FileOpenerMock extends FileOpener {
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly server = inject(StoredFilesServer);
   private readonly translate = inject(CoreTranslateProvider);
 
   override async open(filePath: string, fileMIMEType: string): Promise<void> {
     const name = originalName(decodeURIComponent(filePath.slice(filePath.lastIndexOf('/') + 1)));
+
+    await this.server.ready();
 
     // Browsers open a tab only for a tap of the user, and a long download lets that be forgotten.
     if (navigator.userActivation && !navigator.userActivation.isActive) {

@@ -1,8 +1,11 @@
 import { Injectable, inject } from '@angular/core';
+import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { CoreInitDelegate, type CoreInitHandler } from '@providers/init';
 import { CoreSitesProvider } from '@providers/sites';
+
+import type { LocalNotificationsMock } from './local-notifications';
 
 /** Loads the stand-ins that need it, while the application starts. */
 @Injectable({ providedIn: 'root' })
@@ -11,6 +14,7 @@ export class CoreEmulatorHelperProvider implements CoreInitHandler {
   readonly priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY + 100;
   readonly blocking = false;
 
+  private readonly notifications = inject(LocalNotifications) as LocalNotificationsMock;
   private readonly server = inject(StoredFilesServer);
 
   constructor() {
@@ -29,5 +33,6 @@ export class CoreEmulatorHelperProvider implements CoreInitHandler {
   async load(): Promise<void> {
     // The first screen doesn't wait for it.
     this.server.startLater();
+    await this.notifications.load();
   }
 }

@@ -134,6 +134,23 @@ describe('the start page', () => {
     expect(site.getPublicConfig).toHaveBeenCalledTimes(asked);
   });
 
+  it('ends no other session when the site refuses this version too late', async () => {
+    vi.useFakeTimers();
+    let refuse!: (config: object) => void;
+    const slow = { ...site, getPublicConfig: () => new Promise((resolve) => (refuse = resolve)) };
+    const current = vi.spyOn(sites, 'getCurrentSite').mockReturnValue(slow as never);
+    const check = vi.spyOn(sites, 'checkRequiredMinimumVersion');
+    const opening = inServices(services, () => new CoreLoginInitPage()).loadPage();
+    await vi.runAllTimersAsync();
+    await opening;
+
+    current.mockReturnValue(site as never);
+    refuse({ tool_mobile_minimumversion: '99.0' });
+    await vi.runAllTimersAsync();
+    expect(check).not.toHaveBeenCalled();
+    vi.useRealTimers();
+  });
+
   it('gives up a session that can never be opened', async () => {
     vi.spyOn(sites, 'getCurrentSite').mockReturnValue(site as never);
     setRoot.mockImplementation((async (page: string) => (page === 'CoreMainMenuPage' ? Promise.reject(new Error()) : true)) as never);

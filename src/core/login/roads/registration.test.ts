@@ -35,6 +35,7 @@ test('a person registers, after the site has refused a name and a password', asy
   await app.getByLabel('Last name').fill('Lima');
   await app.getByLabel('Student number').fill('1234');
   await app.getByLabel('House').selectOption('Birch');
+  await app.getByLabel('Birthday').fill('2007-02-03');
   await app.getByLabel('I agree').check();
   await expect(app.getByLabel('Country')).toHaveValue('BR');
 
@@ -58,13 +59,23 @@ test('a person registers, after the site has refused a name and a password', asy
 
   await expect(app.getByText('nova@example.org')).toBeVisible();
   expect(site.calls.filter((name) => name === 'auth_email_signup_user')).toHaveLength(3);
-  expect(site.world.getUser('nova')).toMatchObject({ firstname: 'Nova', country: 'BR' });
+  expect(site.world.getUser('nova')).toMatchObject({
+    firstname: 'Nova',
+    country: 'BR',
+    customprofilefields: [
+      { type: 'text', name: 'profile_field_studentnumber', value: '1234' },
+      { type: 'menu', name: 'profile_field_house', value: 'Birch' },
+      { type: 'datetime', name: 'profile_field_birthday', value: new Date(2007, 1, 3).getTime() / 1000 },
+      { type: 'checkbox', name: 'profile_field_news', value: '1' },
+    ],
+  });
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await expect(app.getByPlaceholder('User name')).toBeVisible();
 });
 
 test('a minor learns whom to ask', async ({ app }) => {
-  await app.getByRole('button', { name: 'Create an account' }).click();
+  await app.getByRole('button', { name: 'Create an account' }).dblclick();
+  await expect(app.locator('page-core-login-email-signup')).toHaveCount(1);
   // The page below has fields of the same names.
   const page = app.locator('page-core-login-email-signup');
   await app.getByLabel('How old are you?').fill('12');

@@ -41,13 +41,28 @@ test('a new password and the policy are asked for before anything else', async (
   await expect(app.getByText('Cell biology')).toBeVisible();
 });
 
+test('an account that the site takes away opens no more without a login', async ({ app, site, signIn }) => {
+  await signIn();
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.reload();
+  await expect(app.getByText('Your account is suspended.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+  site.faults.clear();
+
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Cell biology')).toBeVisible();
+});
+
 test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
   const other = await PracticeSite.start();
   Object.assign(other.world, { siteName: 'Southfield School' });
   try {
     await signIn();
     await app.getByRole('tab', { name: 'More' }).click();
-    await app.getByText('Log out').click();
+    await app.getByText('Switch account').click();
 
     // The answer of the first site is still on its way when the user opens the second.
     await app.getByRole('button', { name: 'Add', exact: true }).click();
@@ -59,7 +74,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(app.getByText('Ada Okafor')).toBeVisible();
     await expect(app.getByText(other.url)).toBeVisible();
-    await app.getByText('Log out').click();
+    await app.getByText('Switch account').click();
 
     await app.getByRole('button', { name: 'Delete' }).click();
     await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();

@@ -9,7 +9,7 @@ test('a new user signs in, comes back after a reload and logs out', async ({ app
   await app.getByRole('tab', { name: 'More' }).click();
   await expect(app.getByText('Mina Sato')).toBeVisible();
 
-  await app.getByText('Log out').click();
+  await app.getByText('Switch account').click();
   await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
   await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
 });

@@ -23,7 +23,7 @@ test('a second tab asks before it takes the data, and nothing that waited is los
 
   // A login that is under way when the data goes to the other tab.
   await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Log out').click();
+  await app.getByText('Switch account').click();
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();

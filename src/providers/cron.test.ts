@@ -1,0 +1,141 @@
+import type { Injector } from '@angular/core';
+import { Network } from '@awesome-cordova-plugins/network/ngx';
+import { Subject } from 'rxjs';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreConstants } from '@core/constants';
+
+import { createServices } from '../testing/services';
+import { CoreAppProvider } from './app';
+import { CoreConfigProvider } from './config';
+import { CoreCronDelegate } from './cron';
+import { CoreSitesProvider } from './sites';
+
+const MINUTE = 60000;
+
+describe('CoreCronDelegate', () => {
+  let services: Injector;
+  let cron: CoreCronDelegate;
+  let connected: Subject<void>;
+  let app: CoreAppProvider;
+
+  const start = (from?: Injector): void => {
+    connected = new Subject();
+    const network = { type: 'wifi', onConnect: () => connected };
+    services = createServices([
+      { provide: Network, useValue: network },
+      // The second start finds the databases of the first.
+      ...(from ? [{ provide: CoreAppProvider, useValue: from.get(CoreAppProvider) }] : []),
+    ]);
+    app = services.get(CoreAppProvider);
+    const sites = services.get(CoreSitesProvider);
+    vi.spyOn(sites, 'getCurrentSiteId').mockReturnValue('a');
+    vi.spyOn(sites, 'isLoggedIn').mockReturnValue(true);
+    cron = services.get(CoreCronDelegate);
+  };
+
+  beforeEach(async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+    start();
+    vi.spyOn(app, 'isOnline').mockReturnValue(true);
+    await Promise.all([cron.handlersLoaded(), app.getDB().getAllRecords('cron')]);
+  });
+
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+
+  /** Lets time pass, and what it sets off come to an end. */
+  const pass = async (minutes: number): Promise<void> => {
+    for (let i = 0; i < minutes * 2; i++) {
+      await vi.advanceTimersByTimeAsync(MINUTE / 2);
+      // The tasks read and write their times in the database.
+      await app.getDB().getAllRecords('cron');
+      await new Promise((resolve) => setImmediate(resolve));
+    }
+  };
+
+  it('runs one task at a time, goes on after a failure, and keeps to the intervals', async () => {
+    const events: string[] = [];
+    let finish!: () => void;
+    cron.registerHandler({ name: 'fails', interval: 10 * MINUTE, execute: async () => Promise.reject(new Error(`${events.push('fails')}`)) });
+    cron.registerHandler({ name: 'slow', execute: () => (events.push('slow'), new Promise<void>((resolve) => (finish = resolve))) });
+    cron.registerHandler({ name: 'last', interval: 30 * MINUTE, execute: async () => events.push('last') });
+
+    await pass(1);
+    expect(events).toEqual(['fails', 'slow']);
+    finish();
+    await pass(1);
+    expect(events).toEqual(['fails', 'slow', 'last']);
+
+    await pass(7);
+    expect(events).toEqual(['fails', 'slow', 'last', 'fails']);
+    await pass(30);
+    expect(events.filter((name) => name === 'last')).toHaveLength(2);
+    expect(events.filter((name) => name === 'slow')).toHaveLength(1);
+  });
+
+  it('does not let a task that never ends stop the others', async () => {
+    const last = vi.fn(async () => undefined);
+    cron.registerHandler({ name: 'hangs', execute: () => new Promise(() => undefined) });
+    cron.registerHandler({ name: 'last', execute: last });
+
+    await pass(5);
+    expect(last).toHaveBeenCalledOnce();
+  });
+
+  it('waits for a connection, and for Wi-Fi where the user wants that', async () => {
+    const sync = vi.fn(async () => undefined);
+    const fetch = vi.fn(async () => undefined);
+    const local = vi.fn(async () => undefined);
+    vi.spyOn(app, 'isOnline').mockReturnValue(false);
+    const isWifi = vi.spyOn(app, 'isWifi').mockReturnValue(false);
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
+    cron.registerHandler({ name: 'fetch', execute: fetch });
+    cron.registerHandler({ name: 'local', usesNetwork: false, execute: local });
+
+    await pass(2);
+    expect([sync, fetch, local].map((task) => task.mock.calls.length)).toEqual([0, 0, 1]);
+
+    vi.spyOn(app, 'isOnline').mockReturnValue(true);
+    connected.next();
+    await pass(1);
+    expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([0, 1]);
+
+    await services.get(CoreConfigProvider).set(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, 0);
+    await pass(1);
+    expect(sync).toHaveBeenCalledOnce();
+    expect(isWifi).toHaveBeenCalled();
+  });
+
+  it('runs again after a restart, when it is time', async () => {
+    const execute = vi.fn(async () => undefined);
+    const task = { name: 'task', interval: 20 * MINUTE, execute };
+    cron.registerHandler(task);
+    await pass(1);
+    expect(execute).toHaveBeenCalledOnce();
+
+    start(services);
+    await cron.handlersLoaded();
+    cron.registerHandler(task);
+    await pass(15);
+    expect(execute).toHaveBeenCalledOnce();
+    await pass(6);
+    expect(execute.mock.calls.length).toBeGreaterThan(1);
+  });
+
+  it('sends offline work at once when the user asks for it, and says what went wrong', async () => {
+    const sync = vi.fn(async () => undefined);
+    const other = vi.fn(async () => undefined);
+    cron.registerHandler({ name: 'refused', isSync: true, execute: async () => Promise.reject(new Error('refused')) });
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
+    cron.registerHandler({ name: 'other', execute: other });
+    await cron.updateEnabledHandlers();
+
+    await expect(cron.forceSyncExecution('a')).rejects.toThrow('refused');
+    expect(sync).toHaveBeenCalledWith('a', true);
+    expect(other).not.toHaveBeenCalled();
+  });
+});

@@ -1,0 +1,311 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { CoreConstants } from '@core/constants';
+import { WebDatabases } from '@platform/database/web-databases';
+import { WebFiles } from '@platform/files/web-files';
+import { CoreSecrets } from '@platform/secrets';
+import { PracticeSite } from '@site/server';
+
+import type { MemoryFiles } from '../testing/memory-files';
+import { createServices } from '../testing/services';
+import { CoreAppProvider } from './app';
+import { CoreEventsProvider } from './events';
+import { CoreFileProvider } from './file';
+import { CoreFilepoolProvider } from './filepool';
+import { CoreFileFetcher } from './filepool/fetcher';
+import { CorePluginFileDelegate } from './plugin-file-delegate';
+import { CoreSitesProvider } from './sites';
+
+const { NOT_DOWNLOADED, DOWNLOADING, DOWNLOADED, OUTDATED } = CoreConstants;
+const MEGABYTE = 1048576;
+
+describe('CoreFilepoolProvider', () => {
+  let site: PracticeSite;
+  let services: Injector;
+  let pool: CoreFilepoolProvider;
+  let file: CoreFileProvider;
+  let siteId: string;
+
+  const start = (): void => {
+    pool = services.get(CoreFilepoolProvider);
+    file = services.get(CoreFileProvider);
+  };
+  const signIn = async (): Promise<string> => {
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token, privateToken } = await sites.getUserToken(site.url, 'mina', 'practice');
+
+    return sites.newSite(siteUrl, token, privateToken);
+  };
+  /** The application is closed and started again, with what it has stored. */
+  const restart = async (): Promise<void> => {
+    const { state: databases } = services.get(WebDatabases);
+    databases.next('elsewhere');
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    services = createServices([
+      { provide: CoreSecrets, useValue: services.get(CoreSecrets) },
+      { provide: WebDatabases, useValue: services.get(WebDatabases) },
+      { provide: WebFiles, useValue: services.get(WebFiles) },
+    ]);
+    databases.next('starting');
+    start();
+    await services.get(CoreSitesProvider).restoreSession().catch(() => undefined);
+  };
+  const addFile = (path: string, content: string | Buffer, timemodified = 1000): string => {
+    site.world.addFile(path, content, 'text/plain', { timemodified });
+
+    return site.fileUrl(path);
+  };
+  const state = (url: string): Promise<string> => pool.getFileStateByUrl(siteId, url);
+  const stored = async (url: string): Promise<string> => file.readFile(await pool.getInternalUrlByUrl(siteId, url));
+  const settled = (url: string): Promise<void> => vi.waitFor(async () => expect(await state(url)).not.toBe(DOWNLOADING), 5000);
+
+  beforeEach(async () => {
+    CoreFileFetcher.firstPause = 1;
+    site = await PracticeSite.start();
+    services = createServices();
+    start();
+    siteId = await signIn();
+  });
+
+  afterEach(() => site.stop());
+
+  it('downloads a queued file for its owners, and says so', async () => {
+    const url = addFile('a/notes.txt', 'notes');
+    const seen: string[] = [];
+    services.get(CoreEventsProvider).on(await pool.getFileEventNameByUrl(siteId, url), ({ action }) => seen.push(action));
+    expect(await state(url)).toBe(NOT_DOWNLOADED);
+    await expect(pool.getInternalUrlByUrl(siteId, url)).rejects.toBeDefined();
+
+    site.faults.set('file', { kind: 'late', ms: 50 });
+    const queued = pool.addToQueueByUrl(siteId, url, 'mod_page', 7);
+    await pool.addToQueueByUrl(siteId, `${url}?filekey=secret`, 'mod_book', '8');
+    await queued;
+    expect(await state(url)).toBe(DOWNLOADING);
+    await settled(url);
+
+    expect(await state(url)).toBe(DOWNLOADED);
+    expect(await stored(url)).toBe('notes');
+    expect(seen.filter((action) => action !== 'progress')).toEqual(['queued', 'downloaded']);
+    expect(await pool.getFilesByComponent(siteId, 'mod_page', '7')).toMatchObject([{ url, size: 5 }]);
+    expect(await pool.getFilesByComponent(siteId, 'mod_book', 8)).toMatchObject([{ url, size: 5 }]);
+    expect(await pool.getFilesByComponent(siteId, 'mod_page', 8)).toEqual([]);
+    expect(site.fileRequests).toHaveLength(1);
+  });
+
+  it('keeps an outdated copy until there is a new one', async () => {
+    const url = addFile('a/notes.txt', 'old');
+    const other = addFile('a/other.txt', 'other');
+    await pool.downloadFile(siteId, url, 'mod_page', 7);
+    await pool.downloadFile(siteId, other, 'mod_page', 8);
+    await pool.invalidateFilesByComponent(siteId, 'mod_page', 7);
+    expect([await state(url), await state(other)]).toEqual([OUTDATED, DOWNLOADED]);
+    expect(await stored(url)).toBe('old');
+
+    site.faults.set('file', { kind: 'drop' });
+    await pool.addToQueueByUrl(siteId, url);
+    await settled(url);
+    expect([await state(url), await stored(url)]).toEqual([OUTDATED, 'old']);
+
+    site.faults.clear();
+    addFile('a/notes.txt', 'new one', 2000);
+    await pool.downloadFile(siteId, url);
+    expect([await state(url), await stored(url)]).toEqual([DOWNLOADED, 'new one']);
+    expect(await pool.getFileStateByUrl(siteId, url, 3000)).toBe(OUTDATED);
+  });
+
+  it('downloads a version once', async () => {
+    const url = addFile('style.css', 'one');
+    const download = (version: string): Promise<string> =>
+      pool.downloadUrl(siteId, url, false, 'plugins', 'x#main', 0, undefined, undefined, undefined, version);
+    await download('1');
+    addFile('style.css', 'two', 2000);
+    await download('1');
+    expect([await stored(url), site.fileRequests.length]).toEqual(['one', 1]);
+
+    const address = await download('2');
+    expect(await file.readFile(address)).toBe('two');
+  });
+
+  it('goes on with ranges where a download broke off, also after a restart', async () => {
+    const content = Buffer.alloc(11 * MEGABYTE, 'abcdefghijk');
+    const url = addFile('film.mp4', content);
+    site.faults.set('file', { kind: 'cut', bytes: 5 * MEGABYTE });
+    await pool.downloadFile(siteId, url);
+
+    expect(await file.readFile(await pool.getInternalUrlByUrl(siteId, url), CoreFileProvider.FORMATARRAYBUFFER)).toHaveProperty('byteLength', content.length);
+    expect((await stored(url)) === content.toString()).toBe(true);
+    expect(site.fileRequests.length).toBeGreaterThan(2);
+    expect(site.fileRequests.slice(1).every(({ range }) => range)).toBe(true);
+
+    const second = addFile('second.mp4', content);
+    site.faults.set('file', { kind: 'cut', bytes: MEGABYTE });
+    await pool.addToQueueByUrl(siteId, second);
+    await vi.waitFor(() => expect(site.fileRequests.filter(({ path }) => path === 'second.mp4').length).toBeGreaterThan(2));
+    site.fileRequests.length = 0;
+    site.faults.clear();
+    await restart();
+    await pool.resumeDownloads();
+    await settled(second);
+
+    expect((await stored(second)) === content.toString()).toBe(true);
+    expect(site.fileRequests[0].range).toMatch(/^bytes=[1-9]/);
+  });
+
+  it('starts again when the file was changed in the meantime', async () => {
+    const url = addFile('film.mp4', '');
+    const film = site.world.files.get('film.mp4')!;
+    film.content = () => {
+      // The first answer breaks off, and then there is another film.
+      const isFirst = !site.fileRequests.some(({ range }) => range);
+      film.timemodified = isFirst ? 1000 : 2000;
+
+      return isFirst ? Buffer.alloc(9 * MEGABYTE, 'a') : Buffer.alloc(6 * MEGABYTE, 'b');
+    };
+    site.faults.set('file', { kind: 'cut', bytes: 5 * MEGABYTE });
+    await pool.downloadFile(siteId, url);
+
+    expect((await stored(url)) === 'b'.repeat(6 * MEGABYTE)).toBe(true);
+  });
+
+  it.each([
+    ['a file that is gone', 'filegone', (url: string) => void site.world.files.delete(decodeURIComponent(new URL(url).pathname).slice(12))],
+    ['a file that the user may not have', 'filerefused', () => site.world.files.forEach((own) => (own.allowed = () => false))],
+    ['a site that is not there', 'networkerror', () => void site.faults.set('file', { kind: 'drop' })],
+    ['a session that has ended', 'invalidtoken', () => site.tokens.clear()],
+    ['a full disk', 'diskfull', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
+  ])('ends the download of %s with a reason and leaves nothing', async (_, errorcode, prepare) => {
+    const url = addFile('a/b.txt', 'x'.repeat(1000));
+    prepare(url);
+    const error = await pool.downloadFile(siteId, url).catch((reason) => reason);
+
+    expect(error).toMatchObject({ errorcode, message: expect.any(String) });
+    expect(await state(url)).toBe(NOT_DOWNLOADED);
+    expect(await file.getFolderSize(`sites/${siteId}`).catch(() => 0)).toBe(0);
+    expect(await services.get(CoreAppProvider).getDB().countRecords('filepool_files_queue')).toBe(0);
+  });
+
+  it('downloads 500 files with few connections, and a whole package with its folders', async () => {
+    const files = Array.from({ length: 500 }, (_, index) => ({
+      fileurl: addFile(`content/${index}/page ${index}.html`, `page ${index}`),
+      filename: `page ${index}.html`,
+      filepath: `/chapter ${index % 10}/`,
+      filesize: 10,
+      timemodified: 1000,
+    }));
+    const changes: string[] = [];
+    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    let open = 0;
+    let most = 0;
+    const fetch = globalThis.fetch;
+    vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+      most = Math.max(most, ++open);
+      try {
+        return await fetch(...request);
+      } finally {
+        open--;
+      }
+    });
+    let progress = { loaded: 0 };
+    await pool.downloadPackage(siteId, files, 'mod_book', 9, { dirPath: 'packages/9', onProgress: (now) => (progress = now) });
+    vi.unstubAllGlobals();
+
+    expect(most).toBeLessThanOrEqual(4);
+    expect(changes).toEqual([DOWNLOADING, DOWNLOADED]);
+    expect(progress).toMatchObject({ total: 5000 });
+    expect(await file.readFile(`sites/${siteId}/packages/9/chapter 3/page 13.html`)).toBe('page 13');
+    expect(await pool.getFilesSizeByComponent(siteId, 'mod_book', 9)).toBe(files.reduce((sum, _, index) => sum + `page ${index}`.length, 0));
+
+    site.fileRequests.length = 0;
+    await pool.downloadPackage(siteId, files, 'mod_book', 9, { dirPath: 'packages/9' });
+    expect(site.fileRequests).toEqual([]);
+
+    await pool.downloadFile(siteId, files[0].fileurl, 'mod_page', 1);
+    await pool.removeFilesByComponent(siteId, 'mod_book', 9);
+    expect([await state(files[0].fileurl), await state(files[1].fileurl)]).toEqual([DOWNLOADED, NOT_DOWNLOADED]);
+    expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
+  }, 30000);
+
+  it('gives a package its status back when its download fails or the application was closed', async () => {
+    const good = { fileurl: addFile('good.txt', 'good') };
+    await pool.downloadPackage(siteId, [good], 'mod_page', 1, { extra: 'kept' });
+    const failing = pool.downloadPackage(siteId, [good, { fileurl: site.fileUrl('gone.txt') }], 'mod_page', 1);
+    await expect(failing).rejects.toMatchObject({ errorcode: 'filegone' });
+    expect(await pool.getPackageData(siteId, 'mod_page', 1)).toMatchObject({ status: DOWNLOADED, extra: 'kept' });
+
+    await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
+    expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADING);
+    await restart();
+    expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADED);
+    await pool.clearAllPackagesStatus(siteId);
+    expect(await pool.getPackages(siteId)).toMatchObject([{ status: NOT_DOWNLOADED }]);
+  });
+
+  it('shows stored copies, and the site\'s address with the file key where there is none', async () => {
+    const url = addFile('picture.svg', '<svg/>');
+    expect(new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey')).toBeTruthy();
+    await settled(url);
+    site.faults.set('*', { kind: 'drop' });
+    const source = await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true);
+
+    expect(await file.readFile(source)).toBe('<svg/>');
+    expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
+  });
+
+  it('sends the token to the account\'s own site only', async () => {
+    const stranger = await PracticeSite.start();
+    stranger.world.addFile('open.txt', 'open', 'text/plain', { isPublic: true });
+    const headers: unknown[] = [];
+    const fetch = globalThis.fetch;
+    vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
+      headers.push((options.headers as Record<string, string>)['Authorization']);
+
+      return fetch(url, options);
+    });
+    await pool.downloadFile(siteId, stranger.fileUrl('open.txt'));
+    await pool.downloadFile(siteId, addFile('own.txt', 'own'));
+    vi.unstubAllGlobals();
+    await stranger.stop();
+
+    expect(headers).toEqual([undefined, expect.stringMatching(/^Bearer /)]);
+  });
+
+  it('forgets a deleted account, and what a site has stored when it is cleared', async () => {
+    const url = addFile('a.txt', 'a');
+    await pool.downloadFile(siteId, url);
+    await pool.clearFilepool(siteId);
+    expect(await state(url)).toBe(NOT_DOWNLOADED);
+    await expect(pool.removeFileByUrl(siteId, url)).rejects.toBeDefined();
+
+    site.faults.set('file', { kind: 'late', ms: 50 });
+    await Promise.all(Array.from({ length: 10 }, (_, index) => pool.addToQueueByUrl(siteId, addFile(`${index}.txt`, 'x'))));
+    await services.get(CoreSitesProvider).deleteSite(siteId);
+    await vi.waitFor(async () => expect(await services.get(CoreAppProvider).getDB().countRecords('filepool_files_queue')).toBe(0));
+    await vi.waitFor(() => expect(file.getDir(`sites/${siteId}`)).rejects.toBeDefined());
+  });
+
+  it('asks the site for sizes that nobody knows, and tells the owner of a file area what was stored', async () => {
+    const url = addFile('a.h5p', 'package');
+    const delegate = services.get(CorePluginFileDelegate);
+    expect(await delegate.getFileSize({ fileurl: url }, siteId)).toBe(7);
+    expect(await delegate.getFilesSize([{ fileurl: url }, { fileurl: site.fileUrl('gone') }], siteId)).toEqual({ size: 7, total: false });
+
+    const fileDownloaded = vi.fn(async () => undefined);
+    delegate.registerHandler({ name: 'h5p', handlesFile: ({ fileurl }) => !!fileurl?.endsWith('.h5p'), fileDownloaded });
+    await vi.waitFor(() => expect(delegate.getEnabledHandler('h5p')).toBeDefined());
+    await pool.downloadFile(siteId, url);
+    expect(fileDownloaded).toHaveBeenCalledWith(url, expect.objectContaining({ name: expect.stringMatching(/^a_\w+\.h5p$/) }), siteId);
+  });
+
+  it('leads a stored style sheet to the stored pictures', async () => {
+    const picture = addFile('theme/pix/logo.svg', '<svg/>');
+    const css = 'a { background: url(pix/logo.svg) } b { background: url("data:,x") }';
+    const url = addFile('theme/style.css', css);
+    await pool.downloadFile(siteId, url, 'plugins', 'x');
+    const treated = await pool.treatCSSCode(siteId, url, css, 'plugins', 'x', '1');
+
+    expect(treated).toContain(await pool.getStoredUrlByUrl(siteId, picture));
+    expect(treated).toContain('url("data:,x")');
+    expect(await stored(url)).toBe(treated);
+  });
+});

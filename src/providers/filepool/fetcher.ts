@@ -1,0 +1,322 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCanceledError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
+
+import { CoreAppProvider } from '../app';
+import { CoreFileProvider } from '../file';
+import { CoreTranslateProvider } from '../translate';
+
+/** How far a download has come, in bytes. The total is missing while the site hasn't said it. */
+export interface CoreDownloadProgress {
+  loaded: number;
+  total?: number;
+}
+
+/** What is to be fetched, and from where it may go on. */
+export interface FileRequest {
+  url: string;
+  /** Sent in the header; only for files of the account's own site. */
+  token?: string;
+  /** Where the content goes. What an earlier attempt has left there is continued. */
+  partPath: string;
+  /** Tag of a copy that is good enough if the file is still the same. */
+  storedTag?: string | null;
+  /** Larger files are left alone. */
+  maxSize?: number;
+  /** Waits for the connection to come back, however long it takes. */
+  patient: boolean;
+  signal: AbortSignal;
+  onProgress(progress: CoreDownloadProgress): void;
+}
+
+export interface FetchedFile {
+  size: number;
+  tag?: string;
+  mimetype?: string;
+  /** In seconds. */
+  timemodified?: number;
+}
+
+/** The connection broke off or the site is busy: another attempt may succeed. */
+class InterruptedError extends Error {}
+/** What has been stored so far doesn't belong to the file any more. */
+class PartOutdatedError extends Error {}
+
+interface Part {
+  size: number;
+  tag: string;
+}
+
+/** Beside a part lies the tag of the file that it belongs to. */
+const TAG = '.tag';
+/** This much stands in memory before it goes to the disk. */
+const PART_SIZE = 4 * 1024 * 1024;
+const SILENCE_MS = 60000;
+const MAX_PAUSE_MS = 30000;
+/** Attempts in a row that bring nothing new. */
+const MAX_ATTEMPTS = 4;
+
+/** Fetches files of sites piece by piece, and goes on where a download broke off. */
+@Injectable({ providedIn: 'root' })
+export class CoreFileFetcher {
+  /** Pause before the second attempt; each further one is twice as long. */
+  static firstPause = 1000;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly file = inject(CoreFileProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  /** Size in bytes, as the site says it. */
+  async getSize(url: string, token?: string): Promise<number> {
+    try {
+      const response = await this.send(url, { method: 'HEAD', headers: authorization(token), signal: AbortSignal.timeout(SILENCE_MS) });
+      this.checkStatus(response);
+      const length = response.headers.get('Content-Length');
+      if (length !== null) {
+        return Number(length);
+      }
+    } catch (error) {
+      throw error instanceof InterruptedError ? this.networkError() : error;
+    }
+    throw new CoreWSError('unknownsize', '');
+  }
+
+  /** Resolves with nothing when the copy that is there is still good. */
+  async fetch(request: FileRequest): Promise<FetchedFile | undefined> {
+    let attempts = 0;
+
+    for (;;) {
+      const part = await this.findPart(request.partPath);
+
+      try {
+        return await this.attempt(request, part);
+      } catch (error) {
+        if (request.signal.aborted) {
+          throw new CoreCanceledError();
+        }
+        if (error instanceof PartOutdatedError) {
+          await this.removePart(request.partPath);
+          continue;
+        }
+        if (!(error instanceof InterruptedError)) {
+          throw this.explain(error);
+        }
+      }
+
+      attempts = (await this.findPart(request.partPath)).size > part.size ? 1 : attempts + 1;
+      const online = this.app.isOnline();
+      if (online ? attempts >= MAX_ATTEMPTS : !request.patient) {
+        throw this.networkError();
+      }
+      if (!online) {
+        await waitFor(request.signal, (done) => globalThis.addEventListener('online', done, { once: true }));
+        attempts = 0;
+      } else {
+        const pause = Math.min(CoreFileFetcher.firstPause * 2 ** (attempts - 1), MAX_PAUSE_MS);
+        await waitFor(request.signal, (done) => setTimeout(done, pause));
+      }
+    }
+  }
+
+  async removePart(path: string): Promise<void> {
+    await Promise.all([path, path + TAG].map((file) => this.file.removeFile(file).catch(() => undefined)));
+  }
+
+  /** What an earlier attempt has left, also one before a restart. Without its tag it can't be continued. */
+  private async findPart(path: string): Promise<Part> {
+    const size = await this.file.getFileSize(path).catch(() => 0);
+    const tag = size ? await this.file.readFile(path + TAG).catch(() => '') : '';
+
+    return tag ? { size, tag } : { size: 0, tag };
+  }
+
+  private async attempt(request: FileRequest, part: Part): Promise<FetchedFile | undefined> {
+    const silence = new AbortController();
+    let timer = setTimeout(() => silence.abort(), SILENCE_MS);
+    const signOfLife = (): void => {
+      clearTimeout(timer);
+      timer = setTimeout(() => silence.abort(), SILENCE_MS);
+    };
+
+    try {
+      const response = await this.send(request.url, {
+        headers: {
+          ...authorization(request.token),
+          ...(part.size ? { Range: `bytes=${part.size}-`, 'If-Range': part.tag } : request.storedTag ? { 'If-None-Match': request.storedTag } : {}),
+        },
+        signal: AbortSignal.any([request.signal, silence.signal]),
+      });
+      if (response.status === 304) {
+        return undefined;
+      }
+      if (response.status === 416) {
+        throw new PartOutdatedError();
+      }
+      this.checkStatus(response);
+
+      return await this.store(request, response, part.size, signOfLife);
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private async store(request: FileRequest, response: Response, stored: number, signOfLife: () => void): Promise<FetchedFile> {
+    const { headers } = response;
+    const [, start, whole] = /^bytes (\d+)-\d+\/(\d+)$/.exec(headers.get('Content-Range') ?? '') ?? [];
+    const continues = response.status === 206;
+    if (continues && Number(start) !== stored) {
+      await response.body?.cancel();
+      throw new PartOutdatedError();
+    }
+    const length = headers.get('Content-Length');
+    const total = continues ? Number(whole) : length === null ? undefined : Number(length);
+    await this.checkRoom(request, response, total, continues ? stored : 0);
+
+    if (stored && !continues) {
+      await this.removePart(request.partPath);
+    }
+    const writer = new PartWriter(this.file, request.partPath, headers.get('ETag') ?? '', continues);
+    const reader = response.body!.getReader();
+    let loaded = continues ? stored : 0;
+    request.onProgress({ loaded, total });
+
+    for (;;) {
+      const { done, value } = await reader.read().catch(async (error) => {
+        // What has arrived need not be sent again.
+        if (!request.signal.aborted) {
+          await writer.flush();
+        }
+        throw new InterruptedError(String(error));
+      });
+      if (done) {
+        break;
+      }
+      signOfLife();
+      await writer.add(value as Uint8Array<ArrayBuffer>);
+      loaded += value.length;
+      request.onProgress({ loaded, total });
+    }
+    await writer.finish();
+    if (continues && loaded !== total) {
+      throw new PartOutdatedError();
+    }
+
+    const modified = Date.parse(headers.get('Last-Modified') ?? '');
+
+    return {
+      size: loaded,
+      tag: headers.get('ETag') ?? undefined,
+      mimetype: headers.get('Content-Type')?.replace(/;.*/, '').trim() || undefined,
+      timemodified: modified ? Math.floor(modified / 1000) : undefined,
+    };
+  }
+
+  private async checkRoom({ maxSize }: FileRequest, response: Response, total: number | undefined, stored: number): Promise<void> {
+    if (maxSize !== undefined && (total ?? 0) > maxSize) {
+      await response.body?.cancel();
+      throw new CoreCanceledError();
+    }
+    if (total !== undefined && total > PART_SIZE && total - stored > (await this.file.getFreeSpace())) {
+      await response.body?.cancel();
+      throw { code: CoreFileErrorCode.QuotaExceeded };
+    }
+  }
+
+  private async send(url: string, options: RequestInit): Promise<Response> {
+    try {
+      return await fetch(url, { cache: 'no-store', credentials: 'omit', ...options });
+    } catch (error) {
+      throw new InterruptedError(String(error));
+    }
+  }
+
+  private networkError(): CoreNetworkError {
+    return new CoreNetworkError(this.translate.instant(this.app.isOnline() ? 'core.cannotconnect' : 'core.networkerrormsg'));
+  }
+
+  private checkStatus({ ok, status, body }: Response): void {
+    if (ok) {
+      return;
+    }
+    void body?.cancel();
+    if (status >= 500 || status === 408 || status === 429) {
+      throw new InterruptedError(String(status));
+    }
+    if (status === 401) {
+      throw new CoreWSError('invalidtoken', this.translate.instant('core.errorsignedout'));
+    }
+    throw status === 403
+      ? new CoreWSError('filerefused', this.translate.instant('core.errorfilerefused'))
+      : new CoreWSError('filegone', this.translate.instant('core.errorfilegone'));
+  }
+
+  private explain(error: unknown): unknown {
+    return (error as { code?: number })?.code === CoreFileErrorCode.QuotaExceeded
+      ? new CoreWSError('diskfull', this.translate.instant('core.errornospace'))
+      : error;
+  }
+}
+
+/** Collects small pieces and writes them in large ones. */
+class PartWriter {
+  private pieces: Uint8Array<ArrayBuffer>[] = [];
+  private size = 0;
+  private readonly tag: string;
+
+  constructor(
+    private readonly file: CoreFileProvider,
+    private readonly path: string,
+    tag: string,
+    private started: boolean,
+  ) {
+    // Tags that only promise a similar content can't join two halves.
+    this.tag = tag.startsWith('W/') ? '' : tag;
+  }
+
+  async add(piece: Uint8Array<ArrayBuffer>): Promise<void> {
+    this.pieces.push(piece);
+    this.size += piece.length;
+    if (this.size >= PART_SIZE) {
+      await this.flush();
+    }
+  }
+
+  /** Writes what there is, so that the download can go on from there. */
+  async flush(): Promise<void> {
+    const isNew = !this.started;
+    if (this.size) {
+      await this.write();
+      if (isNew && this.tag) {
+        await this.file.writeFile(this.path + TAG, this.tag);
+      }
+    }
+  }
+
+  async finish(): Promise<void> {
+    if (this.size || !this.started) {
+      await this.write();
+    }
+  }
+
+  private async write(): Promise<void> {
+    const content = new Blob(this.pieces);
+    this.pieces = [];
+    this.size = 0;
+    await (this.started ? this.file.appendFile(this.path, content) : this.file.writeFile(this.path, content));
+    this.started = true;
+  }
+}
+
+function authorization(token?: string): Record<string, string> {
+  return token ? { Authorization: `Bearer ${token}` } : {};
+}
+
+async function waitFor(signal: AbortSignal, start: (done: () => void) => unknown): Promise<void> {
+  await new Promise<void>((resolve) => {
+    signal.addEventListener('abort', () => resolve(), { once: true });
+    start(resolve);
+  });
+  if (signal.aborted) {
+    throw new CoreCanceledError();
+  }
+}

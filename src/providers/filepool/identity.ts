@@ -1,0 +1,55 @@
+import type { CoreSite } from '@classes/site';
+
+/** Parameters that say how a file is to be sent, and not which one it is. */
+const PASSING_PARAMETERS = ['filekey', 'forcedownload', 'token'];
+
+/** A file as the pool knows it, whatever else its address carries. */
+export interface FileIdentity {
+  id: string;
+  /** Without keys, and with the protocol of the site for its own files. */
+  url: string;
+}
+
+/** Rejects for what is no address of the web. */
+export async function identify(site: CoreSite, fileUrl: string): Promise<FileIdentity> {
+  const address = new URL(fileUrl);
+  if (!/^https?:$/.test(address.protocol)) {
+    throw new TypeError(`This can't be downloaded: ${address.protocol}`);
+  }
+  address.hash = '';
+  if (site.containsUrl(address.href)) {
+    address.protocol = new URL(site.getURL()).protocol;
+    PASSING_PARAMETERS.forEach((name) => address.searchParams.delete(name));
+  }
+  const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(address.href));
+
+  return {
+    url: address.href,
+    id: Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join(''),
+  };
+}
+
+export function fileEventName(siteId: string, fileId: string): string {
+  return `filepool_file:${siteId}:${fileId}`;
+}
+
+/** The name that an address ends in, as far as file systems take it. */
+export function nameInUrl(url: string): string {
+  const last = new URL(url).pathname.split('/').pop() ?? '';
+  let name = last;
+  try {
+    name = decodeURIComponent(last);
+  } catch {
+    // It is no encoding: the name stays as it is.
+  }
+
+  return safeName(name);
+}
+
+export function safeName(name: string): string {
+  // eslint-disable-next-line no-control-regex
+  const safe = name.replace(/[\u0000-\u001f\\/:*?"<>|%#]+/g, '_').replace(/^\.+|[. ]+$/g, '');
+  const extension = /\.[^.]{1,10}$/.exec(safe)?.[0] ?? '';
+
+  return safe.slice(0, safe.length - extension.length).slice(0, 80) + extension || 'file';
+}

@@ -1,0 +1,96 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+
+import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+
+import { CoreEventsProvider } from '../events';
+import { CoreSitesProvider } from '../sites';
+import { PACKAGES_TABLE } from './tables';
+import type { CoreFileLink, CoreFilepoolPackageRecord, CorePackageStatusChange } from './types';
+
+/** Keeps the download status of the units that features download as a whole. */
+@Injectable({ providedIn: 'root' })
+export class CorePackageStatuses {
+  private readonly events = inject(CoreEventsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly zone = inject(NgZone);
+  /** Nobody downloads a package any more that was being downloaded when the application was closed. */
+  private readonly downloading = new Set<string>();
+
+  async getAll(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const records = await site.getDb().getAllRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name);
+
+    return records.map((record) => this.correct(site.getId(), record));
+  }
+
+  async get(siteId: string, link: CoreFileLink): Promise<CoreFilepoolPackageRecord | undefined> {
+    const site = await this.sites.getSite(siteId);
+    const [record] = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { ...link });
+
+    return record && this.correct(site.getId(), record);
+  }
+
+  async store(siteId: string, link: CoreFileLink, status: CoreDownloadStatus, extra?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const old = await this.get(siteId, link);
+    const isDownloaded = status === CoreConstants.DOWNLOADED;
+    this.follow(site.getId(), link, status);
+
+    await site.getDb().insertRecord(PACKAGES_TABLE.name, {
+      ...link,
+      status,
+      previous: (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
+      downloadTime: isDownloaded ? Date.now() : (old?.downloadTime ?? 0),
+      previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
+      extra: extra ?? old?.extra,
+    });
+    if (status !== (old?.status ?? CoreConstants.NOT_DOWNLOADED)) {
+      this.announce(site.getId(), link, status);
+    }
+  }
+
+  async restore(siteId: string, link: CoreFileLink): Promise<CoreDownloadStatus> {
+    const site = await this.sites.getSite(siteId);
+    const status = (await this.get(siteId, link))?.previous ?? CoreConstants.NOT_DOWNLOADED;
+    this.follow(site.getId(), link, status);
+    await site.getDb().updateRecords(PACKAGES_TABLE.name, { status }, { ...link });
+    this.announce(site.getId(), link, status);
+
+    return status;
+  }
+
+  async clear(siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const records = await this.getAll(siteId);
+    const status = CoreConstants.NOT_DOWNLOADED;
+    await site.getDb().updateRecords(PACKAGES_TABLE.name, { status, previous: status, downloadTime: 0, previousDownloadTime: 0 });
+
+    for (const { component, componentId } of records.filter((record) => record.status !== status)) {
+      this.follow(site.getId(), { component, componentId }, status);
+      this.announce(site.getId(), { component, componentId }, status);
+    }
+  }
+
+  private correct(siteId: string, record: CoreFilepoolPackageRecord): CoreFilepoolPackageRecord {
+    return record.status === CoreConstants.DOWNLOADING && !this.downloading.has(keyOf(siteId, record))
+      ? { ...record, status: record.previous ?? CoreConstants.NOT_DOWNLOADED }
+      : record;
+  }
+
+  private follow(siteId: string, link: CoreFileLink, status: CoreDownloadStatus): void {
+    if (status === CoreConstants.DOWNLOADING) {
+      this.downloading.add(keyOf(siteId, link));
+    } else {
+      this.downloading.delete(keyOf(siteId, link));
+    }
+  }
+
+  private announce(siteId: string, { component, componentId }: CoreFileLink, status: CoreDownloadStatus): void {
+    const change: CorePackageStatusChange = { component, componentId, status };
+    this.zone.run(() => this.events.trigger(CoreEventsProvider.PACKAGE_STATUS_CHANGED, change, siteId));
+  }
+}
+
+function keyOf(siteId: string, { component, componentId }: CoreFileLink): string {
+  return JSON.stringify([siteId, component, componentId]);
+}

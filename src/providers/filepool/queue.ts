@@ -1,0 +1,315 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+
+import { CoreCanceledError, CoreWSError } from '@classes/errors';
+import { WebDatabases } from '@platform/database/web-databases';
+
+import { CoreAppProvider } from '../app';
+import { CoreEventsProvider } from '../events';
+import { CoreLoggerProvider } from '../logger';
+import type { CoreDownloadProgress } from './fetcher';
+import { fileEventName } from './identity';
+import { QUEUE_TABLE } from './tables';
+import type { CoreFileEventData, CoreFileLink, CoreFilepoolFileRecord, QueuedDownload } from './types';
+
+interface Waiter {
+  resolve(record: CoreFilepoolFileRecord): void;
+  reject(error: unknown): void;
+  onProgress?(progress: CoreDownloadProgress): void;
+}
+
+/** A queued download while the application runs. */
+export class DownloadJob {
+  controller = new AbortController();
+  readonly waiters = new Set<Waiter>();
+  running?: Promise<void>;
+  /** It also goes on when nobody waits for it. */
+  isBackground = false;
+
+  constructor(readonly download: QueuedDownload) {}
+
+  get key(): string {
+    return keyOf(this.download.siteId, this.download.fileId);
+  }
+
+  /** Stops it for now: it starts again later. */
+  interrupt(): void {
+    const { controller } = this;
+    this.controller = new AbortController();
+    controller.abort();
+  }
+}
+
+type QueueRow = Omit<QueuedDownload, 'links'> & { links: string };
+
+/** Leaves connections to the site for everything else: browsers open six. */
+const PARALLEL = 4;
+const PROGRESS_EVERY_MS = 250;
+
+/** Downloads one file after the other, a few at once. What waits here is still here after a restart. */
+@Injectable({ providedIn: 'root' })
+export class CoreDownloadQueue {
+  private readonly db = inject(CoreAppProvider).getDB();
+  private readonly events = inject(CoreEventsProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreDownloadQueue');
+  private readonly zone = inject(NgZone);
+
+  private readonly jobs = new Map<string, DownloadJob>();
+  private readonly loaded = this.load();
+  private active = 0;
+  private isElsewhere = false;
+  private work?: (job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void) => Promise<CoreFilepoolFileRecord>;
+
+  constructor() {
+    // The tab that has the databases does the downloads too: two would write into the same files.
+    inject(WebDatabases).state.subscribe((state) => {
+      if (state === 'elsewhere' || state === 'silent') {
+        this.isElsewhere = true;
+        this.jobs.forEach((job) => job.interrupt());
+      } else if (state === 'ready' && this.isElsewhere) {
+        this.isElsewhere = false;
+        void this.load().then(() => this.next());
+      }
+    });
+  }
+
+  /** The pool says how a download is done. */
+  use(work: NonNullable<CoreDownloadQueue['work']>): void {
+    this.work = work;
+  }
+
+  /** Goes on with what a restart has interrupted. */
+  async resume(): Promise<void> {
+    await this.loaded;
+    this.next();
+  }
+
+  async has(siteId: string, fileId: string): Promise<boolean> {
+    await this.loaded;
+
+    return this.jobs.has(keyOf(siteId, fileId));
+  }
+
+  /** Files that are queued already get the further owners, and what else is newly wished. */
+  async add(downloads: QueuedDownload[], isBackground = true): Promise<DownloadJob[]> {
+    await this.loaded;
+    const added = downloads.map((download) => {
+      const key = keyOf(download.siteId, download.fileId);
+      const known = this.jobs.get(key);
+      const job = known ?? new DownloadJob(download);
+      if (known) {
+        merge(known.download, download);
+      }
+      job.isBackground ||= isBackground;
+      this.jobs.set(key, job);
+
+      return { job, isNew: !known };
+    });
+
+    try {
+      await this.db.insertRecords(
+        QUEUE_TABLE.name,
+        added.map(({ job: { download } }) => ({ ...download, links: JSON.stringify(download.links) })),
+      );
+    } catch (error) {
+      added.filter(({ isNew }) => isNew).forEach(({ job }) => this.jobs.delete(job.key));
+      throw error;
+    }
+    added.filter(({ isNew }) => isNew).forEach(({ job }) => this.notify(job, { action: 'queued' }));
+    this.next();
+
+    return added.map(({ job }) => job);
+  }
+
+  /** Resolves when the file is stored. Giving up waiting also ends a download that nobody else wants. */
+  wait(job: DownloadJob, onProgress?: (progress: CoreDownloadProgress) => void, signal?: AbortSignal): Promise<CoreFilepoolFileRecord> {
+    return new Promise((resolve, reject) => {
+      const waiter: Waiter = { resolve, reject, onProgress };
+      job.waiters.add(waiter);
+      const giveUp = (): void => {
+        if (job.waiters.delete(waiter)) {
+          reject(new CoreCanceledError());
+          if (!job.waiters.size && !job.isBackground) {
+            void this.cancel([job]);
+          }
+        }
+      };
+      signal?.addEventListener('abort', giveUp, { once: true });
+      if (signal?.aborted) {
+        giveUp();
+      }
+    });
+  }
+
+  /** Ends the downloads of a site and resolves when nothing of them is written any more. */
+  async cancelSite(siteId: string): Promise<void> {
+    await this.loaded;
+    await this.cancel([...this.jobs.values()].filter(({ download }) => download.siteId === siteId));
+  }
+
+  /** Ends what only this owner wants. */
+  async cancelOwner(siteId: string, { component, componentId }: CoreFileLink): Promise<void> {
+    await this.loaded;
+    const owned = [...this.jobs.values()].filter(({ download }) => {
+      if (download.siteId !== siteId) {
+        return false;
+      }
+      const others = download.links.filter((link) => link.component !== component || link.componentId !== componentId);
+      const wasOwned = others.length < download.links.length;
+      download.links = others;
+
+      return wasOwned && !others.length;
+    });
+    await this.cancel(owned);
+  }
+
+  async cancelFile(siteId: string, fileId: string): Promise<void> {
+    await this.loaded;
+    const job = this.jobs.get(keyOf(siteId, fileId));
+    if (job) {
+      await this.cancel([job]);
+    }
+  }
+
+  private async load(): Promise<void> {
+    await this.db.createTableFromSchema(QUEUE_TABLE);
+
+    for (const row of await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, null, 'added')) {
+      // The database knows no missing values, only null.
+      const known = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as QueueRow;
+      if (this.jobs.has(keyOf(row.siteId, row.fileId))) {
+        continue;
+      }
+      const job = new DownloadJob({ ...known, links: JSON.parse(row.links || '[]'), force: !!row.force, isexternalfile: !!row.isexternalfile });
+      job.isBackground = true;
+      this.jobs.set(job.key, job);
+    }
+  }
+
+  private next(): void {
+    if (!this.work || this.isElsewhere) {
+      return;
+    }
+    for (let job = this.findNext(); job && this.active < PARALLEL; job = this.findNext()) {
+      const started = job;
+      this.active++;
+      started.running = this.zone
+        .runOutsideAngular(() => this.run(started))
+        .finally(() => {
+          this.active--;
+          started.running = undefined;
+          this.next();
+        });
+    }
+  }
+
+  private findNext(): DownloadJob | undefined {
+    let first: DownloadJob | undefined;
+    for (const job of this.jobs.values()) {
+      // Jobs stand in the order in which they came.
+      if (!job.running && (!first || job.download.priority > first.download.priority)) {
+        first = job;
+      }
+    }
+
+    return first;
+  }
+
+  private async run(job: DownloadJob): Promise<void> {
+    const { controller } = job;
+    let reported = 0;
+    let last: CoreDownloadProgress | undefined;
+    const report = (progress: CoreDownloadProgress): void => {
+      last = progress;
+      if (Date.now() - reported >= PROGRESS_EVERY_MS) {
+        reported = Date.now();
+        this.notify(job, { action: 'progress', progress });
+      }
+    };
+
+    try {
+      const record = await this.work!(job, report);
+      await this.remove([job]);
+      if (last) {
+        job.waiters.forEach(({ onProgress }) => onProgress?.(last!));
+      }
+      this.notify(job, { action: 'downloaded' });
+      this.settle(job, ({ resolve }) => resolve(record));
+    } catch (error) {
+      if (controller !== job.controller) {
+        return;
+      }
+      await this.fail([job, ...this.findDoomed(job, error)], error);
+    }
+  }
+
+  /** What would fail for the same reason needn't be tried. */
+  private findDoomed(failed: DownloadJob, error: unknown): DownloadJob[] {
+    const code = error instanceof CoreWSError ? error.errorcode : '';
+    const others = [...this.jobs.values()].filter((job) => job !== failed && !job.running);
+
+    return code === 'diskfull' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
+  }
+
+  private async cancel(jobs: DownloadJob[]): Promise<void> {
+    jobs.forEach(({ controller }) => controller.abort());
+    await this.fail(jobs.filter(({ running }) => !running), new CoreCanceledError());
+    await Promise.all(jobs.map(({ running }) => running));
+  }
+
+  private async fail(jobs: DownloadJob[], error: unknown): Promise<void> {
+    if (!(error instanceof CoreCanceledError)) {
+      this.logger.debug(`${jobs.length} downloads have failed`, error);
+    }
+    await this.remove(jobs);
+    for (const job of jobs) {
+      this.notify(job, { action: 'failed', error });
+      this.settle(job, ({ reject }) => reject(error));
+    }
+  }
+
+  private async remove(jobs: DownloadJob[]): Promise<void> {
+    jobs.forEach(({ key }) => this.jobs.delete(key));
+    try {
+      await this.db.executeBatch(
+        jobs.map(({ download: { siteId, fileId } }) => [`DELETE FROM ${QUEUE_TABLE.name} WHERE siteId = ? AND fileId = ?`, [siteId, fileId]]),
+      );
+    } catch (error) {
+      // After a restart the file is found to be there already.
+      this.logger.warn('Finished downloads could not be taken out of the queue', error);
+    }
+  }
+
+  private settle(job: DownloadJob, tell: (waiter: Waiter) => void): void {
+    const waiters = [...job.waiters];
+    job.waiters.clear();
+    waiters.forEach(tell);
+  }
+
+  /** Screens refresh themselves only inside the zone. */
+  private notify(job: DownloadJob, data: CoreFileEventData): void {
+    this.zone.run(() => {
+      if (data.progress) {
+        job.waiters.forEach(({ onProgress }) => onProgress?.(data.progress!));
+      }
+      this.events.trigger(fileEventName(job.download.siteId, job.download.fileId), data);
+    });
+  }
+}
+
+function keyOf(siteId: string, fileId: string): string {
+  return `${siteId}/${fileId}`;
+}
+
+function merge(known: QueuedDownload, further: QueuedDownload): void {
+  for (const link of further.links) {
+    if (!known.links.some(({ component, componentId }) => component === link.component && componentId === link.componentId)) {
+      known.links.push(link);
+    }
+  }
+  known.priority = Math.max(known.priority, further.priority);
+  known.path = further.path ?? known.path;
+  known.revision = further.revision ?? known.revision;
+  known.timemodified = further.timemodified ?? known.timemodified;
+  known.maxsize = known.maxsize === undefined || further.maxsize === undefined ? undefined : Math.max(known.maxsize, further.maxsize);
+  known.force ||= further.force;
+}

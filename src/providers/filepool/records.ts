@@ -1,0 +1,89 @@
+import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
+
+import { FILES_TABLE, LINKS_TABLE } from './tables';
+import type { CoreFileLink, CoreFilepoolFileRecord } from './types';
+
+const OWNED = `FROM ${FILES_TABLE.name} f JOIN ${LINKS_TABLE.name} l ON l.fileId = f.fileId WHERE l.component = ? AND l.componentId = ?`;
+/** Databases take a limited number of values in one statement. */
+const BATCH = 500;
+
+/** What a site's database knows of its stored files. */
+export class StoredFileRecords {
+  constructor(private readonly db: SQLiteDB) {}
+
+  async get(fileId: string): Promise<CoreFilepoolFileRecord | undefined> {
+    const [record] = await this.db.getRecords<CoreFilepoolFileRecord>(FILES_TABLE.name, { fileId });
+
+    return record;
+  }
+
+  async getMany(fileIds: string[]): Promise<Map<string, CoreFilepoolFileRecord>> {
+    const records: CoreFilepoolFileRecord[] = [];
+    for (let start = 0; start < fileIds.length; start += BATCH) {
+      records.push(...(await this.db.getRecordsList(FILES_TABLE.name, 'fileId', fileIds.slice(start, start + BATCH))));
+    }
+
+    return new Map(records.map((record) => [record.fileId, record]));
+  }
+
+  getAll(): Promise<CoreFilepoolFileRecord[]> {
+    return this.db.getAllRecords(FILES_TABLE.name);
+  }
+
+  getOwned({ component, componentId }: CoreFileLink): Promise<CoreFilepoolFileRecord[]> {
+    return this.db.getRecordsSql(`SELECT f.* ${OWNED}`, [component, componentId]);
+  }
+
+  async getOwnedSize({ component, componentId }: CoreFileLink): Promise<number> {
+    const { size } = await this.db.getRecordSql<{ size: number | null }>(`SELECT SUM(f.size) AS size ${OWNED}`, [component, componentId]);
+
+    return size ?? 0;
+  }
+
+  /** The record with its links: all of it or nothing. */
+  async store(record: CoreFilepoolFileRecord, links: CoreFileLink[]): Promise<void> {
+    await this.db.executeBatch([this.db.getSqlInsertQuery(FILES_TABLE.name, record), ...this.linkStatements([record.fileId], links)]);
+  }
+
+  async link(fileIds: string[], links: CoreFileLink[]): Promise<void> {
+    await this.db.executeBatch(this.linkStatements(fileIds, links));
+  }
+
+  async setStale(fileIds: string[]): Promise<void> {
+    await this.db.executeBatch(fileIds.map((fileId) => [`UPDATE ${FILES_TABLE.name} SET stale = 1 WHERE fileId = ?`, [fileId]]));
+  }
+
+  async move(fileId: string, path: string): Promise<void> {
+    await this.db.updateRecords(FILES_TABLE.name, { path }, { fileId });
+  }
+
+  async delete(fileIds: string[]): Promise<void> {
+    await this.db.executeBatch(
+      fileIds.flatMap((fileId): SQLiteDBStatement[] => [
+        [`DELETE FROM ${LINKS_TABLE.name} WHERE fileId = ?`, [fileId]],
+        [`DELETE FROM ${FILES_TABLE.name} WHERE fileId = ?`, [fileId]],
+      ]),
+    );
+  }
+
+  /** Takes an owner's links away, and gives the files that nobody uses any more. */
+  async unlink(link: CoreFileLink): Promise<CoreFilepoolFileRecord[]> {
+    const owned = await this.getOwned(link);
+    await this.db.deleteRecords(LINKS_TABLE.name, { ...link });
+    const used = new Set<string>();
+    for (let start = 0; start < owned.length; start += BATCH) {
+      const ids = owned.slice(start, start + BATCH).map(({ fileId }) => fileId);
+      (await this.db.getRecordsList<{ fileId: string }>(LINKS_TABLE.name, 'fileId', ids)).forEach(({ fileId }) => used.add(fileId));
+    }
+
+    return owned.filter(({ fileId }) => !used.has(fileId));
+  }
+
+  async clear(): Promise<void> {
+    await this.db.executeBatch([[`DELETE FROM ${LINKS_TABLE.name}`], [`DELETE FROM ${FILES_TABLE.name}`]]);
+  }
+
+  private linkStatements(fileIds: string[], links: CoreFileLink[]): SQLiteDBStatement[] {
+    return fileIds.flatMap((fileId) => links.map((link) => this.db.getSqlInsertQuery(LINKS_TABLE.name, { fileId, ...link })));
+  }
+}
