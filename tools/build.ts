@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
-import { ROOT, WWW, filesBelow } from './files';
+import { GALLERY, ROOT, WWW, filesBelow } from './files';
 import { makeServiceWorker } from './service-worker';
 
 const STAMP = join(ROOT, '.cache/built');
@@ -24,21 +24,7 @@ export function build(): void {
     throw new Error(problems.join('\n'));
   }
   makeAssets();
-  const result = spawnSync(
-    process.execPath,
-    [
-      'node_modules/@angular/cli/bin/ng.js',
-      'build',
-      '--define',
-      `BUILD_TIME=${Date.now()}`,
-      '--define',
-      `BUILD_COMMIT="${commit()}"`,
-    ],
-    { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], encoding: 'utf8', env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
-  );
-  if (result.status !== 0) {
-    throw new Error(`${result.stdout}\nThe application could not be built`);
-  }
+  compile('production');
   makeServiceWorker();
 
   const { total, files } = firstLoad();
@@ -51,6 +37,39 @@ export function build(): void {
   preload(files.map(({ name }) => name));
   mkdirSync(join(STAMP, '..'), { recursive: true });
   writeFileSync(STAMP, sources);
+}
+
+/** Builds the gallery, in which the shared screen parts are looked at and tested. */
+export function buildGallery(): void {
+  const sources = hashSources(true);
+  const stamp = `${STAMP}-gallery`;
+  if (!existsSync(join(GALLERY, 'index.html')) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources) {
+    console.log('Building the gallery');
+    makeAssets();
+    compile('gallery');
+    makeServiceWorker(GALLERY);
+    writeFileSync(stamp, sources);
+  }
+}
+
+function compile(configuration: string): void {
+  const result = spawnSync(
+    process.execPath,
+    [
+      'node_modules/@angular/cli/bin/ng.js',
+      'build',
+      '--configuration',
+      configuration,
+      '--define',
+      `BUILD_TIME=${Date.now()}`,
+      '--define',
+      `BUILD_COMMIT="${commit()}"`,
+    ],
+    { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], encoding: 'utf8', env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
+  );
+  if (result.status !== 0) {
+    throw new Error(`${result.stdout}\nThe application could not be built`);
+  }
 }
 
 /** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
@@ -79,9 +98,11 @@ function preload(names: string[]): void {
   );
 }
 
-function hashSources(): string {
+function hashSources(withGallery = false): string {
   const hash = createHash('sha256');
-  const files = filesBelow('src').filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
+  const files = filesBelow('src')
+    .filter((path) => withGallery || !path.startsWith('src/gallery/'))
+    .filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
 
   for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json', 'tools/service-worker.ts']) {
     hash.update(file).update(readFileSync(join(ROOT, file)));

@@ -12,6 +12,7 @@ const ROOMS: [room: string, pattern: RegExp][] = [
   ['core features', /^src\/core\//],
   ['add-on features', /^src\/addon\//],
   ['application', /^src\/(app\/|main\.ts)/],
+  ['gallery', /^src\/gallery\//],
 ];
 const ALIASES: [prefix: string, folder: string][] = [
   ['@configconstants', 'src/configconstants'],

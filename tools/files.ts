@@ -3,6 +3,8 @@ import { join, relative, sep } from 'node:path';
 
 export const ROOT = join(import.meta.dirname, '..');
 export const WWW = join(ROOT, 'dist/www');
+/** The application with the gallery of its screen parts in place of its features. */
+export const GALLERY = join(ROOT, 'dist/gallery');
 
 /** Paths of the files below a folder, relative to the project, with "/" between their parts. */
 export function filesBelow(folder: string): string[] {

@@ -6,9 +6,9 @@ import { pathToFileURL } from 'node:url';
 import { type Page, chromium } from '@playwright/test';
 
 import { PracticeSite } from '../site/server';
-import { build } from './build';
+import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
-import { ROOT, WWW } from './files';
+import { GALLERY, ROOT, WWW } from './files';
 import { serveApplication } from './serve';
 
 export interface Look {
@@ -31,15 +31,17 @@ const FORMS = [
 
 /**
  * Takes pictures of screens on a phone and on a wide screen, light and dark. The walk to them is a script that exports
- * one function: `export default async ({ page, site, signIn, shot }: Look) => { … }`.
+ * one function: `export default async ({ page, site, signIn, shot }: Look) => { … }`. With `--gallery` the walk goes
+ * through the gallery.
  */
-const [script, only = ''] = process.argv.slice(2);
+const gallery = process.argv.includes('--gallery');
+const [script, only = ''] = process.argv.slice(2).filter((option) => !option.startsWith('--'));
 const pictures = join(ROOT, '.cache/look');
 const walk = (await import(pathToFileURL(resolve(script)).href)).default as (look: Look) => Promise<void>;
 
-build();
+(gallery ? buildGallery : build)();
 mkdirSync(pictures, { recursive: true });
-const server = serveApplication(WWW).listen(0, '127.0.0.1');
+const server = serveApplication(gallery ? GALLERY : WWW).listen(0, '127.0.0.1');
 const browser = await chromium.launch({ executablePath: findChromium() });
 
 for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {

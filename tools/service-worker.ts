@@ -10,17 +10,17 @@ import { ROOT, WWW, filesBelow } from './files';
 const NOT_AT_ONCE = /^(assets\/ionicons\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
 
 /** Makes the service worker, which has to lie at a fixed address and know every file of the build. */
-export function makeServiceWorker(): void {
-  const folder = relative(ROOT, WWW).split(sep).join('/');
+export function makeServiceWorker(www = WWW): void {
+  const folder = relative(ROOT, www).split(sep).join('/');
   const files = filesBelow(folder)
     .map((path) => path.slice(folder.length + 1))
     .filter((path) => !NOT_AT_ONCE.test(path));
-  const hash = createHash('sha256').update(readFileSync(join(WWW, 'index.html')));
-  files.forEach((file) => hash.update(file).update(readFileSync(join(WWW, file))));
+  const hash = createHash('sha256').update(readFileSync(join(www, 'index.html')));
+  files.forEach((file) => hash.update(file).update(readFileSync(join(www, file))));
 
   buildSync({
     entryPoints: [join(ROOT, 'src/platform/service-worker/service-worker.worker.ts')],
-    outfile: join(WWW, 'service-worker.js'),
+    outfile: join(www, 'service-worker.js'),
     bundle: true,
     minify: true,
     format: 'iife',

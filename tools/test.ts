@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { build } from './build';
+import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
 import { ROOT } from './files';
 import { lint } from './lint';
@@ -41,6 +41,7 @@ ensureChromium();
 const linted = lint();
 const unit = run('node_modules/vitest/vitest.mjs', 'run', '--reporter=dot', '--reporter=json', `--outputFile.json=${UNIT_REPORT}`);
 build();
+buildGallery();
 const roads = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [

@@ -1,4 +1,4 @@
-import { Component, NgZone, type OnInit, inject } from '@angular/core';
+import { Component, ErrorHandler, NgZone, type OnInit, inject } from '@angular/core';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
 
@@ -9,7 +9,9 @@ import { receiveBrowserLogins } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreDatabaseStateComponent } from './database-state';
 
@@ -17,16 +19,19 @@ import { CoreDatabaseStateComponent } from './database-state';
 @Component({
   selector: 'ion-app',
   imports: [CoreDatabaseStateComponent, CoreNavComponent],
-  template: `<core-nav #nav [root]="rootPage" />
+  template: `<core-nav id="ion-view-container-root" [root]="rootPage" />
     <core-database-state />`,
 })
 export class TarnelMobileApp implements OnInit {
   rootPage = 'CoreLoginInitPage';
 
   private readonly databases = inject(WebDatabases);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly errorHandler = inject(ErrorHandler);
   private readonly events = inject(CoreEventsProvider);
   private readonly keyboard = inject(Keyboard);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly pages = inject(CorePagesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
   private readonly zone = inject(NgZone);
@@ -48,6 +53,11 @@ export class TarnelMobileApp implements OnInit {
       this.zone.run(() => this.events.trigger(CoreEventsProvider.KEYBOARD_CHANGE, height));
     this.keyboard.onKeyboardShow()?.subscribe((data: { keyboardHeight: number }) => keyboardChanged(data.keyboardHeight));
     this.keyboard.onKeyboardHide()?.subscribe(() => keyboardChanged(0));
+
+    this.pages.failures.subscribe((error) => {
+      this.errorHandler.handleError(error);
+      this.domUtils.showErrorModal('core.erroropenpage', true);
+    });
 
     this.events.on(CoreEventsProvider.LOGOUT, () => {
       void this.navigator.closeAll();

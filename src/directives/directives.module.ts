@@ -10,6 +10,7 @@ import { CoreLinkDirective } from './link';
 import { CoreLongPressDirective } from './long-press';
 import { CoreSupressEventsDirective } from './supress-events';
 import { CoreUserLinkDirective } from './user-link';
+import { CoreVirtualForDirective } from './virtual-for';
 
 /** The shared directives, for the `imports` of a screen. */
 export const CoreDirectivesModule = [
@@ -25,6 +26,7 @@ export const CoreDirectivesModule = [
   CoreLongPressDirective,
   CoreSupressEventsDirective,
   CoreUserLinkDirective,
+  CoreVirtualForDirective,
 ] as const;
 
 // The compiler reaches each of them through this file, which is the one that screens import.
@@ -40,3 +42,4 @@ export { CoreLinkDirective } from './link';
 export { CoreLongPressDirective } from './long-press';
 export { CoreSupressEventsDirective } from './supress-events';
 export { CoreUserLinkDirective } from './user-link';
+export { CoreVirtualForDirective } from './virtual-for';

@@ -4,7 +4,7 @@ import { type Page, test as base, expect } from '@playwright/test';
 
 import { PracticeSite } from '@site/server';
 
-import { WWW } from '../../tools/files';
+import { GALLERY, WWW } from '../../tools/files';
 import { serveApplication } from '../../tools/serve';
 
 interface Roads {
@@ -19,10 +19,12 @@ interface Roads {
 }
 
 /** For tests that open what a user opens, in the production build, and check what a user sees. */
-export const test = base.extend<Roads, { address: string }>({
+export const test = base.extend<Roads, { www: string; address: string }>({
+  www: [WWW, { option: true, scope: 'worker' }],
+
   address: [
-    async ({}, use) => {
-      const server = serveApplication(WWW);
+    async ({ www }, use) => {
+      const server = serveApplication(www);
       await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
       await use(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
       server.closeAllConnections();
@@ -62,6 +64,19 @@ export const test = base.extend<Roads, { address: string }>({
       await signIn(username);
       await app.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
       await expect(app.locator('page-core-course-section')).toBeVisible();
+    });
+  },
+});
+
+/** For tests of the shared screen parts: signs in and opens one page of the gallery. */
+export const galleryTest = test.extend<{ open(page: string): Promise<void> }>({
+  www: [GALLERY, { scope: 'worker' }],
+
+  open: async ({ app, signIn }, use) => {
+    await use(async (name) => {
+      await signIn();
+      await app.getByRole('button', { name, exact: true }).click();
+      await expect(app.getByRole('heading', { name, exact: true })).toBeVisible();
     });
   },
 });

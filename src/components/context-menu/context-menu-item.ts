@@ -1,6 +1,6 @@
 import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, type OnInit, Output, inject, numberAttribute } from '@angular/core';
 
-import { flag, flagOn } from '@classes/flag';
+import { type Flag, flag, flagOn } from '@classes/flag';
 
 import { CoreContextMenuComponent } from './context-menu';
 
@@ -17,19 +17,19 @@ export class CoreContextMenuItemComponent implements OnInit, OnChanges, OnDestro
   @Input() ariaDescription?: string;
   /** "spinner" shows that the action is at work. */
   @Input() iconAction?: string;
-  @Input({ transform: flag }) iconSlash = false;
+  @Input({ transform: flag }) iconSlash: Flag = false;
   @Input() ariaAction?: string;
   /** The item opens this address instead of emitting `action`. */
   @Input() href?: string;
-  @Input({ transform: flag }) captureLink = false;
-  @Input() autoLogin?: boolean | string;
+  @Input({ transform: flag }) captureLink: Flag = false;
+  @Input() autoLogin?: string;
   /** Off: the list stays open until the handler of `action` calls the function that it is given. */
-  @Input({ transform: flagOn }) closeOnClick = true;
+  @Input({ transform: flagOn }) closeOnClick: Flag = true;
   /** The highest comes first. */
   @Input({ transform: numberAttribute }) priority = 0;
   @Input() badge?: string | number;
   @Input() badgeClass?: string;
-  @Input({ transform: flag }) hidden = false;
+  @Input({ transform: flag }) hidden: Flag = false;
 
   @Output() readonly action = new EventEmitter<() => void>();
   /** The list has closed after this item was chosen. */

@@ -1,24 +1,29 @@
-import { Component, Input, type OnDestroy, type WritableSignal, computed, inject, signal } from '@angular/core';
-import { IonHeader } from '@ionic/angular/ion-header';
+import {
+  Component,
+  type DoCheck,
+  ElementRef,
+  Injector,
+  Input,
+  type OnDestroy,
+  computed,
+  inject,
+  signal,
+} from '@angular/core';
 
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreNavParams } from '@providers/nav/page-view';
 import { CorePagesProvider } from '@providers/nav/pages';
 
 import { CoreIconComponent } from '../icon/icon';
-import { CoreNavBarButtonsComponent } from '../navbar-buttons/navbar-buttons';
 import { CoreTabComponent } from '../tabs/tab';
 import type { CoreContextMenuItemComponent } from './context-menu-item';
+import { CoreContextMenus } from './context-menus';
 
 let lastId = 0;
 
-/** The menus in the header of each page, by the page's parameters, which no other page shares. */
-const headerMenus = new WeakMap<CoreNavParams, WritableSignal<CoreContextMenuComponent[]>>();
-
 /**
  * The button for a screen's further actions. It holds `core-context-menu-item`s, which show in the list that it opens.
- * The menus that a page and the components in it place in the page's header show as one.
+ * Of several menus in one header the first keeps its button, and offers the items of all.
  */
 @Component({
   selector: 'core-context-menu',
@@ -30,95 +35,108 @@ const headerMenus = new WeakMap<CoreNavParams, WritableSignal<CoreContextMenuCom
       [hidden]="hideMenu()"
       [attr.aria-label]="ariaLabel || ('core.info' | translate)"
       [attr.aria-expanded]="expanded()"
-      [attr.aria-controls]="uniqueId"
+      [attr.aria-controls]="expanded() ? uniqueId : null"
       (click)="showContextMenu($event)"
     >
-      <core-icon [name]="icon" />
+      <core-icon [name]="icon || 'more'" />
     </button>
     <ng-content />`,
+  styles: `
+    :host {
+      display: inline-flex;
+    }
+  `,
   host: { '[attr.title]': 'null', '[attr.aria-label]': 'null' },
 })
-export class CoreContextMenuComponent implements OnDestroy {
-  @Input() icon = 'more';
+export class CoreContextMenuComponent implements DoCheck, OnDestroy {
+  @Input() icon?: string = 'more';
   /** Header of the list. */
   @Input() title?: string;
   @Input('aria-label') ariaLabel?: string;
 
   readonly uniqueId = `core-context-menu-${++lastId}`;
   readonly expanded = signal(false);
+
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
+  private readonly menus = inject(CoreContextMenus);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  readonly tab = inject(CoreTabComponent, { optional: true });
+  /** The header that the menu stands in, as it is written or because its buttons have been moved there. */
+  private readonly header = signal<Element | null>(null);
+  private readonly own = signal<readonly CoreContextMenuItemComponent[]>([]);
   /** Changes whenever an item does. */
   private readonly version = signal(0);
-  private readonly all = new Set<CoreContextMenuItemComponent>();
-  private readonly tab = inject(CoreTabComponent, { optional: true });
-  private readonly navigator = inject(CoreNavigatorProvider);
 
-  private readonly isInHeader =
-    !!inject(CoreNavBarButtonsComponent, { optional: true }) || !!inject(IonHeader, { optional: true });
-  private readonly neighbours = this.findNeighbours();
+  private readonly group = computed(() => {
+    const header = this.header();
+    const all = header ? this.menus.all().filter((menu) => menu.header() === header) : [this];
 
-  /** Of this very menu. */
-  readonly ownItems = computed(() => {
-    this.version();
-
-    return this.tab?.selected() === false ? [] : [...this.all].filter((item) => !item.hidden);
+    return all.filter((menu) => menu.tab?.isShown() !== false);
   });
 
-  /** What is on offer now, in order. The first menu of a header that has something shows what the others have too. */
-  readonly items = computed(() => {
-    const menus = this.neighbours();
-    const items = menus.find((menu) => menu.ownItems().length) === this ? menus.flatMap((menu) => menu.ownItems()) : [];
-
-    return items.sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
-  });
-  readonly hideMenu = computed(() => !this.items().length);
+  /** What is on offer now, in order. */
+  readonly items = computed(() =>
+    this.group()
+      .flatMap((menu) => menu.offered())
+      .sort((a, b) => (b.priority || 0) - (a.priority || 0)),
+  );
+  readonly hideMenu = computed(() => this.group()[0] !== this || !this.items().length);
 
   constructor() {
+    this.menus.add(this);
     inject(CorePagesProvider).register({
       CoreContextMenuPopoverComponent: () =>
         import('./context-menu-popover').then((module) => module.CoreContextMenuPopoverComponent),
     });
   }
 
+  ngDoCheck(): void {
+    this.header.set(this.element.closest('ion-header'));
+  }
+
   ngOnDestroy(): void {
-    this.neighbours.update((menus) => menus.filter((menu) => menu !== this));
+    this.menus.remove(this);
   }
 
   async showContextMenu(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
+    let chosen: CoreContextMenuItemComponent | undefined;
+
     this.expanded.set(true);
-    const { data } = await this.navigator.openPopover<CoreContextMenuItemComponent>(
+    await this.navigator.openPopover(
       'CoreContextMenuPopoverComponent',
-      { title: this.title, items: this.items, uniqueId: this.uniqueId },
+      {
+        title: this.title,
+        items: this.items,
+        uniqueId: this.uniqueId,
+        onChoose: (item: CoreContextMenuItemComponent) => (chosen = item),
+      },
       event,
+      { cssClass: 'core-context-menu-popover' },
+      this.injector,
     );
     this.expanded.set(false);
-    data?.onClosed.emit();
+    chosen?.onClosed.emit();
   }
 
   /** Called by the items themselves. */
   addItem(item: CoreContextMenuItemComponent): void {
-    this.all.add(item);
-    this.itemsChanged();
+    this.own.update((items) => [...items, item]);
   }
 
   removeItem(item: CoreContextMenuItemComponent): void {
-    this.all.delete(item);
-    this.itemsChanged();
+    this.own.update((items) => items.filter((other) => other !== item));
   }
 
   itemsChanged(): void {
     this.version.update((version) => version + 1);
   }
 
-  private findNeighbours(): WritableSignal<CoreContextMenuComponent[]> {
-    const page = this.isInHeader && inject(CoreNavParams, { optional: true });
-    const menus = (page && headerMenus.get(page)) || signal<CoreContextMenuComponent[]>([]);
-    if (page) {
-      headerMenus.set(page, menus);
-    }
-    menus.update((others) => [...others, this]);
+  offered(): CoreContextMenuItemComponent[] {
+    this.version();
 
-    return menus;
+    return this.own().filter((item) => !item.hidden);
   }
 }

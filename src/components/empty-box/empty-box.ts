@@ -1,6 +1,6 @@
 import { Component, Input } from '@angular/core';
 
-import { flag } from '@classes/flag';
+import { type Flag, flag } from '@classes/flag';
 
 import { CoreIconComponent } from '../icon/icon';
 
@@ -29,5 +29,5 @@ export class CoreEmptyBoxComponent {
   /** Address of a picture, for want of an icon. */
   @Input() image?: string;
   /** Takes only the room that it needs. */
-  @Input({ transform: flag }) inline = false;
+  @Input({ transform: flag }) inline: Flag = false;
 }

@@ -1,39 +1,44 @@
 import { Component, Input } from '@angular/core';
 import { IonIcon } from '@ionic/angular/ion-icon';
 
-import { CoreUtilsProvider } from '@providers/utils/utils';
-import { inject } from '@angular/core';
+import { type Flag, flag, flagOn } from '@classes/flag';
 
 /** Draws an icon by name: "fa-" names and the screen framework's names alike. Without a label it is decoration. */
 @Component({
   selector: 'core-icon',
   imports: [IonIcon],
   template: `<ion-icon
-    [name]="md || name"
+    [name]="iconName"
     [attr.color]="null"
-    [class.core-icon-slash]="isSet(slash)"
-    [class.core-icon-fixed]="isSet(fixedWidth)"
+    [class.core-icon-slash]="slash"
+    [class.core-icon-fixed]="fixedWidth || fixed"
     [style.color]="color ? 'var(--ion-color-' + color + ')' : null"
-    [attr.aria-hidden]="ariaLabel ? null : 'true'"
-    [attr.role]="ariaLabel ? 'img' : null"
-    [attr.aria-label]="ariaLabel || null"
+    [attr.aria-hidden]="label || ariaLabel ? null : 'true'"
+    [attr.role]="label || ariaLabel ? 'img' : null"
+    [attr.aria-label]="label || ariaLabel || null"
   />`,
   styleUrl: 'icon.scss',
 })
 export class CoreIconComponent {
   @Input() name = '';
-  @Input() color?: string;
-  @Input() slash?: boolean | string;
-  @Input() isActive?: boolean | string;
+  /** A colour name of the theme. */
+  @Input() color?: string | string[] | null;
+  @Input({ transform: flag }) slash: Flag = false;
+  /** Off: the outline of a framework icon, which is filled otherwise. */
+  @Input({ transform: flagOn }) isActive: Flag = true;
+  /** Name for the look that the application has on every platform. */
   @Input() md?: string;
   @Input() ios?: string;
-  @Input('fixed-width') fixedWidth?: boolean | string;
-  @Input('label') ariaLabel?: string;
+  /** Icons in a column line up. Templates write it in two ways, and the label too. */
+  @Input({ transform: flag }) fixedWidth: Flag = false;
+  @Input({ alias: 'fixed-width', transform: flag }) fixed: Flag = false;
+  @Input() ariaLabel?: string | null;
+  @Input() label?: string | null;
 
-  private readonly utils = inject(CoreUtilsProvider);
+  protected get iconName(): string {
+    // Older names may say for which platform's look they are.
+    const name = (this.md || this.name || '').replace(/^(md-|ios-(?!arrow))/, '');
 
-  /** An attribute without a value counts as set. */
-  protected isSet(flag: boolean | string | undefined): boolean {
-    return flag === '' || this.utils.isTrueOrOne(flag);
+    return this.isActive || /^fa-|-(outline|sharp)$/.test(name) ? name : `${name}-outline`;
   }
 }

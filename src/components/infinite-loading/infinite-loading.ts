@@ -1,16 +1,33 @@
-import { Component, EventEmitter, Input, Output, signal } from '@angular/core';
+import {
+  type AfterViewInit,
+  Component,
+  ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  inject,
+  signal,
+} from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
-import { flag } from '@classes/flag';
+import { type Flag, flag } from '@classes/flag';
+import { findScroller } from '@directives/scroller';
 import { CoreTranslatePipe } from '@pipes/translate';
 
-/** Loads the next page of a list when the user gets to its end, or asks for it. */
+/** How far beyond the edge of the screen the next page is asked for, in parts of the screen's height. */
+const AHEAD = '50%';
+
+/** Loads the next page of a list when the user gets near its end, or asks for it. */
 @Component({
   selector: 'core-infinite-loading',
   imports: [CoreTranslatePipe, IonButton, IonSpinner],
   template: `@if (loading()) {
-      <div class="core-infinite-loading-spinner"><ion-spinner name="crescent" /></div>
+      <div class="core-infinite-loading-spinner" role="status" [attr.aria-label]="'core.loading' | translate">
+        <ion-spinner name="crescent" />
+      </div>
     } @else if (enabled || error) {
       <ion-button expand="block" color="light" (click)="load()">
         {{ (error ? 'core.tryagain' : 'core.loadmore') | translate }}
@@ -19,16 +36,25 @@ import { CoreTranslatePipe } from '@pipes/translate';
   styles: `
     :host {
       display: block;
-      padding: 0 var(--space-4);
-      text-align: center;
+      width: min(100% - 2 * var(--space-4), 45rem);
+      min-height: 1px;
+      margin-inline: auto;
+    }
+
+    .core-infinite-loading-spinner {
+      display: flex;
+      align-items: center;
+      justify-content: center;
+      min-height: 64px;
+      color: var(--brand);
     }
   `,
 })
-export class CoreInfiniteLoadingComponent {
+export class CoreInfiniteLoadingComponent implements AfterViewInit, OnChanges, OnDestroy {
   /** There is more to load. */
-  @Input({ transform: flag }) enabled = false;
+  @Input({ transform: flag }) enabled: Flag = false;
   /** The last load failed: the next one is up to the user. */
-  @Input({ transform: flag }) error = false;
+  @Input({ transform: flag }) error: Flag = false;
   /** "top" where earlier items are loaded at the start of a list. */
   @Input() position?: string;
 
@@ -37,10 +63,77 @@ export class CoreInfiniteLoadingComponent {
 
   protected readonly loading = signal(false);
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private observer?: IntersectionObserver;
+  private scroller?: HTMLElement;
+  /** The edge of the list is near. */
+  private near = false;
+  /** The last load brought nothing; another one by itself would bring the same. */
+  private stalled = false;
+  private destroyed = false;
+
+  async ngAfterViewInit(): Promise<void> {
+    const scroller = await findScroller(this.element);
+    if (!this.destroyed) {
+      this.scroller = scroller;
+      this.observer = new IntersectionObserver(
+        (entries) => {
+          this.near = entries[entries.length - 1].isIntersecting;
+          this.stalled &&= this.near;
+          this.loadWhenNear();
+        },
+        { root: scroller, rootMargin: `${AHEAD} 0px` },
+      );
+      this.observer.observe(this.element);
+    }
+  }
+
+  ngOnChanges(): void {
+    // The items that came with these values are drawn first.
+    setTimeout(() => this.loadWhenNear());
+  }
+
+  ngOnDestroy(): void {
+    this.destroyed = true;
+    this.observer?.disconnect();
+  }
+
   protected load(): void {
-    if (!this.loading()) {
-      this.loading.set(true);
-      this.action.emit(() => this.loading.set(false));
+    if (this.loading()) {
+      return;
+    }
+    let ended = false;
+    const before = this.scroller?.scrollHeight ?? 0;
+    const fromEnd = before - (this.scroller?.scrollTop ?? 0);
+    this.loading.set(true);
+
+    this.action.emit(() => {
+      if (!ended) {
+        ended = true;
+        this.loading.set(false);
+        setTimeout(() => this.settle(before, fromEnd));
+      }
+    });
+  }
+
+  /** The new items are there. */
+  private settle(before: number, fromEnd: number): void {
+    const { scroller } = this;
+    if (scroller && !this.destroyed) {
+      this.stalled = Math.abs(scroller.scrollHeight - before) < 80;
+      if (this.position === 'top' && !this.stalled) {
+        // What the user was reading stays where it was.
+        scroller.scrollTop = scroller.scrollHeight - fromEnd;
+      }
+      // It may still be near, which it says only once.
+      this.observer?.unobserve(this.element);
+      this.observer?.observe(this.element);
+    }
+  }
+
+  private loadWhenNear(): void {
+    if (this.near && this.enabled && !this.error && !this.stalled && !this.destroyed) {
+      this.load();
     }
   }
 }

@@ -9,9 +9,11 @@ let lastId = 0;
   imports: [IonSpinner],
   templateUrl: 'loading.html',
   styleUrl: 'loading.scss',
+  host: { '[class.core-loading-waits]': '!hideUntil' },
 })
 export class CoreLoadingComponent {
-  @Input() hideUntil: unknown;
+  /** Anything that is there counts, such as an address. The text "false" stands for false. */
+  @Input({ transform: (value: unknown) => !!value && value !== 'false' }) hideUntil = false;
   /** Ready text, shown under the spinner. */
   @Input() message?: string;
 

@@ -1,4 +1,13 @@
-import { Component, Input, type OnDestroy, ViewChild, inject } from '@angular/core';
+import {
+  Component,
+  ElementRef,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type SimpleChanges,
+  ViewChild,
+  inject,
+} from '@angular/core';
 
 import { CoreNavComponent } from '../nav/nav';
 import { CoreMainTabs } from './registry';
@@ -29,18 +38,10 @@ let lastId = 0;
     '[hidden]': '!selected',
   },
 })
-export class CoreMainTabComponent implements OnDestroy {
+export class CoreMainTabComponent implements OnChanges, OnDestroy {
   @ViewChild(CoreNavComponent) private navComponent?: CoreNavComponent;
 
-  @Input() set root(page: string) {
-    if (this.created && this.page && page && page !== this.page) {
-      void this.navComponent?.nav.setRoot(page, this.rootParams);
-    }
-    this.page = page;
-  }
-  get root(): string {
-    return this.page;
-  }
+  @Input() root = '';
   @Input() rootParams: Record<string, unknown> = {};
   @Input() tabTitle = '';
   @Input() tabIcon = '';
@@ -54,7 +55,7 @@ export class CoreMainTabComponent implements OnDestroy {
   /** The tab has been selected before. */
   created = false;
 
-  private page = '';
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly tabs = inject(CoreMainTabs);
 
   constructor() {
@@ -63,6 +64,32 @@ export class CoreMainTabComponent implements OnDestroy {
 
   get nav() {
     return this.navComponent?.nav;
+  }
+
+  ngOnChanges({ root }: SimpleChanges): void {
+    // A tab without a button opens its page when it is asked to, and the same one again.
+    if (root && !root.firstChange && this.show) {
+      this.openRoot();
+    }
+  }
+
+  openRoot(): void {
+    if (this.root) {
+      void this.nav?.setRoot(this.root, this.rootParams);
+    }
+  }
+
+  /** The pages that come and go with the tab ask whether they are on the screen, so it is shown or hidden at once. */
+  setSelected(selected: boolean): void {
+    if (!selected) {
+      this.nav?.setShown(false);
+    }
+    this.selected = selected;
+    this.element.hidden = !selected;
+    if (selected) {
+      this.nav?.setShown(true);
+      this.created = true;
+    }
   }
 
   ngOnDestroy(): void {

@@ -63,7 +63,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
       return;
     }
 
-    if (previous && byUser) {
+    if (previous) {
       this.rememberWay(previous, tab);
     }
     this.show(tab);
@@ -78,7 +78,9 @@ export class CoreMainTabsComponent extends CoreMainTabs {
 
   /** Opens the tab that has no button. */
   async selectRedirect(): Promise<void> {
-    await this.select(this.tabs[0]);
+    const [tab] = this.tabs;
+    tab.openRoot();
+    await this.select(tab);
   }
 
   changeVisibility(visible: boolean): void {
@@ -104,19 +106,11 @@ export class CoreMainTabsComponent extends CoreMainTabs {
   }
 
   private show(tab: CoreMainTabComponent): void {
-    if (this.selected) {
-      this.selected.selected = false;
-      this.selected.nav?.getActive()?.willLeave();
-      this.selected.nav?.getActive()?.didLeave();
-    }
+    this.selected?.setSelected(false);
     this.selected = tab;
-    tab.selected = true;
-
-    if (tab.created) {
-      tab.nav?.getActive()?.willEnter();
-      tab.nav?.getActive()?.didEnter();
-    }
-    tab.created = true;
+    tab.setSelected(true);
+    // What was opened in the tab is the latest to go back from, whenever that was.
+    this.history.raise(document.getElementById(tab.id)!);
   }
 
   /** Going back leads to the tab that was left, but never twice to the same one. */
@@ -131,7 +125,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
         this.show(from);
 
         return true;
-      }),
+      }, this.element),
     );
   }
 }

@@ -2,10 +2,23 @@ import { Component, type DoCheck, ElementRef, type OnDestroy, ViewChild, inject 
 
 import { CoreTabComponent } from '../tabs/tab';
 
-/** Shows the buttons that it holds in the header of the page, for components that are embedded in one. */
+/**
+ * Shows the buttons that it holds in the header of the page, for components that are embedded in one. They stand after
+ * the page's own buttons or, with the attribute `prepend`, before them.
+ */
 @Component({
   selector: 'core-navbar-buttons',
-  template: `<div #buttons slot="end" class="core-navbar-buttons" [hidden]="tab?.selected() === false"><ng-content /></div>`,
+  template: `<div #buttons slot="end" class="core-navbar-buttons" [hidden]="tab?.isShown() === false"><ng-content /></div>`,
+  styles: `
+    .core-navbar-buttons {
+      display: flex;
+      align-items: center;
+
+      &[hidden] {
+        display: none;
+      }
+    }
+  `,
 })
 export class CoreNavBarButtonsComponent implements DoCheck, OnDestroy {
   @ViewChild('buttons', { static: true }) private buttons!: ElementRef<HTMLElement>;
@@ -14,22 +27,27 @@ export class CoreNavBarButtonsComponent implements DoCheck, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private placed = false;
 
+  /** An element that waits behind a loading area is in no page yet, so it looks again until it is. */
   ngDoCheck(): void {
-    // An element that waits behind a loading area is in no page yet.
-    const page = this.placed ? null : this.element.closest('.ion-page');
-    const bar = page?.querySelector(':scope > ion-header ion-toolbar');
-    if (bar) {
-      this.placed = true;
-      if (this.element.hasAttribute('prepend')) {
-        bar.querySelector(':scope > [slot="end"]')?.before(this.buttons.nativeElement);
-      }
-      if (!this.buttons.nativeElement.isConnected || this.element.contains(this.buttons.nativeElement)) {
-        bar.append(this.buttons.nativeElement);
+    if (!this.placed) {
+      const page = this.element.closest('.ion-page');
+      const bar = [...(page?.querySelectorAll('ion-header ion-toolbar') ?? [])].find(
+        (toolbar) => toolbar.closest('.ion-page') === page,
+      );
+      if (bar) {
+        this.placed = true;
+        this.place(bar);
       }
     }
   }
 
   ngOnDestroy(): void {
     this.buttons.nativeElement.remove();
+  }
+
+  private place(bar: Element): void {
+    const buttons = this.buttons.nativeElement;
+    const first = this.element.hasAttribute('prepend') ? bar.querySelector(':scope > [slot="end"]') : null;
+    bar.insertBefore(buttons, first);
   }
 }

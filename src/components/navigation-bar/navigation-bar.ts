@@ -1,6 +1,7 @@
-import { Component, EventEmitter, Input, Output } from '@angular/core';
+import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
 
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { CoreIconComponent } from '../icon/icon';
 
@@ -12,21 +13,21 @@ import { CoreIconComponent } from '../icon/icon';
     <div class="core-navigation-bar">
       <span>
         @if (previous) {
-          <button type="button" class="core-icon-button" [title]="'core.previous' | translate" (click)="action.emit(previous)">
+          <button type="button" class="core-icon-button" [title]="'core.previous' | translate" [attr.aria-label]="'core.previous' | translate" (click)="action.emit(previous)">
             <core-icon name="ios-arrow-back" />
           </button>
         }
       </span>
       <span>
         @if (info) {
-          <button type="button" class="core-icon-button" [title]="title" (click)="showInfo()">
+          <button type="button" class="core-icon-button" [title]="title" [attr.aria-label]="title" (click)="showInfo()">
             <core-icon name="information-circle" />
           </button>
         }
       </span>
       <span>
         @if (next) {
-          <button type="button" class="core-icon-button" [title]="'core.next' | translate" (click)="action.emit(next)">
+          <button type="button" class="core-icon-button" [title]="'core.next' | translate" [attr.aria-label]="'core.next' | translate" (click)="action.emit(next)">
             <core-icon name="ios-arrow-forward" />
           </button>
         }
@@ -35,8 +36,14 @@ import { CoreIconComponent } from '../icon/icon';
   }`,
   styles: `
     .core-navigation-bar {
-      display: flex;
-      justify-content: space-between;
+      display: grid;
+      grid-template-columns: 1fr auto 1fr;
+      min-height: 44px;
+      padding-inline: var(--space-2);
+
+      > :last-child {
+        text-align: end;
+      }
     }
   `,
   host: { '[attr.title]': 'null' },
@@ -56,5 +63,20 @@ export class CoreNavigationBarComponent {
   /** Carries the value of the button that was pressed. */
   @Output() readonly action = new EventEmitter<any>();
 
-  showInfo(): void {}
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+
+  /** Opens the text over the whole screen. */
+  showInfo(): void {
+    this.textUtils.expandText(
+      this.title,
+      this.info ?? '',
+      this.component,
+      this.componentId,
+      undefined,
+      true,
+      this.contextLevel,
+      this.contextInstanceId,
+      this.courseId,
+    );
+  }
 }

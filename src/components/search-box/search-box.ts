@@ -1,7 +1,7 @@
 import { Component, EventEmitter, Input, type OnInit, Output, numberAttribute } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
-import { flag, flagOn } from '@classes/flag';
+import { type Flag, flag, flagOn } from '@classes/flag';
 import { CoreAutoFocusDirective } from '@directives/auto-focus';
 import { CoreTranslatePipe } from '@pipes/translate';
 
@@ -18,12 +18,12 @@ export class CoreSearchBoxComponent implements OnInit {
   @Input() searchLabel?: string;
   @Input() placeholder?: string;
   @Input() autocorrect = 'on';
-  @Input({ transform: flag }) spellcheck = true;
-  @Input({ transform: flag }) autoFocus = false;
+  @Input({ transform: flag }) spellcheck: Flag = true;
+  @Input({ transform: flag }) autoFocus: Flag = false;
   /** Fewest characters of a search. */
   @Input({ transform: (value: unknown) => numberAttribute(value, 3) }) lengthCheck = 3;
-  @Input({ transform: flagOn }) showClear = true;
-  @Input({ transform: flag }) disabled = false;
+  @Input({ transform: flagOn }) showClear: Flag = true;
+  @Input({ transform: flag }) disabled: Flag = false;
   @Input() initialSearch = '';
 
   @Output() readonly onSubmit = new EventEmitter<string>();

@@ -1,33 +1,62 @@
 import { Component, ElementRef, Input, type OnDestroy, type OnInit, ViewChild, inject, signal } from '@angular/core';
 
+import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import type { CorePageView } from '@providers/nav/page-view';
 import { CorePagesProvider } from '@providers/nav/pages';
 
 import { CoreNavComponent } from '../nav/nav';
 
 const PLACEHOLDER = 'CoreSplitViewPlaceholderPage';
-const WIDTHS: Record<string, string> = { xs: '0px', sm: '576px', md: '768px', lg: '992px', xl: '1200px' };
+/** Screen widths by the names that the screen framework gives them. */
+const WIDTHS: Record<string, number> = { xs: 0, sm: 576, md: 768, lg: 992, xl: 1200 };
+/** Both panes have room on a page of this width. */
+const MIN_WIDTH = 680;
 
-/** A list with, on a wide screen, the opened entry beside it. On a narrow one entries open as pages over the list. */
+/**
+ * A list with, on a wide screen, the opened entry beside it. On a narrow one entries open as pages over the list.
+ *
+ * When the window gets too narrow for both, an open entry stays as it is and covers the list; going back from it leads
+ * there, and in a wide window it stands beside the list again.
+ */
 @Component({
   selector: 'core-split-view',
   imports: [CoreNavComponent],
-  template: `<div class="core-split-master core-avoid-header"><ng-content /></div>
-    <div class="core-split-detail core-avoid-header" [hidden]="!on()"><core-nav [root]="detailPage" /></div>`,
+  template: `<div class="core-split-master core-avoid-header" [attr.role]="on() ? 'navigation' : null">
+      <ng-content />
+    </div>
+    <div class="core-split-detail core-avoid-header" [hidden]="!on() && !covering()">
+      @if (used()) {
+        <core-nav [root]="detailPage" [rootParams]="detailParams" />
+      }
+    </div>`,
   styleUrl: 'split-view.scss',
 })
 export class CoreSplitViewComponent implements OnInit, OnDestroy {
-  /** When both panes show: a screen width ("md"), a media query, or a flag. */
-  @Input() when: string | boolean = 'md';
+  /**
+   * When both panes show: a screen width ("md"), a media query or a flag. Without it they do when the page that holds
+   * the list has room for them.
+   */
+  @Input() when?: string | boolean;
 
-  readonly detailPage = PLACEHOLDER;
+  /** What the detail pane begins with. */
+  detailPage = PLACEHOLDER;
+  protected detailParams: Record<string, unknown> = {};
 
   @ViewChild(CoreNavComponent) private detail?: CoreNavComponent;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly history = inject(CoreHistoryProvider);
   private readonly masterNav = inject(CoreNavController, { optional: true });
-  protected readonly on = signal(false);
-  private readonly onResize = (): void => this.onSplitPaneChanged(this.isOn());
+  /** Nothing before the first look at the page's width. */
+  private readonly state = signal<boolean | undefined>(undefined);
+  /** The opened entry lies over the list, because there is no room beside it. */
+  protected readonly covering = signal(false);
+  /** The detail pane has been shown before. */
+  protected readonly used = signal(false);
+  private readonly resizes = new ResizeObserver(() => this.measure());
+  private page?: HTMLElement | null;
+  private step?: CoreHistoryStep;
 
   constructor() {
     inject(CorePagesProvider).register({
@@ -36,31 +65,42 @@ export class CoreSplitViewComponent implements OnInit, OnDestroy {
   }
 
   ngOnInit(): void {
-    addEventListener('resize', this.onResize);
-    this.onResize();
+    this.page = this.element.closest<HTMLElement>('.ion-page');
+    this.measure();
+    // The page changes its width with the window; this element loses its own with the tab that holds it.
+    [this.page, this.element].forEach((element) => element && this.resizes.observe(element));
   }
 
   ngOnDestroy(): void {
-    removeEventListener('resize', this.onResize);
-    this.onSplitPaneChanged(false);
+    this.resizes.disconnect();
+    this.step?.remove();
+    this.page?.classList.remove('core-split-on', 'core-split-covered');
   }
 
-  /** Opens a page beside the list or, on a narrow screen, over it. */
-  push(pageName: string, params: Record<string, unknown> = {}): void {
-    if (this.isOn()) {
-      void this.detail?.nav.setRoot(pageName, params);
-    } else {
-      void this.masterNav?.push(pageName, params);
-    }
+  protected on(): boolean {
+    return !!this.state();
   }
 
   /** Whether both panes show. */
   isOn(): boolean {
-    const when = this.when;
+    if (this.state() === undefined) {
+      this.page = this.element.closest<HTMLElement>('.ion-page');
+      this.measure();
+    }
 
-    return typeof when === 'boolean' || when === 'true' || when === 'false'
-      ? String(when) === 'true'
-      : matchMedia(WIDTHS[when] ? `(min-width: ${WIDTHS[when]})` : when).matches;
+    return this.on();
+  }
+
+  /** Opens a page beside the list or, on a narrow screen, over it. */
+  push(pageName: string, params: Record<string, unknown> = {}): void {
+    if (!this.isOn()) {
+      void this.masterNav?.push(pageName, params);
+    } else if (this.detail) {
+      void this.detail.nav.setRoot(pageName, params);
+    } else {
+      this.detailPage = pageName;
+      this.detailParams = params;
+    }
   }
 
   /** Nothing in the list is open any more. */
@@ -76,7 +116,80 @@ export class CoreSplitViewComponent implements OnInit, OnDestroy {
   }
 
   onSplitPaneChanged(visible: boolean): void {
-    this.on.set(visible);
-    this.element.closest('.ion-page')?.classList.toggle('core-split-on', visible);
+    const before = this.state();
+    this.state.set(visible);
+    if (visible) {
+      this.used.set(true);
+    }
+    if (before !== undefined && before !== visible) {
+      if (visible) {
+        this.uncover();
+      } else if (this.hasOpenEntry()) {
+        this.cover();
+      }
+    }
+  }
+
+  private measure(): void {
+    // Hidden pages and tabs have no width. What they show when they come back is decided then.
+    const shown = this.element.getClientRects().length > 0;
+    if (shown || this.state() === undefined) {
+      const wanted = this.hasRoom();
+      if (wanted !== this.state()) {
+        this.onSplitPaneChanged(wanted);
+      }
+    }
+    this.page?.classList.toggle('core-split-on', shown && this.on());
+    this.page?.classList.toggle('core-split-covered', shown && this.covering());
+  }
+
+  private hasRoom(): boolean {
+    const when = String(this.when ?? '');
+    if (when === 'true' || when === 'false') {
+      return when === 'true';
+    }
+    if (when) {
+      return matchMedia(when in WIDTHS ? `(min-width: ${WIDTHS[when]}px)` : when).matches;
+    }
+
+    return (this.page?.offsetWidth || innerWidth) >= MIN_WIDTH;
+  }
+
+  private hasOpenEntry(): boolean {
+    const nav = this.detail?.nav;
+
+    return !!nav && (nav.canGoBack() || nav.getActive()?.name !== PLACEHOLDER);
+  }
+
+  /** What the user has typed in the entry stays there, and stays in view. */
+  private cover(): void {
+    this.covering.set(true);
+    this.listPage()?.willLeave();
+    this.listPage()?.didLeave();
+    this.detail!.nav.setWayOut(() => this.leaveEntry());
+    this.step = this.history.add(() => this.detail!.nav.pop(), this.element);
+  }
+
+  private uncover(): void {
+    this.covering.set(false);
+    this.step?.remove();
+    this.step = undefined;
+    this.detail?.nav.setWayOut(undefined);
+    this.listPage()?.willEnter();
+    this.listPage()?.didEnter();
+  }
+
+  private listPage(): CorePageView | undefined {
+    const active = this.masterNav?.getActive();
+
+    return active?.element === this.page ? active : undefined;
+  }
+
+  private async leaveEntry(): Promise<boolean> {
+    this.uncover();
+    this.measure();
+    void this.detail!.nav.setRoot(PLACEHOLDER, {}, { force: true });
+
+    return true;
   }
 }

@@ -14,7 +14,7 @@ import {
   signal,
 } from '@angular/core';
 
-import { flag } from '@classes/flag';
+import { type Flag, flag } from '@classes/flag';
 
 import { CoreTabsComponent } from './tabs';
 
@@ -33,10 +33,14 @@ let lastId = 0;
       display: block;
       position: relative;
       height: 100%;
-      overflow: auto;
+      overflow-y: auto;
     }
     :host([hidden]) {
       display: none;
+    }
+    :host(.core-tab-grows) {
+      height: auto;
+      overflow: visible;
     }
   `,
   host: {
@@ -45,6 +49,7 @@ let lastId = 0;
     '[id]': 'id',
     '[attr.aria-labelledby]': "id + '-tab'",
     '[hidden]': '!selected()',
+    '[class.core-tab-grows]': 'tabs.parentScrollable',
   },
 })
 export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
@@ -53,9 +58,9 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
   @Input() icon?: string;
   @Input() badge?: string | number;
   @Input() badgeStyle?: string;
-  @Input({ transform: flag }) enabled = true;
+  @Input({ transform: flag }) enabled: Flag = true;
   /** Whether the tab has a label. */
-  @Input({ transform: flag }) show = true;
+  @Input({ transform: flag }) show: Flag = true;
   @Input() id = `core-tab-${++lastId}`;
 
   @Output() readonly tabSelect = new EventEmitter<void>();
@@ -67,14 +72,28 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
 
   @ContentChild(TemplateRef) protected template?: TemplateRef<unknown>;
 
-  private readonly tabs = inject(CoreTabsComponent);
+  private readonly parent = inject(CoreTabComponent, { optional: true, skipSelf: true });
+  protected readonly tabs = inject(CoreTabsComponent);
+
+  /** Whether the user can see the tab: it may stand in a tab itself. */
+  isShown(): boolean {
+    return this.selected() && this.parent?.isShown() !== false;
+  }
 
   ngOnInit(): void {
     this.tabs.add(this);
   }
 
   ngOnChanges(): void {
-    this.tabs.update();
+    // The other tabs get their values in the same pass.
+    queueMicrotask(() => this.tabs.update());
+  }
+
+  /** Called by the bar. */
+  open(): void {
+    this.selected.set(true);
+    this.loaded.set(true);
+    this.tabSelect.emit();
   }
 
   ngOnDestroy(): void {

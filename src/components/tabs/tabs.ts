@@ -5,20 +5,23 @@ import {
   EventEmitter,
   Input,
   type OnChanges,
+  type OnDestroy,
   Output,
   type SimpleChanges,
+  ViewChild,
   inject,
   numberAttribute,
   signal,
 } from '@angular/core';
 
-import { flag } from '@classes/flag';
+import { type Flag, flag } from '@classes/flag';
+import { motionIsReduced } from '@providers/nav/transitions';
 
 import { CoreIconComponent } from '../icon/icon';
 import { CoreLoadingComponent } from '../loading/loading';
 import type { CoreTabComponent } from './tab';
 
-/** Several panels of one screen behind a bar of labels. It stands in the content of a page and holds `core-tab`s. */
+/** Several panels of one screen behind a bar of labels. It stands in a page and holds `core-tab`s. */
 @Component({
   selector: 'core-tabs',
   imports: [CoreIconComponent, CoreLoadingComponent],
@@ -26,18 +29,25 @@ import type { CoreTabComponent } from './tab';
   styleUrl: 'tabs.scss',
   host: { '[class.core-tabs-parent-scrollable]': 'parentScrollable' },
 })
-export class CoreTabsComponent implements AfterViewInit, OnChanges {
+export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   /** The tab to start with, counting those without a label too. */
   @Input({ transform: numberAttribute }) selectedIndex = 0;
-  @Input({ transform: flag }) hideUntil = true;
+  @Input({ transform: flag }) hideUntil: Flag = true;
   /** The tabs scroll with the page instead of each on its own. */
-  @Input({ transform: flag }) parentScrollable = false;
+  @Input({ transform: flag }) parentScrollable: Flag = false;
 
   @Output() readonly tabChange = new EventEmitter<CoreTabComponent>();
+
+  /** Labels lie beyond the start or the end of the bar. */
+  protected readonly moreBefore = signal(false);
+  protected readonly moreAfter = signal(false);
+
+  @ViewChild('bar', { static: true }) private bar!: ElementRef<HTMLElement>;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly tabList = signal<CoreTabComponent[]>([]);
   private readonly selectedTab = signal<CoreTabComponent | undefined>(undefined);
+  private readonly resizes = new ResizeObserver(() => this.updateArrows());
   private ready = false;
 
   get tabs(): CoreTabComponent[] {
@@ -62,36 +72,41 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges {
   ngAfterViewInit(): void {
     this.ready = true;
     this.update();
+    this.resizes.observe(this.bar.nativeElement);
+  }
+
+  ngOnDestroy(): void {
+    this.resizes.disconnect();
   }
 
   /** A tab that can't be chosen stays closed. */
   selectTab(index: number): void {
     const tab = this.tabs[index];
-    if (!tab?.show || !tab.enabled || tab === this.selectedTab()) {
+    if (!isOffered(tab) || tab === this.selectedTab()) {
       return;
     }
-    this.selectedTab()?.selected.set(false);
+    this.close();
     this.selectedTab.set(tab);
-    tab.selected.set(true);
-    tab.loaded.set(true);
-    tab.tabSelect.emit();
+    tab.open();
     this.tabChange.emit(tab);
+    setTimeout(() => this.showLabel());
   }
 
-  /** The page that holds the tabs has come to the screen. */
+  /** The page that holds the tabs has come to the screen, maybe in a window of another size. */
   viewDidEnter(): void {
     this.showLabel();
   }
 
-  /** The page that holds the tabs has been left. */
-  viewDidLeave(): void {}
+  /** The page that holds the tabs has been left. A half-finished movement of the bar ends there. */
+  viewDidLeave(): void {
+    this.bar.nativeElement.scrollTo({ left: this.bar.nativeElement.scrollLeft });
+  }
 
   /** Called by the tabs themselves. */
   add(tab: CoreTabComponent): void {
-    const position = ({ element }: CoreTabComponent): number =>
-      element.compareDocumentPosition(tab.element) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1;
-    const before = this.tabs.filter((other) => position(other) < 0);
-    this.tabList.set([...before, tab, ...this.tabs.filter((other) => !before.includes(other))]);
+    const isBefore = (other: CoreTabComponent): boolean =>
+      !!(other.element.compareDocumentPosition(tab.element) & Node.DOCUMENT_POSITION_FOLLOWING);
+    this.tabList.update((tabs) => [...tabs.filter(isBefore), tab, ...tabs.filter((other) => !isBefore(other))]);
     this.update();
   }
 
@@ -100,18 +115,67 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges {
     this.update();
   }
 
-  /** Keeps a tab open that can be chosen, as long as there is one. */
+  /** Keeps a tab open that is on offer, as long as there is one. */
   update(): void {
-    const current = this.selectedTab();
-    if (!this.ready || !this.hideUntil || (current?.show && current.enabled && this.tabs.includes(current))) {
+    if (!this.ready || !this.hideUntil) {
       return;
     }
-    const first = this.tabs[this.selectedIndex];
-    const index = first?.show && first.enabled ? this.selectedIndex : this.tabs.findIndex((tab) => tab.show && tab.enabled);
-    this.selectTab(index);
+    if (!isOffered(this.selectedTab()) || this.selected < 0) {
+      this.close();
+      this.selectTab(isOffered(this.tabs[this.selectedIndex]) ? this.selectedIndex : this.tabs.findIndex(isOffered));
+    }
+    setTimeout(() => this.updateArrows());
+  }
+
+  protected updateArrows(): void {
+    const { scrollLeft, scrollWidth, clientWidth } = this.bar.nativeElement;
+    // From right to left the way is counted in negative numbers.
+    const way = Math.abs(scrollLeft);
+    this.moreBefore.set(way > 1);
+    this.moreAfter.set(way + clientWidth < scrollWidth - 1);
+  }
+
+  /** @param direction 1 towards the end of the bar, -1 towards its start. */
+  protected move(direction: number): void {
+    const bar = this.bar.nativeElement;
+    const rtl = getComputedStyle(bar).direction === 'rtl' ? -1 : 1;
+    bar.scrollBy({ left: direction * rtl * bar.clientWidth * 0.7, behavior: motionIsReduced() ? 'instant' : 'smooth' });
+  }
+
+  /** The arrow keys move along the labels; a tab opens when it is chosen, since that may load something. */
+  protected onKey(event: KeyboardEvent): void {
+    const labels = Array.from(this.bar.nativeElement.querySelectorAll<HTMLElement>('[role="tab"]:not([disabled])'));
+    const index = labels.indexOf(event.target as HTMLElement);
+    const rtl = getComputedStyle(this.bar.nativeElement).direction === 'rtl' ? -1 : 1;
+    const targets: Record<string, number> = {
+      ArrowRight: index + rtl,
+      ArrowLeft: index - rtl,
+      Home: 0,
+      End: labels.length - 1,
+    };
+
+    if (index >= 0 && event.key in targets) {
+      event.preventDefault();
+      labels[(targets[event.key] + labels.length) % labels.length].focus();
+    }
+  }
+
+  private close(): void {
+    this.selectedTab()?.selected.set(false);
+    this.selectedTab.set(undefined);
   }
 
   private showLabel(): void {
-    this.element.querySelector('[role="tab"][aria-selected="true"]')?.scrollIntoView({ block: 'nearest', inline: 'center' });
+    const label = this.element.querySelector<HTMLElement>(':scope > .core-tabs-head [aria-selected="true"]');
+    const bar = this.bar.nativeElement;
+    if (label) {
+      const room = (bar.clientWidth - label.offsetWidth) / 2;
+      bar.scrollTo({ left: label.offsetLeft - bar.offsetLeft - room, behavior: motionIsReduced() ? 'instant' : 'smooth' });
+    }
+    this.updateArrows();
   }
+}
+
+function isOffered(tab: CoreTabComponent | undefined): tab is CoreTabComponent {
+  return !!tab?.show && !!tab.enabled;
 }

@@ -1,29 +1,38 @@
-import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, numberAttribute, signal } from '@angular/core';
+import {
+  Component,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type SimpleChanges,
+  computed,
+  inject,
+  numberAttribute,
+  signal,
+} from '@angular/core';
 
+import { CoreSecondsToHMSPipe } from '@pipes/seconds-to-hms';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { CoreIconComponent } from '../icon/icon';
+
+/** In seconds. From each of them on the timer looks different, and a screen reader says how much time is left. */
+const THRESHOLDS = [10, 60, 300];
 
 /** Counts down to a time of the server and says when it is up. */
 @Component({
   selector: 'core-timer',
-  imports: [CoreIconComponent, CoreTranslatePipe],
-  template: `<div class="core-timer" role="timer">
-    <core-icon name="timer" />
-    @if (timeLeft() > 0) {
-      @if (timerText) {
-        <span>{{ timerText }}</span>
-      }
-      <span>{{ timeLeft() }}</span>
-    } @else {
-      <span class="core-timesup">{{ 'core.timesup' | translate }}</span>
-    }
-  </div>`,
+  imports: [CoreIconComponent, CoreSecondsToHMSPipe, CoreTranslatePipe],
+  templateUrl: 'timer.html',
+  styleUrl: 'timer.scss',
 })
 export class CoreTimerComponent implements OnChanges, OnDestroy {
   /** In seconds. */
   @Input({ transform: numberAttribute }) endTime = 0;
   @Input() timerText?: string;
+  /** Start of a style class: the last minute, for one, adds its seconds ("my-timer-60"). */
   @Input() timeLeftClass?: string;
   /** "center" or "right". */
   @Input() align?: string;
@@ -31,22 +40,33 @@ export class CoreTimerComponent implements OnChanges, OnDestroy {
   @Output() readonly finished = new EventEmitter<void>();
 
   protected readonly timeLeft = signal(0);
+  protected readonly threshold = computed(() => THRESHOLDS.find((seconds) => this.timeLeft() <= seconds));
+
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private interval?: ReturnType<typeof setInterval>;
 
-  ngOnChanges(): void {
-    clearInterval(this.interval);
-    this.interval = setInterval(() => this.tick(), 1000);
-    this.tick();
+  ngOnChanges({ endTime }: SimpleChanges): void {
+    if (endTime) {
+      clearInterval(this.interval);
+      this.interval = setInterval(() => this.tick(), 1000);
+      this.timeLeft.set(this.endTime - this.timeUtils.timestamp());
+      if (this.timeLeft() <= 0) {
+        // Its owner is in the middle of showing it.
+        queueMicrotask(() => this.tick());
+      }
+    }
   }
 
   ngOnDestroy(): void {
     clearInterval(this.interval);
+    this.interval = undefined;
   }
 
   private tick(): void {
-    this.timeLeft.set(Math.max(0, this.endTime - Math.round(Date.now() / 1000)));
-    if (!this.timeLeft()) {
+    this.timeLeft.set(Math.max(0, this.endTime - this.timeUtils.timestamp()));
+    if (!this.timeLeft() && this.interval) {
       clearInterval(this.interval);
+      this.interval = undefined;
       this.finished.emit();
     }
   }

@@ -8,6 +8,7 @@ export interface CoreHistoryStep {
 
 interface Step {
   undo(): Promise<boolean> | boolean;
+  place?: HTMLElement;
   /** The user is on the way back from it, which takes as long as a page needs to ask. */
   leaving?: boolean;
 }
@@ -18,7 +19,7 @@ interface Step {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreHistoryProvider {
-  private readonly steps: Step[] = [];
+  private steps: Step[] = [];
   /** Entries that the browser holds beyond the first; it follows `steps` with a delay. */
   private depth = 0;
   /** Entries that the user has just gone back from, and that the browser still holds. */
@@ -50,12 +51,19 @@ export class CoreHistoryProvider {
     return this.steps.length;
   }
 
-  add(undo: Step['undo']): CoreHistoryStep {
-    const step: Step = { undo };
+  /** @param place Where on the screen the step was taken. */
+  add(undo: Step['undo'], place?: HTMLElement): CoreHistoryStep {
+    const step: Step = { undo, place };
     this.steps.push(step);
     this.enqueue(() => this.synchronise());
 
     return { remove: () => this.remove(step) };
+  }
+
+  /** Puts the steps that were taken inside an element last, because it has come back to the screen. */
+  raise(element: HTMLElement): void {
+    const inside = this.steps.filter(({ place }) => place && element.contains(place));
+    this.steps = [...this.steps.filter((step) => !inside.includes(step)), ...inside];
   }
 
   /** Until the returned operation is called, going back does nothing: the application is busy. */

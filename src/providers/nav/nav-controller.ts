@@ -37,6 +37,11 @@ export class CoreNavController {
   private readonly history = inject(CoreHistoryProvider);
   private readonly zone = inject(NgZone);
   private readonly children = new Set<CoreNavController>();
+  /**
+   * For a stack that lies over something else: goes back from its first page. Without it there is no way back from
+   * there.
+   */
+  private leaveFirst?: () => Promise<boolean>;
   private container?: HTMLElement;
   private entries: Entry[] = [];
   private queue: Promise<unknown> = Promise.resolve();
@@ -60,6 +65,19 @@ export class CoreNavController {
     return this.entries.length;
   }
 
+  /** The whole stack has come to the screen or left it, with the tab or the pane that holds it. */
+  setShown(shown: boolean): void {
+    const active = this.getActive();
+    const views = active ? this.shownWith(active) : [];
+    if (shown) {
+      views.forEach((view) => view.willEnter());
+      views.forEach((view) => view.didEnter());
+    } else {
+      views.forEach((view) => view.willLeave());
+      views.forEach((view) => view.didLeave());
+    }
+  }
+
   /** The page on the screen. */
   getActive(): CorePageView | undefined {
     return this.entries[this.entries.length - 1]?.view;
@@ -71,7 +89,13 @@ export class CoreNavController {
   }
 
   canGoBack(): boolean {
-    return this.entries.length > 1;
+    return this.entries.length > 1 || !!this.leaveFirst;
+  }
+
+  /** @param leave Goes back from the first page, now that the stack lies over something else. Nothing when it doesn't. */
+  setWayOut(leave?: () => Promise<boolean>): void {
+    this.leaveFirst = leave;
+    this.changes.next();
   }
 
   push(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
@@ -91,13 +115,13 @@ export class CoreNavController {
 
   private open(page: string, params: Record<string, unknown>, options: CoreNavOptions): Promise<boolean> {
     return this.enqueue(async () => {
-      const view = await this.create(page, params);
       const leaving = this.entries[this.entries.length - 1];
-      const entry: Entry = { view };
-
       if (leaving) {
-        leaving.focus = document.activeElement as HTMLElement;
-        entry.step = this.history.add(() => this.pop());
+        leaving.focus = focusedElement(leaving.view.element);
+      }
+      const entry: Entry = { view: await this.create(page, params) };
+      if (leaving) {
+        entry.step = this.history.add(() => this.pop(), this.container);
       }
       this.entries.push(entry);
       await this.show(entry, leaving?.view, { direction: 'forward', ...options }, !!leaving);
@@ -107,7 +131,13 @@ export class CoreNavController {
   }
 
   pop(options: CoreNavOptions = {}): Promise<boolean> {
-    return this.enqueue(() => this.goBackTo(this.entries.length - 2, options));
+    return this.enqueue(async () => {
+      if (this.entries.length === 1 && this.leaveFirst) {
+        return (options.force || (await this.canLeave())) && this.leaveFirst();
+      }
+
+      return this.goBackTo(this.entries.length - 2, options);
+    });
   }
 
   popToRoot(options: CoreNavOptions = {}): Promise<boolean> {
@@ -168,7 +198,6 @@ export class CoreNavController {
     const gone = this.entries.splice(index + 1);
     await this.show(entering, leaving, { direction: 'back', ...options }, index > 0);
     this.drop(gone);
-    entering.focus?.focus?.({ preventScroll: true });
 
     return true;
   }
@@ -183,16 +212,20 @@ export class CoreNavController {
   }
 
   private async show(
-    { view }: Entry,
+    { view, focus }: Entry,
     leaving: CorePageView | undefined,
     options: CoreNavOptions,
     canGoBack: boolean,
   ): Promise<void> {
     const { element } = view;
-    view.willEnter();
-    leaving?.willLeave();
     element.classList.remove('core-page-hidden');
     element.inert = false;
+    // In a hidden tab nobody comes or goes; the page enters when the tab is shown.
+    const onScreen = this.container!.getClientRects().length > 0;
+    const coming = onScreen ? this.shownWith(view) : [];
+    const going = onScreen && leaving ? this.shownWith(leaving) : [];
+    coming.forEach((page) => page.willEnter());
+    going.forEach((page) => page.willLeave());
 
     if (leaving && options.animate !== false && canAnimate(element)) {
       // The page's elements build themselves in the next frame; moving it earlier would show it empty.
@@ -205,10 +238,20 @@ export class CoreNavController {
     if (leaving) {
       leaving.element.classList.add('core-page-hidden');
       leaving.element.inert = true;
-      leaving.didLeave();
+      going.forEach((page) => page.didLeave());
     }
-    view.didEnter();
+    moveFocus(element, focus);
+    coming.forEach((page) => page.didEnter());
     this.changes.next();
+  }
+
+  /** A page with the pages that it shows in stacks of its own, but without those in its hidden tabs. */
+  private shownWith(view: CorePageView): CorePageView[] {
+    const inner = [...this.children]
+      .filter(({ container }) => view.element.contains(container ?? null) && container!.getClientRects().length > 0)
+      .flatMap((child) => (child.getActive() ? child.shownWith(child.getActive()!) : []));
+
+    return [view, ...inner];
   }
 
   private drop(entries: Entry[]): void {
@@ -223,12 +266,48 @@ export class CoreNavController {
   }
 
   private enqueue(operation: () => Promise<boolean>): Promise<boolean> {
+    const run = async (): Promise<boolean> => {
+      try {
+        return !this.destroyed && (await operation());
+      } catch (error) {
+        this.pages.failures.next(error);
+
+        return false;
+      }
+    };
     // Plugins call from outside the zone, where the buttons of a new page would do nothing.
-    const run = (): Promise<boolean> => this.zone.run(async () => !this.destroyed && (await operation()));
-    const result = this.queue.then(run, run);
+    const result = this.queue.then(() => this.zone.run(run));
     this.queue = result;
 
     return result;
+  }
+}
+
+function focusedElement(page: HTMLElement): HTMLElement | undefined {
+  let focused = document.activeElement;
+  if (!page.contains(focused)) {
+    return undefined;
+  }
+  while (focused?.shadowRoot?.activeElement) {
+    focused = focused.shadowRoot.activeElement;
+  }
+
+  return focused as HTMLElement;
+}
+
+/**
+ * The focus has gone with the page that had it. It comes back to where it was, or starts at the title of the new page,
+ * which a screen reader then reads.
+ */
+function moveFocus(page: HTMLElement, earlier?: HTMLElement): void {
+  const title = page.querySelector<HTMLElement>(':scope > ion-header ion-title');
+  title?.setAttribute('role', 'heading');
+  title?.setAttribute('aria-level', '1');
+  title?.setAttribute('tabindex', '-1');
+
+  const focused = document.activeElement;
+  if (!focused || focused === document.body || focused.closest('[inert]')) {
+    (earlier?.isConnected ? earlier : title)?.focus({ preventScroll: true });
   }
 }
 

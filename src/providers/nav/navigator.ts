@@ -1,4 +1,4 @@
-import { Injectable, Injector, NgZone, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, type Type, inject } from '@angular/core';
 import { createAnimation, modalController, popoverController } from '@ionic/core/components';
 import { Subject } from 'rxjs';
 
@@ -121,7 +121,14 @@ export class CoreNavigatorProvider {
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
   ): Promise<CoreModalResult> {
-    const type = await this.pages.load(page);
+    let type: Type<unknown>;
+    try {
+      type = await this.pages.load(page);
+    } catch (error) {
+      this.pages.failures.next(error);
+
+      return {};
+    }
     let view: CorePageView | undefined;
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
@@ -137,7 +144,11 @@ export class CoreNavigatorProvider {
 
           return view.element;
         },
-        removeViewFromDom: async () => view?.destroy(),
+        removeViewFromDom: async () => {
+          view?.willLeave();
+          view?.didLeave();
+          view?.destroy();
+        },
       },
     });
 

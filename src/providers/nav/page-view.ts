@@ -28,7 +28,7 @@ export class CorePageView {
   readonly element: HTMLElement;
   readonly page: CorePage;
   /** Hidden pages cost nothing: nobody checks their templates. */
-  private visible = false;
+  private state: 'hidden' | 'entering' | 'shown' | 'leaving' = 'hidden';
   private failed = false;
 
   constructor(
@@ -44,7 +44,7 @@ export class CorePageView {
 
   /** A template that throws leaves its own page as it is and every other page alone. */
   check(): void {
-    if (this.visible) {
+    if (this.state !== 'hidden') {
       try {
         this.component.changeDetectorRef.detectChanges();
         this.failed = false;
@@ -58,23 +58,35 @@ export class CorePageView {
   }
 
   willEnter(): void {
-    this.visible = true;
-    this.page.ionViewWillEnter?.();
-    this.check();
+    if (this.state === 'hidden') {
+      this.state = 'entering';
+      // The page's own start comes first.
+      this.check();
+      this.page.ionViewWillEnter?.();
+      this.check();
+    }
   }
 
   didEnter(): void {
-    this.page.ionViewDidEnter?.();
+    if (this.state === 'entering') {
+      this.state = 'shown';
+      this.page.ionViewDidEnter?.();
+    }
   }
 
   willLeave(): void {
-    this.page.ionViewWillLeave?.();
+    if (this.state === 'entering' || this.state === 'shown') {
+      this.state = 'leaving';
+      this.page.ionViewWillLeave?.();
+    }
   }
 
   didLeave(): void {
-    this.page.ionViewDidLeave?.();
-    this.check();
-    this.visible = false;
+    if (this.state === 'leaving') {
+      this.page.ionViewDidLeave?.();
+      this.check();
+      this.state = 'hidden';
+    }
   }
 
   async canLeave(): Promise<boolean> {

@@ -1,4 +1,5 @@
 import { Injectable, type Type } from '@angular/core';
+import { Subject } from 'rxjs';
 
 export type CorePageLoader = () => Promise<Type<unknown>>;
 
@@ -18,6 +19,9 @@ export interface CorePage {
 /** Pages by class name. A page's code is loaded when the page is first opened. */
 @Injectable({ providedIn: 'root' })
 export class CorePagesProvider {
+  /** Pages that could not be opened, with their errors. */
+  readonly failures = new Subject<unknown>();
+
   private readonly loaders = new Map<string, CorePageLoader>();
 
   register(pages: Record<string, CorePageLoader>): void {

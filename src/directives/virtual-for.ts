@@ -1,0 +1,208 @@
+import {
+  Directive,
+  type DoCheck,
+  type EmbeddedViewRef,
+  Input,
+  NgZone,
+  type OnDestroy,
+  TemplateRef,
+  ViewContainerRef,
+  inject,
+} from '@angular/core';
+
+import { findScroller } from './scroller';
+
+export interface CoreVirtualRow<T> {
+  $implicit: T;
+  index: number;
+  count: number;
+}
+
+interface Row<T> {
+  item: T;
+  view: EmbeddedViewRef<CoreVirtualRow<T>>;
+}
+
+/** In pixels, until a row has been measured. */
+const FIRST_GUESS = 60;
+
+/**
+ * Repeats a row for each entry of a long list, but only builds those near the screen:
+ *
+ *     <ion-item *coreVirtualFor="let person of people">…</ion-item>
+ *
+ * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there.
+ */
+@Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
+export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
+  @Input() coreVirtualForOf: readonly T[] | null | undefined = [];
+
+  private readonly container = inject(ViewContainerRef);
+  private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
+  private readonly zone = inject(NgZone);
+  /** The rows stand before it. */
+  private readonly anchor = this.container.element.nativeElement as Comment;
+  private readonly above = document.createElement('div');
+  private readonly below = document.createElement('div');
+  private readonly resizes = new ResizeObserver(() => this.update());
+  private readonly onScroll = (): void => this.update();
+  private readonly heights = new Map<T, number>();
+  private rows: Row<T>[] = [];
+  private first = 0;
+  private count = 0;
+  private watching = false;
+  private scroller?: HTMLElement;
+
+  static ngTemplateContextGuard<T>(_row: CoreVirtualForDirective<T>, _context: unknown): _context is CoreVirtualRow<T> {
+    return true;
+  }
+
+  ngDoCheck(): void {
+    const items = this.items;
+    const changed =
+      items.length !== this.count || this.rows.some(({ item }, index) => !Object.is(item, items[this.first + index]));
+
+    if (changed) {
+      const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
+      const first = Math.max(0, Math.min(this.first, items.length - wanted));
+      this.render(first, Math.min(items.length, first + wanted));
+    }
+    if (!this.watching && this.anchor.isConnected) {
+      this.watching = true;
+      this.zone.runOutsideAngular(() => void this.watch());
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.scroller?.removeEventListener('scroll', this.onScroll);
+    this.resizes.disconnect();
+    this.above.remove();
+    this.below.remove();
+  }
+
+  private get items(): readonly T[] {
+    return this.coreVirtualForOf ?? [];
+  }
+
+  private async watch(): Promise<void> {
+    const scroller = await findScroller(this.anchor.parentElement!);
+    if (this.anchor.isConnected) {
+      this.scroller = scroller;
+      // The place of what the user reads is kept here.
+      scroller.style.overflowAnchor = 'none';
+      scroller.addEventListener('scroll', this.onScroll, { passive: true });
+      // A page that comes back, a turned device, rows that wrap in a narrower window.
+      this.resizes.observe(scroller);
+    }
+  }
+
+  /** Builds the rows of one more screen in each direction, once the user comes near the end of those that are there. */
+  private update(): void {
+    const { top, height } = this.scroller!.getBoundingClientRect();
+    const start = elementOf(this.rows[0])?.getBoundingClientRect().top;
+    const end = elementOf(this.rows[this.rows.length - 1])?.getBoundingClientRect().bottom;
+    if (!height || start === undefined || end === undefined) {
+      return;
+    }
+
+    const near = height / 2;
+    if ((this.first && start > top - near) || (this.first + this.rows.length < this.count && end < top + height + near)) {
+      this.measure();
+      const scrolled = top - start + this.offsetOf(this.first);
+      const seen = this.rows.find((row) => elementOf(row)!.getBoundingClientRect().bottom > top);
+      const place = elementOf(seen)?.getBoundingClientRect().top;
+
+      this.zone.run(() => this.render(this.indexAt(scrolled - height), this.indexAt(scrolled + 2 * height) + 1));
+      this.measure();
+      this.setGaps();
+
+      // Rows whose height was a guess may turn out different: what the user sees stays where it was.
+      if (seen && this.rows.includes(seen)) {
+        this.scroller!.scrollTop += elementOf(seen)!.getBoundingClientRect().top - place!;
+      }
+    }
+  }
+
+  private render(from: number, to: number): void {
+    const items = this.items;
+    const old = new Set(this.rows);
+
+    this.rows = items.slice(from, to).map((item, position) => {
+      const known = [...old].find((row) => Object.is(row.item, item));
+      const context = { $implicit: item, index: from + position, count: items.length };
+      if (!known) {
+        return { item, view: this.template.createEmbeddedView(context) };
+      }
+      old.delete(known);
+      Object.assign(known.view.context, context);
+
+      return known;
+    });
+    this.first = from;
+    this.count = items.length;
+
+    old.forEach(({ view }) => this.container.remove(this.container.indexOf(view)));
+    this.rows.forEach((row, position) => {
+      if (this.container.indexOf(row.view) !== position) {
+        this.container.insert(row.view, position);
+      }
+      row.view.detectChanges();
+      elementOf(row)?.setAttribute('aria-posinset', String(from + position + 1));
+      elementOf(row)?.setAttribute('aria-setsize', String(items.length));
+    });
+    this.setGaps();
+  }
+
+  private setGaps(): void {
+    const last = this.first + this.rows.length;
+    this.above.style.height = `${this.offsetOf(this.first)}px`;
+    this.below.style.height = `${this.offsetOf(this.count) - this.offsetOf(last)}px`;
+    // An empty gap would stand in the way of the first and the last row, which lists draw in their own way.
+    if (this.first) {
+      (elementOf(this.rows[0]) ?? this.anchor).before(this.above);
+    } else {
+      this.above.remove();
+    }
+    if (last < this.count) {
+      this.anchor.after(this.below);
+    } else {
+      this.below.remove();
+    }
+  }
+
+  private measure(): void {
+    const boxes = this.rows.map((row) => elementOf(row)?.getBoundingClientRect());
+    boxes.forEach((box, index) => {
+      // Up to the next row, so that the room between them counts.
+      const height = boxes[index + 1] ? boxes[index + 1]!.top - box!.top : box?.height;
+      if (height) {
+        this.heights.set(this.rows[index].item, height);
+      }
+    });
+  }
+
+  private averageHeight(): number {
+    let sum = 0;
+    this.heights.forEach((height) => (sum += height));
+
+    return sum / this.heights.size || FIRST_GUESS;
+  }
+
+  private offsetOf(index: number): number {
+    const average = this.averageHeight();
+
+    return this.items.slice(0, index).reduce((sum, item) => sum + (this.heights.get(item) ?? average), 0);
+  }
+
+  private indexAt(offset: number): number {
+    const average = this.averageHeight();
+    let sum = 0;
+    const index = this.items.findIndex((item) => (sum += this.heights.get(item) ?? average) > offset);
+
+    return index < 0 ? this.items.length : index;
+  }
+}
+
+function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
+  return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}

@@ -1,0 +1,19 @@
+import { CoreEmulatorModule } from '@core/emulator/emulator.module';
+import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
+import { CoreFilterModule } from '@core/filter/filter.module';
+import { CoreLoginModule } from '@core/login/login.module';
+import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreViewerModule } from '@core/viewer/viewer.module';
+
+import { GalleryModule } from './gallery.module';
+
+/** Takes the place of the application's own list in the gallery's build: what its pages need, and the gallery. */
+export const FEATURES = [
+  CoreEmulatorModule,
+  CoreFileUploaderModule,
+  CoreFilterModule,
+  CoreLoginModule,
+  CoreMainMenuModule,
+  CoreViewerModule,
+  GalleryModule,
+];

@@ -1,0 +1,25 @@
+import { NgModule, inject } from '@angular/core';
+
+import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
+import { CorePagesProvider } from '@providers/nav/pages';
+
+import { DETAIL_PAGES, GALLERY_PAGES } from './pages';
+
+@NgModule()
+export class GalleryModule {
+  constructor() {
+    const menu = inject(CoreMainMenuDelegate);
+
+    inject(CorePagesProvider).register({
+      ...GALLERY_PAGES,
+      ...DETAIL_PAGES,
+      GalleryIndexPage: () => import('./pages/index').then((m) => m.GalleryIndexPage),
+    });
+    menu.registerHandler({
+      name: 'Gallery',
+      priority: 100,
+      isEnabled: () => true,
+      getDisplayData: () => ({ title: 'Gallery', icon: 'apps', page: 'GalleryIndexPage' }),
+    });
+  }
+}

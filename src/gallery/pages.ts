@@ -1,0 +1,18 @@
+import type { CorePageLoader } from '@providers/nav/pages';
+
+/** The pages of the gallery by the names under which it lists them. */
+export const GALLERY_PAGES: Record<string, CorePageLoader> = {
+  Tabs: () => import('./pages/tabs').then((m) => m.GalleryTabsPage),
+  'Split view': () => import('./pages/split').then((m) => m.GallerySplitPage),
+  Menus: () => import('./pages/menus').then((m) => m.GalleryMenusPage),
+  Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
+  'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
+  States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
+  Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
+  'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
+};
+
+/** Pages that others of the gallery open. */
+export const DETAIL_PAGES: Record<string, CorePageLoader> = {
+  GalleryEntryPage: () => import('./pages/entry').then((m) => m.GalleryEntryPage),
+};

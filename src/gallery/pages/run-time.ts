@@ -1,0 +1,78 @@
+import { Component, type ComponentRef, type DoCheck, type Type, ViewChild, ViewContainerRef, inject, ɵɵsetComponentScope as setScope } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { GALLERY_PARTS } from '../gallery-page';
+
+/** As a site would send it: every switch is a text. */
+const TEMPLATE = `
+<core-navbar-buttons end>
+  <core-context-menu>
+    <core-context-menu-item priority="100" content="Low" iconAction="star" iconSlash="true" />
+    <core-context-menu-item priority="900" content="High" closeOnClick="false" (action)="high = high + 1; $event()" />
+    <core-context-menu-item priority="500" content="Hidden" hidden="true" />
+  </core-context-menu>
+</core-navbar-buttons>
+<core-tabs selectedIndex="1" hideUntil="true" parentScrollable="true">
+  <core-tab title="First"><ng-template><p>The first panel</p></ng-template></core-tab>
+  <core-tab title="Second">
+    <ng-template>
+      <core-search-box placeholder="Site search" lengthCheck="1" showClear="false" spellcheck="false" (onSubmit)="found = $event" />
+      <p>Found {{ found }}, high {{ high }}</p>
+      <core-loading hideUntil="false" message="Still loading"><p>Not yet</p></core-loading>
+      <core-loading hideUntil="true"><p>Loaded</p></core-loading>
+      <core-progress-bar progress="40" />
+      <core-infinite-loading enabled="true" error="true" (action)="more = more + 1; $event()" />
+      <p>Tried {{ more }} times</p>
+      <core-empty-box icon="fa-newspaper-o" message="No posts" inline="true" />
+      <core-timer endTime="1" timerText="Left" />
+    </ng-template>
+  </core-tab>
+  <core-tab title="Third" enabled="false"><ng-template>Never</ng-template></core-tab>
+  <core-tab title="Fourth" show="false"><ng-template>Never</ng-template></core-tab>
+</core-tabs>`;
+
+/** A template that is compiled while the application runs, as those that sites send are. */
+@Component({
+  selector: 'page-gallery-run-time',
+  imports: [GALLERY_PARTS],
+  template: `<ion-header>
+      <ion-toolbar core-back-button><ion-title>Run-time template</ion-title></ion-toolbar>
+    </ion-header>
+    <ion-content><ng-container #slot /></ion-content>`,
+})
+export class GalleryRunTimePage implements DoCheck {
+  @ViewChild('slot', { read: ViewContainerRef, static: true }) private slot!: ViewContainerRef;
+
+  protected readonly navigator = inject(CoreNavigatorProvider);
+  private view?: ComponentRef<unknown>;
+
+  constructor() {
+    void this.compile();
+  }
+
+  ngDoCheck(): void {
+    this.view?.changeDetectorRef.detectChanges();
+  }
+
+  private async compile(): Promise<void> {
+    await import('@angular/compiler');
+    class RunTimeTemplate {
+      high = 0;
+      more = 0;
+      found = 'nothing';
+    }
+    const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
+    Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);
+    (setScope as any)(
+      RunTimeTemplate,
+      parts.filter((part) => !part.ɵpipe),
+      parts.filter((part) => part.ɵpipe),
+    );
+    this.view = this.slot.createComponent(RunTimeTemplate as Type<unknown>);
+    this.view.changeDetectorRef.detach();
+  }
+}
