@@ -1,4 +1,5 @@
 import { PracticeError, definePractice } from './practice';
+import type { PracticeWorld } from './world';
 
 /** Signing in, and what the site says about itself. */
 export default definePractice({
@@ -65,5 +66,32 @@ export default definePractice({
 
       return { autologinurl: `${site.url}/app/autologin`, key: site.createToken(user, site.fileKeys) };
     },
+
+    core_group_get_course_user_groups: ({ courseid, userid }, { world }) => ({
+      groups: (world.getCourse(courseid)?.groups ?? [])
+        .filter(({ members }) => members.has(userid))
+        .map(({ id, name }) => ({ id, name, courseid })),
+    }),
+
+    core_group_get_activity_groupmode: ({ cmid }, { world }) => ({ groupmode: moduleOf(world, cmid).module.groupmode ?? 0 }),
+
+    core_group_get_activity_allowed_groups: ({ cmid }, { world, user }) => {
+      const { course, module } = moduleOf(world, cmid);
+      const canaccessallgroups = course.participants.get(user.id) === 'teacher';
+      const offered = course.groups.filter(
+        ({ members }) => canaccessallgroups || module.groupmode === 2 || members.has(user.id),
+      );
+
+      return { groups: offered.map(({ id, name }) => ({ id, name, courseid: course.id })), canaccessallgroups };
+    },
   },
 });
+
+function moduleOf(world: PracticeWorld, cmid: number) {
+  const found = world.getModule(cmid);
+  if (!found) {
+    throw new PracticeError('invalidcoursemodule', 'This activity is not there any more.');
+  }
+
+  return found;
+}

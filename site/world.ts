@@ -41,6 +41,8 @@ export interface PracticeModule {
   /** Automatic completion waits for more than a look at the activity, such as a grade. */
   needsMoreThanView?: boolean;
   indent?: number;
+  /** 0: no groups, 1: separate groups, 2: visible groups. */
+  groupmode?: 0 | 1 | 2;
   /** Its files, by their paths below the site's files. What follows "content/" in a path is the file's place in it. */
   files?: string[];
   /** When something in it last changed, in seconds. */
@@ -68,6 +70,12 @@ export interface PracticeSection {
   modules: PracticeModule[];
 }
 
+export interface PracticeGroup {
+  id: number;
+  name: string;
+  members: Set<number>;
+}
+
 export interface PracticeCourse {
   id: number;
   shortname: string;
@@ -82,6 +90,7 @@ export interface PracticeCourse {
   image?: string;
   participants: Map<number, PracticeRole>;
   sections: PracticeSection[];
+  groups: PracticeGroup[];
   /** Anybody may look into the course. */
   guestAccess?: boolean;
   /** Users may enrol themselves, with the key where there is one. */
@@ -292,8 +301,17 @@ export class PracticeWorld {
       ['mina'],
     );
 
-    const crowd = this.getCourse(2)!.participants;
+    const { participants: crowd, groups } = this.getCourse(2)!;
     this.users.filter(({ id }) => id > 10000).forEach(({ id }) => crowd.set(id, 'student'));
+
+    ['Morning group', 'Evening group', 'Projects & excursions'].forEach((name, index) =>
+      groups.push({
+        id: 21 + index,
+        name,
+        members: new Set([...crowd].filter(([id, role]) => role === 'student' && id % 3 === index).map(([id]) => id)),
+      }),
+    );
+    groups[1].members.add(this.getUser('mina')!.id);
   }
 
   private addCourse(
@@ -310,6 +328,7 @@ export class PracticeWorld {
       startdate: this.now - 30 * DAY,
       enddate: this.now + 90 * DAY,
       visible: true,
+      groups: [],
       ...course,
       participants: course.id === this.siteCourseId ? new Map() : participants,
       sections: sections.map((name, section) => ({

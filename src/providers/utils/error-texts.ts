@@ -29,7 +29,9 @@ export class CoreErrorTexts {
     if (PROGRAMMING_ERRORS.some((type) => error instanceof type)) {
       return undefined;
     }
-    const key = TEXT_KEYS[(error as Error).name === 'QuotaExceededError' ? 'diskfull' : (errorcode ?? '')];
+    // The databases of a device have no codes of ours, only their own words.
+    const isFull = (error as Error).name === 'QuotaExceededError' || /\bdisk is full\b/.test(String(message));
+    const key = TEXT_KEYS[isFull ? 'diskfull' : (errorcode ?? '')];
 
     return key ? this.translate.instant(key) : typeof message === 'string' && message ? message : undefined;
   }
