@@ -51,6 +51,11 @@ export class CoreEventsProvider {
     return { off: () => list.delete(registration) };
   }
 
+  /** Spares the work for events that nobody wants to know of. */
+  hasObservers(name: string): boolean {
+    return !!this.registrations.get(name)?.size;
+  }
+
   /** A trigger for a site delivers a record that carries the site's id as `siteId`. */
   trigger(name: string, data?: any, siteId?: string): void {
     const payload = siteId ? { ...data, siteId } : data;

@@ -137,6 +137,7 @@ describe('CoreFilepoolProvider', () => {
     expect((await stored(url)) === content.toString()).toBe(true);
     expect(site.fileRequests.length).toBeGreaterThan(2);
     expect(site.fileRequests.slice(1).every(({ range }) => range)).toBe(true);
+    expect(await file.getDirectoryContents(`sites/${siteId}/filepool`)).toHaveLength(1);
 
     const second = addFile('second.mp4', content);
     site.faults.set('file', { kind: 'cut', bytes: MEGABYTE });

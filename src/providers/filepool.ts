@@ -52,6 +52,8 @@ const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
 /** What is shown again after this time is compared with the site's. */
 const RECHECK_MS = 24 * 3600000;
 
+const PROGRESS_EVERY_MS = 250;
+
 const WAITED_FOR = 2;
 const ASKED_FOR = 1;
 const BY_THE_WAY = 0;
@@ -373,6 +375,7 @@ export class CoreFilepoolProvider {
     }
     await pool.records.link(current, [link]);
 
+    const tell = this.tellNow(onProgress);
     const progress = new Map<string, CoreDownloadProgress>();
     const total = missing.reduce((sum, { fileId }) => sum + (wanted.get(fileId)!.file.filesize ?? 0), 0);
     const jobs = await this.queue.add(missing);
@@ -382,7 +385,7 @@ export class CoreFilepoolProvider {
           job,
           (own) => {
             progress.set(job.key, own);
-            onProgress?.(sumUp(progress, total));
+            tell(() => sumUp(progress, total));
           },
           signal,
         ),
@@ -391,6 +394,9 @@ export class CoreFilepoolProvider {
     const failed = results.find((result) => result.status === 'rejected');
     if (failed) {
       throw failed.reason;
+    }
+    if (progress.size) {
+      onProgress?.(sumUp(progress, total));
     }
   }
 
@@ -453,7 +459,9 @@ export class CoreFilepoolProvider {
     try {
       const [job] = await this.queue.add([this.toDownload(pool, file, component, componentId, options, WAITED_FOR)], false);
 
-      return await this.toAddress(await this.queue.wait(job, options.onProgress, options.signal));
+      const tell = this.tellNow(options.onProgress);
+
+      return await this.toAddress(await this.queue.wait(job, (progress) => tell(() => progress), options.signal));
     } catch (error) {
       // An old copy is better than none, unless another version was asked for.
       if (record && !options.force && error instanceof CoreNetworkError && hasRevision(record, options)) {
@@ -511,7 +519,7 @@ export class CoreFilepoolProvider {
         await this.file.removeFile(old.path).catch(() => undefined);
       }
       if (fetched) {
-        await this.pluginFiles.fileDownloaded(download.url, await this.file.getFile(path), siteId);
+        await this.pluginFiles.fileDownloaded(download.url, () => this.file.getFile(path), siteId);
         this.space.filesStored(fetched.size);
       }
 
@@ -606,6 +614,18 @@ export class CoreFilepoolProvider {
   private async forgetSite(siteId: string): Promise<void> {
     await this.queue.cancelSite(siteId);
     await this.file.removeDir(CoreSite.folderPath(siteId)).catch(() => undefined);
+  }
+
+  /** Tells a screen about the progress, some times a second. */
+  private tellNow(onProgress?: (progress: CoreDownloadProgress) => void): (progress: () => CoreDownloadProgress) => void {
+    let told = 0;
+
+    return (progress) => {
+      if (onProgress && Date.now() - told >= PROGRESS_EVERY_MS) {
+        told = Date.now();
+        this.zone.run(() => onProgress(progress()));
+      }
+    };
   }
 
   private makeName({ url, fileId }: QueuedDownload, mimetype?: string): string {

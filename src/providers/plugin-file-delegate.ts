@@ -54,8 +54,8 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
   }
 
   /** The pool has stored a file. What its owner makes of it must not turn the download into a failure. */
-  async fileDownloaded(fileUrl: string, file: FileEntry, siteId: string): Promise<void> {
-    await this.tell(fileUrl, (handler) => handler.fileDownloaded?.(fileUrl, file, siteId));
+  async fileDownloaded(fileUrl: string, getFile: () => Promise<FileEntry>, siteId: string): Promise<void> {
+    await this.tell(fileUrl, async (handler) => handler.fileDownloaded?.(fileUrl, await getFile(), siteId));
   }
 
   async fileDeleted(fileUrl: string, siteId: string): Promise<void> {

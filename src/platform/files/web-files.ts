@@ -29,6 +29,8 @@ export class WebFiles {
   private root?: Promise<FileSystemDirectoryHandle>;
   private worker?: Worker;
   private lastId = 0;
+  /** Folders are looked for again and again, and each look takes a message for each part of the path. */
+  private readonly folders = new Map<string, FileSystemDirectoryHandle>();
   private readonly writes = new Map<number, { resolve(): void; reject(error: unknown): void }>();
   private readonly startedAt = Date.now();
 
@@ -38,30 +40,35 @@ export class WebFiles {
 
   /** Throws when the path leads to an entry of the other kind. */
   async getFolder(path: string, { create, exclusive }: LookupFlags = {}): Promise<FileSystemDirectoryHandle> {
-    const names = partsOf(path);
-    const last = names.pop();
+    const parts = partsOf(path);
+    const key = parts.join('/');
+    const known = this.folders.get(key);
+    if (known && !(create && exclusive)) {
+      return known;
+    }
+    if (!parts.length) {
+      return attempt(() => this.getRoot());
+    }
 
-    return attempt(async () => {
-      let folder = await this.getRoot();
-      for (const name of names) {
-        folder = await folder.getDirectoryHandle(name);
-      }
-      if (last === undefined) {
-        return folder;
-      }
-      if (create && exclusive && (await exists(folder, last))) {
+    const name = parts.pop()!;
+    const parent = await this.getFolder(parts.join('/'));
+    const folder = await this.within(parts.join('/'), async () => {
+      if (create && exclusive && (await exists(parent, name))) {
         throw new FileSystemError(CoreFileErrorCode.PathExists);
       }
 
-      return folder.getDirectoryHandle(last, { create });
+      return parent.getDirectoryHandle(name, { create });
     });
+    this.folders.set(key, folder);
+
+    return folder;
   }
 
   async getFile(path: string, { create, exclusive }: LookupFlags = {}): Promise<FileSystemFileHandle> {
     const { folder, name } = split(path);
     const parent = await this.getFolder(folder);
 
-    return attempt(async () => {
+    return this.within(folder, async () => {
       if (create && exclusive && (await exists(parent, name))) {
         throw new FileSystemError(CoreFileErrorCode.PathExists);
       }
@@ -72,7 +79,8 @@ export class WebFiles {
 
   /** Whether the path leads to a file; false for a folder. */
   async isFile(path: string): Promise<boolean> {
-    if (!partsOf(path).length) {
+    const key = partsOf(path).join('/');
+    if (!key || this.folders.has(key)) {
       return false;
     }
     try {
@@ -97,7 +105,7 @@ export class WebFiles {
   async list(path: string): Promise<WebFilesItem[]> {
     const folder = await this.getFolder(path);
 
-    return attempt(async () => {
+    return this.within(path, async () => {
       const items: WebFilesItem[] = [];
       for await (const entry of folder.values()) {
         if (UNFINISHED_WRITE.test(entry.name)) {
@@ -139,8 +147,9 @@ export class WebFiles {
   async remove(path: string, recursive = false): Promise<void> {
     const { folder, name } = split(path);
     const parent = await this.getFolder(folder);
+    this.forgetFolders(path);
 
-    await attempt(() => parent.removeEntry(name, { recursive }));
+    await this.within(folder, () => parent.removeEntry(name, { recursive }));
   }
 
   /** Moves a file, over the one that may lie at its new place, or a folder. */
@@ -205,6 +214,27 @@ export class WebFiles {
       this.writes.set(id, { resolve, reject });
       this.worker!.postMessage({ ...request, id } satisfies WriteRequest);
     });
+  }
+
+  /** A folder may have been removed elsewhere: what isn't found in it makes it be looked for anew. */
+  private async within<T>(folder: string, work: () => Promise<T>): Promise<T> {
+    try {
+      return await attempt(work);
+    } catch (error) {
+      if ((error as FileSystemError).code === CoreFileErrorCode.NotFound) {
+        this.forgetFolders(folder);
+      }
+      throw error;
+    }
+  }
+
+  private forgetFolders(path: string): void {
+    const key = partsOf(path).join('/');
+    for (const known of this.folders.keys()) {
+      if (!key || known === key || known.startsWith(`${key}/`)) {
+        this.folders.delete(known);
+      }
+    }
   }
 
   private getRoot(): Promise<FileSystemDirectoryHandle> {

@@ -200,6 +200,9 @@ export class CoreFileFetcher {
     if (continues && loaded !== total) {
       throw new PartOutdatedError();
     }
+    if (continues || writer.hasTag) {
+      await this.file.removeFile(request.partPath + TAG).catch(() => undefined);
+    }
 
     const modified = Date.parse(headers.get('Last-Modified') ?? '');
 
@@ -259,6 +262,7 @@ export class CoreFileFetcher {
 
 /** Collects small pieces and writes them in large ones. */
 class PartWriter {
+  hasTag = false;
   private pieces: Uint8Array<ArrayBuffer>[] = [];
   private size = 0;
   private readonly tag: string;
@@ -288,6 +292,7 @@ class PartWriter {
       await this.write();
       if (isNew && this.tag) {
         await this.file.writeFile(this.path + TAG, this.tag);
+        this.hasTag = true;
       }
     }
   }

@@ -120,7 +120,7 @@ export class CoreDownloadQueue {
     return added.map(({ job }) => job);
   }
 
-  /** Resolves when the file is stored. Giving up waiting also ends a download that nobody else wants. */
+  /** Resolves when the file is stored. Progress is told outside the zone. Giving up waiting also ends a download that nobody else wants. */
   wait(job: DownloadJob, onProgress?: (progress: CoreDownloadProgress) => void, signal?: AbortSignal): Promise<CoreFilepoolFileRecord> {
     return new Promise((resolve, reject) => {
       const waiter: Waiter = { resolve, reject, onProgress };
@@ -216,7 +216,7 @@ export class CoreDownloadQueue {
 
   private async run(job: DownloadJob): Promise<void> {
     const { controller } = job;
-    let reported = 0;
+    let reported = Date.now();
     let last: CoreDownloadProgress | undefined;
     const report = (progress: CoreDownloadProgress): void => {
       last = progress;
@@ -229,9 +229,8 @@ export class CoreDownloadQueue {
     try {
       const record = await this.work!(job, report);
       await this.remove([job]);
-      if (last) {
-        job.waiters.forEach(({ onProgress }) => onProgress?.(last!));
-      }
+      // The whole size, of which nothing may have been told yet.
+      job.waiters.forEach(({ onProgress }) => last && onProgress?.(last));
       this.notify(job, { action: 'downloaded' });
       this.settle(job, ({ resolve }) => resolve(record));
     } catch (error) {
@@ -285,14 +284,15 @@ export class CoreDownloadQueue {
     waiters.forEach(tell);
   }
 
-  /** Screens refresh themselves only inside the zone. */
   private notify(job: DownloadJob, data: CoreFileEventData): void {
-    this.zone.run(() => {
-      if (data.progress) {
-        job.waiters.forEach(({ onProgress }) => onProgress?.(data.progress!));
-      }
-      this.events.trigger(fileEventName(job.download.siteId, job.download.fileId), data);
-    });
+    if (data.progress) {
+      job.waiters.forEach(({ onProgress }) => onProgress?.(data.progress!));
+    }
+    const name = fileEventName(job.download.siteId, job.download.fileId);
+    // Screens refresh themselves inside the zone: hundreds of files that none of them shows must not keep them busy.
+    if (this.events.hasObservers(name)) {
+      this.zone.run(() => this.events.trigger(name, data));
+    }
   }
 }
 
