@@ -78,7 +78,7 @@ export default definePractice({
     core_group_get_activity_allowed_groups: ({ cmid }, { world, user }) => {
       const { course, module } = moduleOf(world, cmid);
       const canaccessallgroups = course.participants.get(user.id) === 'teacher';
-      const offered = course.groups.filter(
+      const offered = (course.groups ?? []).filter(
         ({ members }) => canaccessallgroups || module.groupmode === 2 || members.has(user.id),
       );
 

@@ -90,7 +90,7 @@ export interface PracticeCourse {
   image?: string;
   participants: Map<number, PracticeRole>;
   sections: PracticeSection[];
-  groups: PracticeGroup[];
+  groups?: PracticeGroup[];
   /** Anybody may look into the course. */
   guestAccess?: boolean;
   /** Users may enrol themselves, with the key where there is one. */
@@ -301,17 +301,16 @@ export class PracticeWorld {
       ['mina'],
     );
 
-    const { participants: crowd, groups } = this.getCourse(2)!;
+    const course = this.getCourse(2)!;
+    const crowd = course.participants;
     this.users.filter(({ id }) => id > 10000).forEach(({ id }) => crowd.set(id, 'student'));
 
-    ['Morning group', 'Evening group', 'Projects & excursions'].forEach((name, index) =>
-      groups.push({
-        id: 21 + index,
-        name,
-        members: new Set([...crowd].filter(([id, role]) => role === 'student' && id % 3 === index).map(([id]) => id)),
-      }),
-    );
-    groups[1].members.add(this.getUser('mina')!.id);
+    course.groups = ['Morning group', 'Evening group', 'Projects & excursions'].map((name, index) => ({
+      id: 21 + index,
+      name,
+      members: new Set([...crowd].filter(([id, role]) => role === 'student' && id % 3 === index).map(([id]) => id)),
+    }));
+    course.groups[1].members.add(this.getUser('mina')!.id);
   }
 
   private addCourse(
@@ -328,7 +327,6 @@ export class PracticeWorld {
       startdate: this.now - 30 * DAY,
       enddate: this.now + 90 * DAY,
       visible: true,
-      groups: [],
       ...course,
       participants: course.id === this.siteCourseId ? new Map() : participants,
       sections: sections.map((name, section) => ({

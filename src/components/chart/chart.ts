@@ -1,7 +1,7 @@
 import {
   type AfterViewInit,
   Component,
-  ElementRef,
+  type ElementRef,
   Input,
   type OnChanges,
   type OnDestroy,

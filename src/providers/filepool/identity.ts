@@ -47,8 +47,7 @@ export function nameInUrl(url: string): string {
 }
 
 export function safeName(name: string): string {
-  // eslint-disable-next-line no-control-regex
-  const safe = name.replace(/[\u0000-\u001f\\/:*?"<>|%#]+/g, '_').replace(/^\.+|[. ]+$/g, '');
+  const safe = name.replace(/[\p{Cc}\\/:*?"<>|%#]+/gu, '_').replace(/^\.+|[. ]+$/g, '');
   const extension = /\.[^.]{1,10}$/.exec(safe)?.[0] ?? '';
 
   return safe.slice(0, safe.length - extension.length).slice(0, 80) + extension || 'file';

@@ -221,7 +221,7 @@ export class CoreNavController {
     element.classList.remove('core-page-hidden');
     element.inert = false;
     // In a hidden tab nobody comes or goes; the page enters when the tab is shown.
-    const onScreen = this.container!.getClientRects().length > 0;
+    const onScreen = isOnScreen(this.container);
     const coming = onScreen ? this.shownWith(view) : [];
     const going = onScreen && leaving ? this.shownWith(leaving) : [];
     coming.forEach((page) => page.willEnter());
@@ -248,7 +248,7 @@ export class CoreNavController {
   /** A page with the pages that it shows in stacks of its own, but without those in its hidden tabs. */
   private shownWith(view: CorePageView): CorePageView[] {
     const inner = [...this.children]
-      .filter(({ container }) => view.element.contains(container ?? null) && container!.getClientRects().length > 0)
+      .filter(({ container }) => view.element.contains(container ?? null) && isOnScreen(container))
       .flatMap((child) => (child.getActive() ? child.shownWith(child.getActive()!) : []));
 
     return [view, ...inner];
@@ -281,6 +281,11 @@ export class CoreNavController {
 
     return result;
   }
+}
+
+function isOnScreen(container?: HTMLElement): boolean {
+  // A modal opens only once it holds its page, which may begin a stack of its own.
+  return !!container && (container.getClientRects().length > 0 || !!container.closest('.overlay-hidden'));
 }
 
 function focusedElement(page: HTMLElement): HTMLElement | undefined {
