@@ -21,7 +21,7 @@ export class CoreCourseModule {
     inject(CoreCronDelegate).registerHandler({
       name: 'CoreCourseSync',
       isSync: true,
-      execute: (siteId, force) => sync.syncAll(siteId, force),
+      execute: (siteId) => sync.syncAll(siteId),
     });
 
     inject(CorePagesProvider).register({

@@ -68,6 +68,10 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   /** The handlers of each course, by site and course: two sites may have courses of the same id. */
   private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
 
+  constructor() {
+    super('CoreCourseOptionsDelegate');
+  }
+
   async getTabsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
     return this.getData(course, false, async (handler) => {
       const data = await handler.getDisplayData?.(injector, course);
