@@ -5,7 +5,7 @@ import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreWSError } from './errors';
+import { CoreWSError, SESSION_ERRORS } from './errors';
 import type {
   CoreSiteConfigRecord,
   CoreSiteInfoRecord,
@@ -69,9 +69,6 @@ interface CacheRow {
   data: string;
   expirationTime: number;
 }
-
-/** Errors of the server that say something about the session rather than about the call. */
-const SESSION_ERRORS = new Set(['invalidtoken', 'userdeleted', 'usersuspended']);
 
 /** A stored site account with its session. */
 export class CoreSite {

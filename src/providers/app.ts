@@ -72,11 +72,9 @@ export class CoreAppProvider {
   closeKeyboard(): void {
     if (this.isMobile()) {
       this.keyboard.hide();
-    } else {
-      const focused = globalThis.document?.activeElement;
-      if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) {
-        focused.blur();
-      }
+    } else if (matchMedia('(pointer: coarse)').matches) {
+      // A browser hides it with the focus. Whoever types on real keys keeps the place.
+      (document.activeElement as HTMLElement | null)?.blur();
     }
   }
 

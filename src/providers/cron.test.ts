@@ -108,6 +108,11 @@ describe('CoreCronDelegate', () => {
     await pass(1);
     expect(sync).toHaveBeenCalledOnce();
     expect(isWifi).toHaveBeenCalled();
+
+    // What was done on the train doesn't wait for its turn.
+    connected.next();
+    await pass(1);
+    expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([2, 1]);
   });
 
   it('runs again after a restart, when it is time', async () => {
@@ -135,7 +140,7 @@ describe('CoreCronDelegate', () => {
     await cron.updateEnabledHandlers();
 
     await expect(cron.forceSyncExecution('a')).rejects.toThrow('refused');
-    expect(sync).toHaveBeenCalledWith('a', true);
+    expect(sync).toHaveBeenCalledWith('a');
     expect(other).not.toHaveBeenCalled();
   });
 });

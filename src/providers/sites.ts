@@ -244,12 +244,11 @@ export class CoreSitesProvider {
       try {
         return await check;
       } catch (reason) {
-        const answered = !(reason instanceof CoreNetworkError);
-        if (answered && !isNoSite(reason)) {
+        if (!isNoSite(reason) && !(reason instanceof CoreNetworkError)) {
           throw reason;
         }
         // That something else answers there says more than that nothing does.
-        error = answered ? reason : (error ?? reason);
+        error = isNoSite(reason) ? reason : (error ?? reason);
       }
     }
 

@@ -25,7 +25,7 @@ class MemoryFile {
   ) {}
 
   async getFile(): Promise<File> {
-    if (this.parent.items.get(this.name) !== this) {
+    if (this.parent.contents.get(this.name) !== this) {
       fail('NotFoundError');
     }
 
@@ -63,11 +63,11 @@ class MemoryFile {
   }
 
   async move(folder: MemoryFolder, name: string): Promise<void> {
-    if (folder.items.get(name)?.kind === 'directory') {
+    if (folder.contents.get(name)?.kind === 'directory') {
       fail('InvalidModificationError');
     }
-    this.parent.items.delete(this.name);
-    folder.items.set(name, this);
+    this.parent.contents.delete(this.name);
+    folder.contents.set(name, this);
     this.parent = folder;
     this.name = name;
   }
@@ -90,10 +90,18 @@ class MemoryFolder {
   constructor(
     readonly name: string,
     private readonly disk: Disk,
+    private readonly parent?: MemoryFolder,
   ) {}
 
+  /** What the folder of this place holds, which may have been removed and made anew. */
+  get contents(): Map<string, Item> {
+    const current = this.parent ? this.parent.contents.get(this.name) : this;
+
+    return current?.kind === 'directory' ? current.items : fail('NotFoundError');
+  }
+
   async getDirectoryHandle(name: string, { create = false } = {}): Promise<MemoryFolder> {
-    return this.get(name, create, 'directory', () => new MemoryFolder(name, this.disk)) as MemoryFolder;
+    return this.get(name, create, 'directory', () => new MemoryFolder(name, this.disk, this)) as MemoryFolder;
   }
 
   async getFileHandle(name: string, { create = false } = {}): Promise<MemoryFile> {
@@ -101,31 +109,31 @@ class MemoryFolder {
   }
 
   async removeEntry(name: string, { recursive = false } = {}): Promise<void> {
-    const item = this.items.get(name) ?? fail('NotFoundError');
+    const item = this.contents.get(name) ?? fail('NotFoundError');
     if (item.kind === 'directory' && item.items.size && !recursive) {
       fail('InvalidModificationError');
     }
-    this.items.delete(name);
+    this.contents.delete(name);
     this.disk.space += sizeOf(item);
   }
 
   async *values(): AsyncGenerator<Item> {
-    yield* this.items.values();
+    yield* this.contents.values();
   }
 
   async *keys(): AsyncGenerator<string> {
-    yield* this.items.keys();
+    yield* this.contents.keys();
   }
 
   private get(name: string, create: boolean, kind: Item['kind'], make: () => Item): Item {
     if (!name || name === '.' || name === '..' || name.includes('/')) {
       throw new TypeError('Name is not allowed.');
     }
-    const item = this.items.get(name) ?? (create ? make() : fail('NotFoundError'));
+    const item = this.contents.get(name) ?? (create ? make() : fail('NotFoundError'));
     if (item.kind !== kind) {
       fail('TypeMismatchError');
     }
-    this.items.set(name, item);
+    this.contents.set(name, item);
 
     return item;
   }

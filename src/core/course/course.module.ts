@@ -23,7 +23,7 @@ export class CoreCourseModule {
     cron.registerHandler({
       name: 'CoreCourseSync',
       isSync: true,
-      execute: (siteId, force) => sync.syncAll(siteId, force),
+      execute: (siteId) => sync.syncAll(siteId),
     });
     const helper = inject(CoreCourseHelperProvider);
     cron.registerHandler({

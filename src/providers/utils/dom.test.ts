@@ -6,6 +6,7 @@ import { CoreCanceledError, CoreWSError } from '@classes/errors';
 import { createServices } from '../../testing/services';
 import { CoreDialogs } from './dialogs';
 import { CoreDomUtilsProvider } from './dom';
+import { CoreUtilsProvider } from './utils';
 
 function createDomUtils(answer?: Record<string, unknown>) {
   const dialogs = { ask: vi.fn(async () => answer), tell: vi.fn(), wait: vi.fn(() => vi.fn()) };
@@ -14,7 +15,7 @@ function createDomUtils(answer?: Record<string, unknown>) {
     { provide: CoreDomUtilsProvider, useClass: CoreDomUtilsProvider, deps: [] },
   ]);
 
-  return { dialogs, domUtils: injector.get(CoreDomUtilsProvider) };
+  return { dialogs, domUtils: injector.get(CoreDomUtilsProvider), utils: injector.get(CoreUtilsProvider) };
 }
 
 describe('an error', () => {
@@ -24,22 +25,34 @@ describe('an error', () => {
     ['a record with a message', { message: 'No.' }, 'No.'],
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
     ['nothing', undefined, undefined],
-    ['a cancelled question', new CoreCanceledError('x'), undefined],
   ])('that is %s', (_, error, text) => {
     const { dialogs, domUtils } = createDomUtils();
     domUtils.showErrorModal(error);
     expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
   });
 
+  it('that the user knows already is silent, whatever a screen adds to it', () => {
+    const { dialogs, domUtils, utils } = createDomUtils();
+    const announced = Object.assign(new CoreWSError('invalidtoken', 'Sign in again.'), { announced: true });
+
+    for (const error of [new CoreCanceledError('x'), announced]) {
+      domUtils.showErrorModal(error);
+      domUtils.showErrorModalDefault(error, 'default');
+      domUtils.showErrorModal(utils.addDataNotDownloadedError(error, 'default'));
+    }
+    expect(dialogs.ask).not.toHaveBeenCalled();
+    domUtils.showErrorModal(utils.addDataNotDownloadedError(null, 'No pages'));
+    expect(dialogs.ask).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringMatching(/^No pages\n\n./) }));
+  });
+
   it.each([
     [null, 'default'],
     [{ message: '' }, 'default'],
     ['own', 'own'],
-    [new CoreCanceledError(), undefined],
   ])('%s says the default text only where it has none of its own', (error, text) => {
     const { dialogs, domUtils } = createDomUtils();
     domUtils.showErrorModalDefault(error, 'default');
-    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
+    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual([text]);
   });
 });
 

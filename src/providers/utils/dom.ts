@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, isSilentError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 
 import { CoreAppProvider } from '../app';
@@ -52,7 +52,7 @@ export class CoreDomUtilsProvider {
 
   /** @param translate The error is a translation key. */
   showErrorModal(error: unknown, translate = false, autoCloseMs?: number): void {
-    if (error && !isSilent(error)) {
+    if (error && !isSilentError(error)) {
       const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
       // A failure without words is still a failure.
@@ -66,7 +66,7 @@ export class CoreDomUtilsProvider {
 
   /** Shows the default text when the error has none of its own. */
   showErrorModalDefault(error: unknown, defaultText: string, translate = false, autoCloseMs?: number): void {
-    if (!isSilent(error)) {
+    if (!isSilentError(error)) {
       const text = this.getErrorMessage(error) || (translate ? this.translate.instant(defaultText) : defaultText);
       this.showErrorModal(this.withDebugInfo(text, error), false, autoCloseMs);
     }
@@ -304,11 +304,6 @@ export class CoreDomUtilsProvider {
       await this.dialogs.ask({ header, message, buttons, closeAfterMs }).finally(() => this.told.delete(key));
     }
   }
-}
-
-/** The user knows it already. */
-function isSilent(error: unknown): boolean {
-  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
 }
 
 function hostOf(content: ContentArea): HTMLElement | undefined {

@@ -76,6 +76,10 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
   protected override readonly handlerKey = 'modName';
   private readonly known = new Set<string>();
 
+  constructor() {
+    super('CoreCourseModuleDelegate');
+  }
+
   override registerHandler(handler: CoreCourseModuleHandler): void {
     this.known.add(handler.modName);
     super.registerHandler(handler);

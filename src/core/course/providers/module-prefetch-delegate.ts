@@ -104,7 +104,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly running = new Map<string, Promise<void>>();
 
   constructor() {
-    super();
+    super('CoreCourseModulePrefetchDelegate');
     this.events.on<CorePackageStatusChange & { siteId: string }>(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) =>
       void this.packageChanged(change),
     );

@@ -71,6 +71,10 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   /** Courses whose options have to be what the site says now. The others open with what it said last. */
   private readonly refreshed = new Set<string>();
 
+  constructor() {
+    super('CoreCourseOptionsDelegate');
+  }
+
   async getTabsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
     return this.getData(course, false, async (handler) => {
       const data = await handler.getDisplayData?.(injector, course);

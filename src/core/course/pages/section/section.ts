@@ -114,7 +114,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       this.showCourseStatus(await this.courseProvider.getCourseStatus(this.course.id));
     }
     // What had to wait on the device goes out while the user reads.
-    const result = await this.sync.syncIfNeeded(this.course.id).catch(() => undefined);
+    const result = await this.sync.sync(this.course.id).catch(() => undefined);
     if (result?.updated) {
       this.contentsChanged();
     }
