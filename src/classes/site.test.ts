@@ -44,6 +44,13 @@ describe('CoreSite', () => {
     await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({ errorcode: 'networkerror' });
   });
 
+  it('asks once for what two screens want together, and gives each an answer of its own', async () => {
+    const [first, second] = await Promise.all([site.read(INFO), site.read(INFO)]);
+    expect(server.calls).toEqual([INFO]);
+    expect(second).toEqual(first);
+    expect(second).not.toBe(first);
+  });
+
   it('asks again for an answer that was on its way when it became stale', async () => {
     server.faults.set(INFO, { kind: 'late', ms: 50 });
     const early = site.read(INFO, {}, { cacheKey: 'info' });
@@ -71,6 +78,11 @@ describe('CoreSite', () => {
     expect(expired).not.toHaveBeenCalled();
 
     await expect(site.write(INFO)).rejects.toMatchObject({ loggedout: true });
+    expect(expired).toHaveBeenCalledOnce();
+
+    // The profile that the user wanted to see is gone, not the user.
+    server.faults.set(INFO, { kind: 'error', errorcode: 'userdeleted', message: 'This account has been deleted.' });
+    await expect(site.write(INFO)).rejects.toMatchObject({ errorcode: 'userdeleted' });
     expect(expired).toHaveBeenCalledOnce();
   });
 
