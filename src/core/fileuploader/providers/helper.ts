@@ -4,6 +4,7 @@ import { File as DeviceFiles, type FileEntry } from '@awesome-cordova-plugins/fi
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileChooser } from '@providers/file-chooser';
 import { CoreSitesProvider } from '@providers/sites';
@@ -28,6 +29,7 @@ const PROGRESS_DELAY = 1000;
 export class CoreFileUploaderHelperProvider extends CoreFileChooser {
   private readonly app = inject(CoreAppProvider);
   private readonly deviceFiles = inject(DeviceFiles);
+  private readonly drafts = inject(CoreDraftsProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
@@ -123,9 +125,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     }
   }
 
-  /** Each copy has a folder of its own, so that files of one name don't get in each other's way. */
   private async keepCopy(chosen: CoreChosenFile, maxSize: number, mimetypes: string[]): Promise<CoreAttachment> {
-    const folder = `${CoreFileProvider.TMPFOLDER}/upload/${crypto.randomUUID()}`;
+    const folder = this.drafts.getFolderForChosen();
 
     if (chosen instanceof File) {
       this.check(chosen.name, chosen.type, chosen.size, maxSize, mimetypes);
