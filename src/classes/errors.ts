@@ -61,7 +61,7 @@ export function isRefusal(error: unknown): error is CoreWSError {
 
 /** Whether no dialog has to speak of it: the user knows it already. */
 export function isSilentError(error: unknown): boolean {
-  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
+  return error instanceof CoreCanceledError || !!(error as { announced?: boolean } | undefined)?.announced;
 }
 
 /** Error codes of the file system, as the device plugin numbers them. */
