@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
 import { Platform } from '@ionic/angular/platform';
+import { map, merge } from 'rxjs';
 
 import type { SQLiteDB } from '@classes/sqlitedb';
 import { desktopShell, isDevice } from '@platform/environment';
@@ -20,6 +21,9 @@ export class CoreAppProvider {
 
   private readonly platform = inject(Platform);
   private readonly network = inject(Network);
+  /** Tells whether there is a connection each time that this changes. */
+  readonly onlineChanges = merge(this.network.onConnect(), this.network.onDisconnect()).pipe(map(() => this.isOnline()));
+
   private readonly keyboard = inject(Keyboard);
   private readonly db = inject(CoreDbProvider).getDB(CoreAppProvider.DBNAME);
   private readonly openMainMenus = new Set<number>();
@@ -55,9 +59,7 @@ export class CoreAppProvider {
   }
 
   isOnline(): boolean {
-    const online = globalThis.navigator?.onLine ?? true;
-
-    return this.isMobile() ? this.network.type !== Connection.NONE && online : online;
+    return this.network.type !== Connection.NONE;
   }
 
   isWifi(): boolean {
