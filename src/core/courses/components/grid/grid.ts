@@ -1,4 +1,5 @@
-import { Component, Input, type OnChanges } from '@angular/core';
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, ContentChild, Input, type OnChanges, TemplateRef } from '@angular/core';
 
 import type { CoreCourseRecord } from '../../server';
 import { CoreCoursesCourseProgressComponent } from '../course-progress/course-progress';
@@ -7,14 +8,26 @@ import { CoreCoursesMoreBelowComponent } from '../more-below/more-below';
 /** Cards made at a time: more than the largest screen shows. */
 const STEP = 24;
 
-/** Any number of course cards, side by side where there is room. Cards are made as the user gets to them. */
+/**
+ * Any number of course cards, side by side where there is room. Cards are made as the user gets to them. A template
+ * inside the element takes the place of the usual card; it gets the course.
+ */
 @Component({
   selector: 'core-courses-grid',
-  imports: [CoreCoursesCourseProgressComponent, CoreCoursesMoreBelowComponent],
+  imports: [CoreCoursesCourseProgressComponent, CoreCoursesMoreBelowComponent, NgTemplateOutlet],
   template: `<ul>
       @for (course of shownCourses; track course.id) {
         <li>
-          <core-courses-course-progress class="core-courseoverview" showAll="true" [course]="course" [showDownload]="showDownload" />
+          @if (card) {
+            <ng-container [ngTemplateOutlet]="card" [ngTemplateOutletContext]="{ $implicit: course }" />
+          } @else {
+            <core-courses-course-progress
+              class="core-courseoverview"
+              showAll="true"
+              [course]="course"
+              [showDownload]="showDownload"
+            />
+          }
         </li>
       }
     </ul>
@@ -26,6 +39,8 @@ const STEP = 24;
 export class CoreCoursesGridComponent implements OnChanges {
   @Input({ required: true }) courses!: CoreCourseRecord[];
   @Input() showDownload?: boolean;
+
+  @ContentChild(TemplateRef) protected card?: TemplateRef<{ $implicit: CoreCourseRecord }>;
 
   protected shownCourses: CoreCourseRecord[] = [];
   private limit = STEP;
