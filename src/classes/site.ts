@@ -24,6 +24,11 @@ export interface CoreSiteWSPreSets {
   saveToCache?: boolean | number;
   /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
   acceptStale?: boolean;
+  /**
+   * Has an old answer that was accepted renewed in the background. Called when the site's answer is another one; it is
+   * stored by then.
+   */
+  onNewer?: () => void;
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
   timeout?: number;
@@ -216,6 +221,10 @@ export class CoreSite {
     if (useCache) {
       const cached = await this.cachedAnswer(id, !preSets.acceptStale);
       if (cached) {
+        if (preSets.onNewer && !cached.isCurrent) {
+          void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
+        }
+
         return cached.data;
       }
       // Screens that open together ask for the same things.
@@ -388,15 +397,24 @@ export class CoreSite {
     return answer;
   }
 
+  private async renew<N extends string>(name: N, data: ServerParams<N>, preSets: CoreSiteWSPreSets, old: string): Promise<void> {
+    const answer = await this.read(name, data, { ...preSets, acceptStale: false });
+    if (JSON.stringify(answer) !== old) {
+      preSets.onNewer!();
+    }
+  }
+
   private forgetOngoing(): void {
     this.invalidations++;
     this.ongoing.clear();
   }
 
-  private async cachedAnswer(id: string, current: boolean): Promise<{ data: any } | undefined> {
+  /** @param onlyCurrent An old answer doesn't count. */
+  private async cachedAnswer(id: string, onlyCurrent: boolean): Promise<{ data: any; isCurrent: boolean } | undefined> {
     const [row] = await this.db.getRecords<CacheRow>(WS_CACHE_TABLE.name, { id }).catch(() => []);
+    const isCurrent = !!row && row.expirationTime > Date.now();
 
-    return row && (!current || row.expirationTime > Date.now()) ? { data: JSON.parse(row.data) } : undefined;
+    return row && (isCurrent || !onlyCurrent) ? { data: JSON.parse(row.data), isCurrent } : undefined;
   }
 
   private treatSessionError(error: unknown, token: string): void {

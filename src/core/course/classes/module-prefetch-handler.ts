@@ -7,7 +7,7 @@ import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/file
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { CoreCourseProvider } from '../providers/course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from '../providers/course';
 import type { CoreCourseDownloadSize, CoreCourseModulePrefetchHandler } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
@@ -154,11 +154,10 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     prefetch = false,
     dirPath?: string,
   ): Promise<void> {
-    const preSets = { getFromCache: false, emergencyCache: false };
     await this.filepoolProvider.storePackageStatus(siteId, CoreConstants.DOWNLOADING, this.component, module.id);
 
     try {
-      const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets });
+      const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
       await this.filepoolProvider.storePackageStatus(
         siteId,
         CoreConstants.DOWNLOADED,

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError } from '@classes/errors';
-import type { CoreSite } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -65,18 +65,17 @@ export class CoreCourseProvider {
    *
    * @param excludeModules Leaves the sections without their modules.
    * @param excludeContents Leaves the modules without their files.
-   * @param ignoreCache Rejects when the site can't be reached.
    */
   async getSections(
     courseId: number,
     excludeModules = false,
     excludeContents = false,
     siteId?: string,
-    ignoreCache = false,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
-      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...fresh(ignoreCache) }),
+      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
       this.offline.getCompletions(courseId, siteId),
     ]);
     const completed = new Map(marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]));
@@ -105,7 +104,7 @@ export class CoreCourseProvider {
       const { module } = await site.read(
         'core_course_get_module',
         { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...fresh(ignoreCache) },
+        { cacheKey: moduleKey(moduleId), ...(ignoreCache && ONLY_FROM_SITE) },
       );
 
       return { ...module };
@@ -277,6 +276,8 @@ export class CoreCourseProvider {
 }
 
 const CACHE_KEY = 'CoreCourse:';
+/** Rejects when the site can't be reached. */
+export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
 const STARTED = Date.now();
 
 function sectionsKey(courseId: number): string {
@@ -287,9 +288,6 @@ function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
 
-function fresh(ignoreCache: boolean): object {
-  return ignoreCache ? { getFromCache: false, emergencyCache: false } : {};
-}
 
 /** Only 0 hides a module; a server that says nothing shows it. */
 export function isShown(flag: unknown): boolean {

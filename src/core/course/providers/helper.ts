@@ -13,7 +13,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
 import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
-import { CoreCourseProvider } from './course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
 import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
@@ -205,7 +205,7 @@ export class CoreCourseHelperProvider {
 
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean): Promise<void> {
     // The list itself has to be there offline, as it is now.
-    const sections = await this.course.getSections(course.id, false, false, undefined, true);
+    const sections = await this.course.getSections(course.id, false, false, undefined, ONLY_FROM_SITE);
     const modules = sections.flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, course.id, true);
 

@@ -10,7 +10,7 @@ import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreCourseModuleRecord } from '../server';
-import { CoreCourseProvider } from './course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -173,7 +173,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       const { modules: changed } = await site.read(
         'core_course_check_updates',
         { courseid: courseId, tocheck: candidates.map(({ module, since }) => ({ cmid: module.id, since })) },
-        { getFromCache: false, saveToCache: false, emergencyCache: false },
+        { ...ONLY_FROM_SITE, saveToCache: false },
       );
       const updates = new Map(changed.map((entry) => [entry.cmid, entry.updates]));
 

@@ -67,6 +67,8 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   private readonly courses = inject(CoreCoursesProvider);
   /** The handlers of each course, by site and course: two sites may have courses of the same id. */
   private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
+  /** Courses whose options have to be what the site says now. The others open with what it said last. */
+  private readonly refreshed = new Set<string>();
 
   constructor() {
     super('CoreCourseOptionsDelegate');
@@ -92,6 +94,7 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   /** Lets every handler decide anew about the course. */
   async clearAndInvalidateCoursesOptions(courseId: number): Promise<void> {
     this.decisions.delete(this.decisionKey(courseId));
+    this.refreshed.add(this.decisionKey(courseId));
     await Promise.all([this.courses.invalidateUserNavigationOptions(), this.courses.invalidateUserAdministrationOptions()]);
   }
 
@@ -134,14 +137,13 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     if (!handlers.length) {
       return [];
     }
+    const key = this.decisionKey(courseId);
+    const preSets = { acceptStale: !this.refreshed.has(key), onNewer: () => void this.decisions.delete(key) };
     // A handler may do without them, so a site that doesn't give them keeps the others.
     const [navigation, administration, isEnrolled] = await Promise.all([
-      this.courses.getUserNavigationOptions([courseId]).catch(() => undefined),
-      this.courses.getUserAdministrationOptions([courseId]).catch(() => undefined),
-      this.courses.getUserCourses().then(
-        (courses) => courses.some(({ id }) => id === courseId),
-        () => true,
-      ),
+      this.courses.getUserNavigationOptions([courseId], undefined, preSets).catch(() => undefined),
+      this.courses.getUserAdministrationOptions([courseId], undefined, preSets).catch(() => undefined),
+      this.courses.isUserEnrolled(courseId).catch(() => true),
     ]);
     const access: CoreCourseAccessData = { type: isEnrolled ? 'default' : 'guest' };
     const answers = await Promise.all(
