@@ -5,7 +5,8 @@ import type { CoreCourseRecord } from '../../server';
 import { CoreCoursesCourseProgressComponent } from '../course-progress/course-progress';
 import { CoreCoursesMoreBelowComponent } from '../more-below/more-below';
 
-/** Cards made at a time: more than the largest screen shows. */
+/** Cards made at first, which are about what a screen shows, and those that follow at a time. */
+const FIRST = 9;
 const STEP = 24;
 
 /**
@@ -43,11 +44,11 @@ export class CoreCoursesGridComponent implements OnChanges {
   @ContentChild(TemplateRef) protected card?: TemplateRef<{ $implicit: CoreCourseRecord }>;
 
   protected shownCourses: CoreCourseRecord[] = [];
-  private limit = STEP;
+  private limit = FIRST;
 
   ngOnChanges(): void {
     // The list stays as long as it was, so that what the user looks at doesn't move away.
-    this.limit = Math.max(STEP, Math.min(this.limit, this.courses.length));
+    this.limit = Math.max(FIRST, Math.min(this.limit, this.courses.length));
     this.shownCourses = this.courses.slice(0, this.limit);
   }
 
