@@ -9,6 +9,9 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
+  Form: () => import('./pages/form').then((m) => m.GalleryFormPage),
+  Files: () => import('./pages/files').then((m) => m.GalleryFilesPage),
+  Conversation: () => import('./pages/conversation').then((m) => m.GalleryConversationPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
 };
 

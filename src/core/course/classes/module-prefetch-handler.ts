@@ -1,6 +1,7 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
@@ -154,10 +155,15 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     prefetch = false,
     dirPath?: string,
   ): Promise<void> {
+    const session = this.sitesProvider.getCurrentSiteId();
     await this.filepoolProvider.storePackageStatus(siteId, CoreConstants.DOWNLOADING, this.component, module.id);
 
     try {
       const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
+      if (session !== this.sitesProvider.getCurrentSiteId()) {
+        // Something may be missing that the other account can't see.
+        throw new CoreCanceledError();
+      }
       await this.filepoolProvider.storePackageStatus(
         siteId,
         CoreConstants.DOWNLOADED,

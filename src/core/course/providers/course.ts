@@ -59,6 +59,8 @@ export class CoreCourseProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
+  /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
+  private readonly downloading = new Set<string>();
 
   /**
    * The course's sections in their order. What the user has marked on this device counts, sent or not.
@@ -243,6 +245,22 @@ export class CoreCourseProvider {
     return status;
   }
 
+  /** Courses whose download the end of the application, of the session or of the connection has interrupted. */
+  async getInterruptedDownloads(siteId?: string): Promise<number[]> {
+    const site = await this.sites.getSite(siteId);
+    const rows = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { status: CoreConstants.DOWNLOADING });
+
+    return rows.map(({ id }) => id).filter((id) => !this.downloading.has(downloadKey(site.getId(), id)));
+  }
+
+  /** The download stops for now, and is one of `getInterruptedDownloads`. */
+  async interruptDownload(courseId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    this.downloading.delete(downloadKey(site.getId(), courseId));
+    const status = await this.getCourseStatus(courseId, site.getId());
+    this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId, status }, site.getId());
+  }
+
   async clearAllCoursesStatus(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.getDb().deleteRecords(COURSE_STATUS_TABLE.name);
@@ -260,16 +278,21 @@ export class CoreCourseProvider {
   }
 
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
-    const db = await this.sites.getSiteDb(siteId);
-    const [row] = await db.getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
-    // Nothing goes on downloading when the application is closed.
-    const isBroken = row?.status === CoreConstants.DOWNLOADING && row.downloadTime < STARTED;
+    const site = await this.sites.getSite(siteId);
+    const [row] = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
+    const isBroken = row?.status === CoreConstants.DOWNLOADING && !this.downloading.has(downloadKey(site.getId(), courseId));
 
     return isBroken ? { ...row, status: row.previousStatus ?? CoreConstants.NOT_DOWNLOADED, downloadTime: row.previousDownloadTime } : row;
   }
 
   private async storeStatusRow(row: CourseStatusRow, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    const key = downloadKey(site.getId(), row.id);
+    if (row.status === CoreConstants.DOWNLOADING) {
+      this.downloading.add(key);
+    } else {
+      this.downloading.delete(key);
+    }
     await site.getDb().insertRecord(COURSE_STATUS_TABLE.name, row);
     this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId: row.id, status: row.status }, site.getId());
   }
@@ -278,7 +301,10 @@ export class CoreCourseProvider {
 const CACHE_KEY = 'CoreCourse:';
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
-const STARTED = Date.now();
+
+function downloadKey(siteId: string, courseId: number): string {
+  return `${siteId}:${courseId}`;
+}
 
 function sectionsKey(courseId: number): string {
   return `${CACHE_KEY}sections:${courseId}`;

@@ -1,5 +1,6 @@
 import { Injectable, type Injector, type Type, inject } from '@angular/core';
 
+import { CoreError } from '@classes/errors';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
@@ -86,9 +87,15 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     return this.getData(course, true, (handler) => handler.getMenuDisplayData?.(injector, course));
   }
 
-  /** What has to be downloaded with the course. */
-  async getHandlersToPrefetch(course: CoreCourseRecord): Promise<CoreCourseOptionsHandler[]> {
-    return (await this.getHandlersForCourse(course.id)).filter(({ prefetch }) => prefetch);
+  /** Downloads what the options need offline. Rejects once each of them has had its turn. */
+  async prefetch(course: CoreCourseRecord): Promise<void> {
+    const handlers = await this.getHandlersForCourse(course.id);
+    const results = await Promise.allSettled(handlers.map((handler) => handler.prefetch?.(course)));
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) {
+      // Whatever kept one option says nothing about the rest of the download.
+      throw new CoreError((failed.reason as Error | undefined)?.message);
+    }
   }
 
   /** Lets every handler decide anew about the course. */
