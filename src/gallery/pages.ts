@@ -8,6 +8,7 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
+  'Supplied parts': () => import('./pages/dynamic').then((m) => m.GalleryDynamicPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
 };
