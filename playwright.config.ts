@@ -11,9 +11,13 @@ export default defineConfig({
   timeout: 60000,
   expect: { timeout: 15000 },
   forbidOnly: !!process.env['CI'],
+  // What passes only at the second attempt is reported as flaky.
+  retries: process.env['CI'] ? 1 : 0,
   reporter: [['line'], ['json', { outputFile: '.cache/roads.json' }]],
   use: {
     viewport: { width: 390, height: 844 },
+    // A dialog takes no taps while it is moving in, which a busy machine draws out.
+    contextOptions: { reducedMotion: 'reduce' },
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',
     trace: 'retain-on-failure',

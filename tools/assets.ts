@@ -38,13 +38,25 @@ function makeTexts(): string[] {
   problems.push(...findMissingTexts(english));
 
   for (const [code, texts] of languages) {
-    for (const key of Object.keys(texts).filter((candidate) => !(candidate in english))) {
-      problems.push(`The text "${key}" in "${code}" has no English counterpart`);
+    for (const [key, text] of Object.entries(texts)) {
+      if (!(key in english)) {
+        problems.push(`The text "${key}" in "${code}" has no English counterpart`);
+      } else if (placeholdersOf(text) !== placeholdersOf(english[key])) {
+        problems.push(`The text "${key}" in "${code}" has other placeholders than the English one`);
+      }
+    }
+    const lacking = Object.keys(english).filter((key) => !(key in texts));
+    if (lacking.length) {
+      console.warn(`"${code}" shows ${lacking.length} texts in English: ${lacking.join(', ')}`);
     }
     write(`lang/${code}.json`, JSON.stringify(Object.fromEntries(Object.entries(texts).sort())));
   }
 
   return problems;
+}
+
+function placeholdersOf(text: string): string {
+  return [...new Set(text.match(/{{[^}]*}}/g))].sort().join();
 }
 
 /** Keys that the code names but no file has a text for. A key that ends in a dot or an underscore is put together. */

@@ -10,6 +10,7 @@ import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
+import { unlockScreenBehindOverlays } from '@providers/nav/screen-lock';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -38,6 +39,7 @@ export class TarnelMobileApp implements OnInit {
 
   constructor() {
     defineApp();
+    unlockScreenBehindOverlays();
   }
 
   ngOnInit(): void {

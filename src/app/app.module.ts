@@ -1,6 +1,7 @@
 import { NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
@@ -16,6 +17,7 @@ export class AppModule {
     const init = inject(CoreInitDelegate);
     const platform = inject(Platform);
     const sites = inject(CoreSitesProvider);
+    const drafts = inject(CoreDraftsProvider);
     const file = inject(CoreFileProvider);
     const filepool = inject(CoreFilepoolProvider);
     const priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY;
@@ -37,7 +39,7 @@ export class AppModule {
       name: 'CoreClearTmpFolder',
       priority: priority + 150,
       blocking: false,
-      load: () => file.clearTmpFolder(),
+      load: () => drafts.saveChosenFiles().then(() => file.clearTmpFolder()),
     });
 
     void init.executeInitProcesses();

@@ -3,17 +3,21 @@
  * has a `message`, with one of these classes, or with nothing; `CoreDomUtilsProvider` knows how to show each of them.
  */
 export class CoreError extends Error {
+  override name = 'CoreError';
+
   constructor(message = '') {
     super(message);
-    this.name = new.target.name;
   }
 }
 
 /** The user cancelled or declined. Error dialogs show nothing for it. */
-export class CoreCanceledError extends CoreError {}
+export class CoreCanceledError extends CoreError {
+  override name = 'CoreCanceledError';
+}
 
 /** The server answered a call with an error, or its answer can't be used. */
 export class CoreWSError extends CoreError {
+  override name = 'CoreWSError';
   /** The account has to sign in again. */
   loggedout?: boolean;
   /** A page tells the user already, so that dialogs keep quiet about it. */
@@ -28,11 +32,36 @@ export class CoreWSError extends CoreError {
   }
 }
 
-/** The server could not be reached at all, so a stored answer may stand in for a new one. */
+/** No site has answered: it could not be reached, or something else did in its place, such as the network's own login page. */
 export class CoreNetworkError extends CoreWSError {
-  constructor(message: string) {
-    super('networkerror', message);
+  override name = 'CoreNetworkError';
+
+  constructor(message: string, errorcode = 'networkerror') {
+    super(errorcode, message);
   }
+}
+
+/**
+ * Codes with which a server speaks of the session: the account has to sign in again. "userdeleted" is none of them: it
+ * speaks of the user that a call is about.
+ */
+export const SESSION_ERRORS = new Set(['invalidtoken', 'usersuspended']);
+/** Codes with which it wants something of the user before it takes any call. */
+const DEMANDS = new Set(['forcepasswordchange', 'sitepolicynotagreed']);
+
+/** Whether the server has looked at what was sent and won't take it, so that sending it again later is no use. */
+export function isRefusal(error: unknown): error is CoreWSError {
+  return (
+    error instanceof CoreWSError &&
+    !(error instanceof CoreNetworkError) &&
+    !SESSION_ERRORS.has(error.errorcode) &&
+    !DEMANDS.has(error.errorcode)
+  );
+}
+
+/** Whether no dialog has to speak of it: the user knows it already. */
+export function isSilentError(error: unknown): boolean {
+  return error instanceof CoreCanceledError || !!(error as { announced?: boolean } | undefined)?.announced;
 }
 
 /** Error codes of the file system, as the device plugin numbers them. */

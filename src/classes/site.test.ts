@@ -44,6 +44,37 @@ describe('CoreSite', () => {
     await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({ errorcode: 'networkerror' });
   });
 
+  it('asks once for what two screens want together, and gives each an answer of its own', async () => {
+    const [first, second] = await Promise.all([site.read(INFO), site.read(INFO)]);
+    expect(server.calls).toEqual([INFO]);
+    expect(second).toEqual(first);
+    expect(second).not.toBe(first);
+  });
+
+  it('gives an old answer at once where that will do, and tells when the site has another one', async () => {
+    const COURSES = 'core_courses_get_user_courses';
+    const onNewer = vi.fn();
+    const readOld = async () => {
+      await site.invalidateWsCacheForKey('courses');
+
+      return (await site.read(COURSES, {}, { cacheKey: 'courses', acceptStale: true, onNewer })).courses[0].fullname;
+    };
+    const { courses } = await site.read(COURSES, {}, { cacheKey: 'courses' });
+    server.faults.set(COURSES, { kind: 'stall' });
+    expect(await readOld()).toBe(courses[0].fullname);
+    await vi.waitFor(() => expect(server.calls).toHaveLength(2));
+
+    server.faults.clear();
+    server.world.getCourse(courses[0].id)!.fullname = 'Another name';
+    expect(await readOld()).toBe(courses[0].fullname);
+    await vi.waitFor(() => expect(onNewer).toHaveBeenCalledTimes(1));
+
+    expect(await readOld()).toBe('Another name');
+    await vi.waitFor(() => expect(server.calls).toHaveLength(4));
+    await site.read(COURSES, {}, { cacheKey: 'courses' });
+    expect(onNewer).toHaveBeenCalledTimes(1);
+  });
+
   it('asks again for an answer that was on its way when it became stale', async () => {
     server.faults.set(INFO, { kind: 'late', ms: 50 });
     const early = site.read(INFO, {}, { cacheKey: 'info' });
@@ -71,6 +102,11 @@ describe('CoreSite', () => {
     expect(expired).not.toHaveBeenCalled();
 
     await expect(site.write(INFO)).rejects.toMatchObject({ loggedout: true });
+    expect(expired).toHaveBeenCalledOnce();
+
+    // The profile that the user wanted to see is gone, not the user.
+    server.faults.set(INFO, { kind: 'error', errorcode: 'userdeleted', message: 'This account has been deleted.' });
+    await expect(site.write(INFO)).rejects.toMatchObject({ errorcode: 'userdeleted' });
     expect(expired).toHaveBeenCalledOnce();
   });
 

@@ -1,3 +1,4 @@
+import { CoreConfigConstants } from '@configconstants';
 import type { CoreAppProvider } from '@providers/app';
 import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
@@ -5,7 +6,7 @@ import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreWSError } from './errors';
+import { CoreWSError, SESSION_ERRORS } from './errors';
 import type {
   CoreSiteConfigRecord,
   CoreSiteInfoRecord,
@@ -24,6 +25,11 @@ export interface CoreSiteWSPreSets {
   saveToCache?: boolean | number;
   /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
   acceptStale?: boolean;
+  /**
+   * Has an old answer that was accepted renewed in the background. Called when the site's answer is another one; it is
+   * stored by then.
+   */
+  onNewer?: () => void;
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
   timeout?: number;
@@ -64,9 +70,6 @@ interface CacheRow {
   data: string;
   expirationTime: number;
 }
-
-/** Errors of the server that say something about the session rather than about the call. */
-const SESSION_ERRORS = new Set(['invalidtoken', 'userdeleted', 'usersuspended']);
 
 /** A stored site account with its session. */
 export class CoreSite {
@@ -146,7 +149,7 @@ export class CoreSite {
   }
 
   getSiteName(): string {
-    return this.infos?.sitename ?? '';
+    return siteNameOf(this.infos);
   }
 
   getSiteHomeId(): number {
@@ -214,18 +217,22 @@ export class CoreSite {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<ServerAnswer<N>> {
     const id = requestId(name, data);
-    const useCache = isOn(preSets.getFromCache);
 
-    if (useCache) {
-      const cached = await this.cachedAnswer(id, !preSets.acceptStale);
-      if (cached) {
-        return cached.data;
+    if (!isOn(preSets.getFromCache)) {
+      return this.fetch(name, data, preSets, id);
+    }
+    const cached = await this.cachedAnswer(id, !preSets.acceptStale);
+    if (cached) {
+      if (preSets.onNewer && !cached.isCurrent) {
+        void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
       }
-      // Screens that open together ask for the same things.
-      const ongoing = this.ongoing.get(id);
-      if (ongoing) {
-        return ongoing as Promise<ServerAnswer<N>>;
-      }
+
+      return cached.data;
+    }
+    // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
+    const ongoing = this.ongoing.get(id);
+    if (ongoing) {
+      return structuredClone((await ongoing) as ServerAnswer<N>);
     }
 
     const answer = this.fetch(name, data, preSets, id);
@@ -391,15 +398,24 @@ export class CoreSite {
     return answer;
   }
 
+  private async renew<N extends string>(name: N, data: ServerParams<N>, preSets: CoreSiteWSPreSets, old: string): Promise<void> {
+    const answer = await this.read(name, data, { ...preSets, acceptStale: false });
+    if (JSON.stringify(answer) !== old) {
+      preSets.onNewer!();
+    }
+  }
+
   private forgetOngoing(): void {
     this.invalidations++;
     this.ongoing.clear();
   }
 
-  private async cachedAnswer(id: string, current: boolean): Promise<{ data: any } | undefined> {
+  /** @param onlyCurrent An old answer doesn't count. */
+  private async cachedAnswer(id: string, onlyCurrent: boolean): Promise<{ data: any; isCurrent: boolean } | undefined> {
     const [row] = await this.db.getRecords<CacheRow>(WS_CACHE_TABLE.name, { id }).catch(() => []);
+    const isCurrent = !!row && row.expirationTime > Date.now();
 
-    return row && (!current || row.expirationTime > Date.now()) ? { data: JSON.parse(row.data) } : undefined;
+    return row && (isCurrent || !onlyCurrent) ? { data: JSON.parse(row.data), isCurrent } : undefined;
   }
 
   private treatSessionError(error: unknown, token: string): void {
@@ -432,6 +448,11 @@ function requestId(name: string, data: unknown): string {
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value,
   )}`;
+}
+
+/** A build for one organisation may name it. */
+export function siteNameOf(info?: Partial<CoreSiteInfoRecord>): string {
+  return CoreConfigConstants.sitename || (info?.sitename ?? '');
 }
 
 export function isFeatureListed(list: string | undefined, name: string): boolean {

@@ -1,7 +1,10 @@
 import { Directive, ElementRef, EventEmitter, type OnInit, Output, inject } from '@angular/core';
 
-/** A tap that nothing around the element notices, and that leaves the keyboard open. */
-@Directive({ selector: '[onClick]' })
+/**
+ * A tap that nothing around the element notices, and that leaves the keyboard open. The row of a file has an output of
+ * the same name, which says more than that it was tapped.
+ */
+@Directive({ selector: '[onClick]:not(core-local-file)' })
 export class CoreSupressEventsDirective implements OnInit {
   @Output() readonly onClick = new EventEmitter<Event>();
 

@@ -10,6 +10,9 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
   'Supplied parts': () => import('./pages/dynamic').then((m) => m.GalleryDynamicPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
+  Form: () => import('./pages/form').then((m) => m.GalleryFormPage),
+  Files: () => import('./pages/files').then((m) => m.GalleryFilesPage),
+  Conversation: () => import('./pages/conversation').then((m) => m.GalleryConversationPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
 };
 

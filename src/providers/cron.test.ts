@@ -1,6 +1,6 @@
 import type { Injector } from '@angular/core';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
-import { Subject } from 'rxjs';
+import { NEVER, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
@@ -21,7 +21,7 @@ describe('CoreCronDelegate', () => {
 
   const start = (from?: Injector): void => {
     connected = new Subject();
-    const network = { type: 'wifi', onConnect: () => connected };
+    const network = { type: 'wifi', onConnect: () => connected, onDisconnect: () => NEVER };
     services = createServices([
       { provide: Network, useValue: network },
       // The second start finds the databases of the first.
@@ -108,6 +108,11 @@ describe('CoreCronDelegate', () => {
     await pass(1);
     expect(sync).toHaveBeenCalledOnce();
     expect(isWifi).toHaveBeenCalled();
+
+    // What was done on the train doesn't wait for its turn.
+    connected.next();
+    await pass(1);
+    expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([2, 1]);
   });
 
   it('runs again after a restart, when it is time', async () => {
@@ -135,7 +140,7 @@ describe('CoreCronDelegate', () => {
     await cron.updateEnabledHandlers();
 
     await expect(cron.forceSyncExecution('a')).rejects.toThrow('refused');
-    expect(sync).toHaveBeenCalledWith('a', true);
+    expect(sync).toHaveBeenCalledWith('a');
     expect(other).not.toHaveBeenCalled();
   });
 });

@@ -10,17 +10,17 @@ import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 
 /** A task that runs in the background from time to time, while a user is signed in. */
 export interface CoreCronHandler extends CoreDelegateHandler {
-  /** Least time between two runs, in milliseconds; an hour unless given. */
+  /** Least time between two runs, in milliseconds: an hour unless given, for offline work ten minutes. */
   interval?: number;
   /** Whether it needs a connection. On unless switched off. */
   usesNetwork?: boolean;
-  /** Whether it sends the user's offline work, which may wait for Wi-Fi and can also be started by hand. */
-  isSync?: boolean;
   /**
-   * @param siteId The site to treat; every stored one unless given.
-   * @param force The user has asked for it: what was done a moment ago is done again.
+   * Whether it sends the user's offline work. That goes out as soon as there is a connection, unless it has to wait for
+   * Wi-Fi, and can also be started by hand.
    */
-  execute(siteId?: string, force?: boolean): Promise<unknown>;
+  isSync?: boolean;
+  /** @param siteId The site to treat; every stored one unless given. */
+  execute(siteId?: string): Promise<unknown>;
 }
 
 const CRON_TABLE: CoreDbTableSchema = {
@@ -34,6 +34,7 @@ const CRON_TABLE: CoreDbTableSchema = {
 
 const MINUTE = 60000;
 const DEFAULT_INTERVAL = 60 * MINUTE;
+const SYNC_INTERVAL = 10 * MINUTE;
 /** The start belongs to the user. */
 const FIRST_RUN_DELAY = 10000;
 const RETRY_AFTER_FAILURE = 5 * MINUTE;
@@ -52,13 +53,18 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly failedAt = new Map<string, number>();
   private timer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
+  /** What was done before may wait to be sent. */
+  private connectedAt = Date.now();
 
   constructor() {
-    super();
+    super('CoreCronDelegate');
     this.ready.catch(() => undefined);
     inject(Network)
       .onConnect()
-      .subscribe(() => this.wake(FIRST_RUN_DELAY));
+      .subscribe(() => {
+        this.connectedAt = Date.now();
+        this.wake(FIRST_RUN_DELAY);
+      });
   }
 
   /**
@@ -68,7 +74,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   async forceSyncExecution(siteId?: string): Promise<void> {
     await this.handlersLoaded();
     const tasks = Object.values(this.getEnabledHandlers()).filter((handler) => handler.isSync);
-    const results = await Promise.allSettled(tasks.map((task) => this.run(task, siteId, true)));
+    const results = await Promise.allSettled(tasks.map((task) => this.run(task, siteId)));
     const failed = results.find((result) => result.status === 'rejected');
 
     if (failed) {
@@ -111,7 +117,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     }
   }
 
-  private async isDue({ name, interval = DEFAULT_INTERVAL }: CoreCronHandler): Promise<boolean> {
+  private async isDue({ name, isSync, interval = isSync ? SYNC_INTERVAL : DEFAULT_INTERVAL }: CoreCronHandler): Promise<boolean> {
     if (this.running.has(name)) {
       return false;
     }
@@ -121,7 +127,12 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     // A clock that was wrong must not stop a task for years.
     const last = (row?.value ?? 0) <= now ? (row?.value ?? 0) : 0;
 
-    return now - last >= interval && now - (this.failedAt.get(name) ?? 0) >= Math.min(RETRY_AFTER_FAILURE, interval);
+    const failedAt = this.failedAt.get(name) ?? 0;
+
+    return (
+      (isSync && Math.max(last, failedAt) < this.connectedAt) ||
+      (now - last >= interval && now - failedAt >= Math.min(RETRY_AFTER_FAILURE, interval))
+    );
   }
 
   private async isAllowed({ usesNetwork = true, isSync }: CoreCronHandler): Promise<boolean> {
@@ -145,13 +156,13 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   }
 
   /** The same task never runs twice at once: who comes later waits for the first run to end. */
-  private async run(task: CoreCronHandler, siteId?: string, force = false): Promise<void> {
+  private async run(task: CoreCronHandler, siteId?: string): Promise<void> {
     const { name } = task;
     while (this.running.has(name)) {
       await this.running.get(name)!.catch(() => undefined);
     }
 
-    const run = (async () => task.execute(siteId, force))();
+    const run = (async () => task.execute(siteId))();
     this.running.set(name, run);
 
     try {

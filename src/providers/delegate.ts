@@ -1,7 +1,7 @@
 import { inject } from '@angular/core';
 
 import { CoreEventsProvider } from './events';
-import { CoreLoggerProvider } from './logger';
+import { type CoreLogger, CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
 
 /** What every handler of every delegate has. */
@@ -17,7 +17,7 @@ export interface CoreDelegateHandler {
  * are enabled for the current site.
  */
 export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDelegateHandler> {
-  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
+  protected readonly logger: CoreLogger;
   protected readonly sites = inject(CoreSitesProvider);
   protected readonly events = inject(CoreEventsProvider);
 
@@ -31,7 +31,10 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
   private evaluation = 0;
   private updating: Promise<void> = Promise.resolve();
 
-  constructor() {
+  /** @param name The class's own name, which an optimised build doesn't know. */
+  constructor(name: string) {
+    this.logger = inject(CoreLoggerProvider).getInstance(name);
+
     const update = (): void => void this.updateEnabledHandlers();
     this.events.on(CoreEventsProvider.LOGIN, update);
     this.events.on(CoreEventsProvider.SITE_UPDATED, ({ siteId }) => siteId === this.sites.getCurrentSiteId() && update());
@@ -46,17 +49,15 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     this.handlers.set(handler.name, handler);
 
     if (this.sites.isLoggedIn()) {
-      const siteId = this.sites.getCurrentSiteId();
-      void this.checkEnabled(handler).then((isEnabled) => {
-        if (siteId !== this.sites.getCurrentSiteId() || this.handlers.get(handler.name) !== handler) {
-          return;
+      const { evaluation, updating } = this;
+      const check = this.checkEnabled(handler);
+
+      this.updating = updating.then(async () => {
+        const isEnabled = await check;
+        // An evaluation that has begun since then knows this handler.
+        if (evaluation === this.evaluation && this.handlers.get(handler.name) === handler) {
+          this.setEnabled(handler, isEnabled);
         }
-        if (isEnabled) {
-          this.enabled.set(this.keyOf(handler), handler);
-        } else if (this.enabled.get(this.keyOf(handler))?.name === handler.name) {
-          this.enabled.delete(this.keyOf(handler));
-        }
-        this.enabledHandlersChanged();
       });
     }
   }
@@ -111,6 +112,17 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
   /** Called whenever the set of enabled handlers is a new one. */
   protected enabledHandlersChanged(): void {
     // Delegates that show their handlers publish them here.
+  }
+
+  private setEnabled(handler: Handler, isEnabled: boolean): void {
+    const key = this.keyOf(handler);
+
+    if (isEnabled) {
+      this.enabled.set(key, handler);
+    } else if (this.enabled.get(key)?.name === handler.name) {
+      this.enabled.delete(key);
+    }
+    this.enabledHandlersChanged();
   }
 
   private isCurrent(): boolean {

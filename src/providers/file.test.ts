@@ -35,6 +35,22 @@ describe('CoreFileProvider', () => {
     await expect(file.readFile('a/b/log.txt', CoreFileProvider.FORMATJSON)).rejects.toBeDefined();
   });
 
+  it('writes into folders that others make or remove at the same time', async () => {
+    const missing = { code: CoreFileErrorCode.NotFound };
+    for (let delay = 0; delay < 80; delay++) {
+      const first = file.writeFile('new/deep/one', '1');
+      for (let step = 0; step < delay; step++) {
+        await Promise.resolve();
+      }
+      await Promise.all([first, file.writeFile('new/deep/two', '2')]);
+
+      const looking = file.getDir('new/deep').catch(() => undefined);
+      await file.removeDir('new');
+      await looking;
+      await expect(file.getDir('new/deep')).rejects.toMatchObject(missing);
+    }
+  });
+
   it('finds files whose names need an encoding in addresses', async () => {
     const name = 'Übung 50% #1? (neu).txt';
     const entry = await file.writeFile(`weiß & rot/${name}`, 'da');

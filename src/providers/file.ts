@@ -249,12 +249,15 @@ export class CoreFileProvider {
     );
   }
 
-  /** Most folders are there already, so they are made only when the work fails without them. */
+  /**
+   * Most folders are there already, so they are made only when the work fails without them. Somebody else may have made
+   * the folder since it failed, so looking for it now would tell nothing.
+   */
   private async withFolder<T>(folder: string, work: () => Promise<T>): Promise<T> {
     try {
       return await work();
     } catch (error) {
-      if (!folder || !isNotFound(error) || (await this.getDir(folder).then(() => true, () => false))) {
+      if (!folder || !isNotFound(error)) {
         throw error;
       }
       await this.createDir(folder);

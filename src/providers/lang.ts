@@ -3,7 +3,6 @@ import { Injectable, inject } from '@angular/core';
 import { CoreConfigConstants } from '@configconstants';
 
 import { CoreConfigProvider } from './config';
-import { CoreEventsProvider } from './events';
 import { CoreLoggerProvider } from './logger';
 import { CoreTranslateProvider } from './translate';
 import { loadDateNames } from './utils/date-names';
@@ -29,7 +28,6 @@ export function createTranslateLoader(): LanguageFile {
 @Injectable({ providedIn: 'root' })
 export class CoreLangProvider {
   private readonly config = inject(CoreConfigProvider);
-  private readonly events = inject(CoreEventsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLangProvider');
   private readonly load = createTranslateLoader();
@@ -63,9 +61,9 @@ export class CoreLangProvider {
     return this.current;
   }
 
+  /** Whoever calls it tells the screens, with `CoreEventsProvider.LANGUAGE_CHANGED` and the code as its data. */
   async changeCurrentLanguage(code: string): Promise<void> {
     await this.use(code);
-    this.events.trigger(CoreEventsProvider.LANGUAGE_CHANGED, { language: code });
     await this.config.set(SETTING, code);
   }
 

@@ -24,6 +24,10 @@ export interface CorePluginFileHandler extends CoreDelegateHandler {
 export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> {
   private readonly fetcher = inject(CoreFileFetcher);
 
+  constructor() {
+    super('CorePluginFileDelegate');
+  }
+
   /** Size in bytes of a file before it is downloaded. */
   async getFileSize(file: CoreSiteFile, siteId?: string): Promise<number> {
     const site = await this.sites.getSite(siteId);

@@ -1,29 +1,42 @@
 import { Injectable, type Injector } from '@angular/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreNetworkError, CoreWSError } from '@classes/errors';
+
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreSitesProvider } from './sites';
 import { CoreSyncProvider } from './sync';
-import { CoreSyncBaseProvider, type CoreSyncResult } from './sync-base';
+import { CoreSyncBaseProvider } from './sync-base';
 
 @Injectable({ providedIn: 'root' })
 class NotesSync extends CoreSyncBaseProvider {
   protected readonly component = 'notes';
   pending: Record<string, number[]> = { a: [1, 2, 3], b: [7] };
-  readonly send = vi.fn(async (_id: number, _siteId: string): Promise<CoreSyncResult> => ({ updated: true, warnings: [] }));
+  readonly post = vi.fn(async (_id: number, _siteId: string): Promise<unknown> => undefined);
   readonly announced = vi.fn();
 
-  protected getPendingItems = async (siteId: string) => this.pending[siteId];
-  protected sendItem = (id: number, siteId: string) => this.send(id, siteId);
   protected override autoSynced = this.announced;
+
+  constructor() {
+    super('NotesSync');
+  }
+
+  protected getPendingItems = async (siteId: string) => this.pending[siteId];
+
+  protected async sendItem(id: number, siteId: string): Promise<{ updated: boolean }> {
+    await this.post(id, siteId).catch((error) => this.refused(id, siteId, error, `Note ${id}`));
+    this.pending[siteId] = this.pending[siteId].filter((pending) => pending !== id);
+
+    return { updated: true };
+  }
 }
 
 describe('synchronisation of offline work', () => {
   let services: Injector;
   let sync: NotesSync;
   let blocks: CoreSyncProvider;
-  const sent = () => sync.send.mock.calls.map(([id, siteId]) => `${siteId}${id}`);
+  const sent = () => sync.post.mock.calls.map(([id, siteId]) => `${siteId}${id}`);
 
   beforeEach(async () => {
     services = createServices();
@@ -58,39 +71,44 @@ describe('synchronisation of offline work', () => {
   });
 
   it('never sends one item twice at once, and lets screens wait for it', async () => {
-    let arrive!: (result: CoreSyncResult) => void;
-    sync.send.mockImplementationOnce(() => new Promise((resolve) => (arrive = resolve)));
+    let arrive!: () => void;
+    sync.post.mockImplementationOnce(() => new Promise<void>((resolve) => (arrive = resolve)));
     const [first, second, waited] = [sync.sync(1), sync.sync(1), vi.fn()];
     void sync.waitForSync(1).then(waited);
-    await vi.waitFor(() => expect(sync.send).toHaveBeenCalled());
+    await vi.waitFor(() => expect(sync.post).toHaveBeenCalled());
     expect([sync.isSyncing(1), sync.isSyncing(2), waited.mock.calls.length]).toEqual([true, false, 0]);
 
-    arrive({ updated: true, warnings: [] });
+    arrive();
     expect(await first).toBe(await second);
-    expect(sync.send).toHaveBeenCalledOnce();
+    expect(sync.post).toHaveBeenCalledOnce();
     await vi.waitFor(() => expect(waited).toHaveBeenCalled());
     expect(sync.isSyncing(1)).toBe(false);
   });
 
-  it('goes on after a failure, and tries what has failed again at once', async () => {
-    sync.send.mockRejectedValueOnce(new Error('no answer'));
-    await expect(sync.syncAll('a')).rejects.toThrow('no answer');
+  it.each([
+    ['a site that does not answer', new CoreNetworkError('no answer')],
+    ['a session that has ended', new CoreWSError('invalidtoken', 'no longer signed in')],
+    ['a policy that has to be agreed to', new CoreWSError('sitepolicynotagreed', 'read this first')],
+    ['a fault of our own', new TypeError('undefined')],
+  ])('keeps what could not be sent because of %s, and goes on with the rest', async (_, error) => {
+    sync.post.mockRejectedValueOnce(error);
+    await expect(sync.syncAll('a')).rejects.toBe(error);
     expect(sent()).toEqual(['a1', 'a2', 'a3']);
 
     await sync.syncAll('a');
     expect(sent()).toEqual(['a1', 'a2', 'a3', 'a1']);
-    await sync.syncAll('a', true);
-    expect(sent()).toHaveLength(7);
   });
 
   it('remembers when it was and what the site refused, until the user has seen it', async () => {
-    sync.send.mockResolvedValueOnce({ updated: true, warnings: ['The note was too long'] });
+    sync.post.mockRejectedValueOnce(new CoreWSError('toolong', 'The note was too long'));
     await sync.syncAll('a');
 
     expect(await sync.getSyncTime(1)).toBeGreaterThan(Date.now() - 60000);
-    expect(sync.announced).toHaveBeenCalledWith(1, { updated: true, warnings: ['The note was too long'] }, 'a');
-    expect(await sync.takeSyncWarnings(1)).toEqual(['The note was too long']);
-    expect(await sync.takeSyncWarnings(1)).toEqual([]);
+    expect(sync.announced).toHaveBeenCalledWith(1, { updated: true, warnings: [expect.any(String)] }, 'a');
+    expect(sync.pending['a']).toEqual([]);
+
+    expect((await sync.sync(1)).warnings, 'the screen is opened later').toHaveLength(1);
+    expect((await sync.sync(1)).warnings).toEqual([]);
     expect(await sync.getSyncTime(1)).toBeGreaterThan(0);
     expect(await sync.getReadableSyncTime(99)).toBe('');
   });

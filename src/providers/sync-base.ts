@@ -1,9 +1,9 @@
 import { inject } from '@angular/core';
 
-import { CoreError } from '@classes/errors';
+import { CoreError, CoreNetworkError, isRefusal } from '@classes/errors';
 
 import { CoreAppProvider } from './app';
-import { CoreLoggerProvider } from './logger';
+import { type CoreLogger, CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
 import { CoreSyncProvider } from './sync';
 import { CoreTranslateProvider } from './translate';
@@ -12,7 +12,7 @@ import { CoreTranslateProvider } from './translate';
 export interface CoreSyncResult {
   /** Something was sent, so screens that show the item have to read it again. */
   updated: boolean;
-  /** Texts for the user: what the site refused, and why. */
+  /** Texts for the user: what the site refused, and why. They are kept until a screen has taken them. */
   warnings: string[];
 }
 
@@ -24,8 +24,14 @@ export interface CoreSyncResult {
  *     export class AddonModChoiceSyncProvider extends CoreSyncBaseProvider {
  *       static readonly AUTO_SYNCED = 'addon_mod_choice_auto_synced';
  *       protected readonly component = AddonModChoiceProvider.COMPONENT;
+ *       constructor() { super('AddonModChoiceSyncProvider'); }
  *       protected getPendingItems(siteId: string) { … }
- *       protected sendItem(id: number, siteId: string) { … }
+ *       protected async sendItem(id: number, siteId: string) {
+ *         for (const answer of await this.offline.getAnswers(id, siteId)) {
+ *           await this.choice.submitOnline(answer, siteId).catch((error) => this.refused(id, siteId, error, answer.name));
+ *           await this.offline.deleteAnswer(answer, siteId);
+ *         }
+ *       }
  *       protected override autoSynced(id: number, result: CoreSyncResult, siteId: string) {
  *         this.events.trigger(AddonModChoiceSyncProvider.AUTO_SYNCED, { choiceId: id, ...result }, siteId);
  *       }
@@ -36,58 +42,50 @@ export abstract class CoreSyncBaseProvider<
   Result extends CoreSyncResult = CoreSyncResult,
 > {
   protected readonly app = inject(CoreAppProvider);
-  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
+  protected readonly logger: CoreLogger;
   protected readonly sites = inject(CoreSitesProvider);
   protected readonly syncProvider = inject(CoreSyncProvider);
   protected readonly translate = inject(CoreTranslateProvider);
 
   /** The component under which screens block the items and their times are kept. */
   protected abstract readonly component: string;
-  /** Within this time an item is not synchronised again by itself, in milliseconds. */
-  protected readonly syncInterval: number = 300000;
 
   private readonly ongoing = new Map<string, Promise<Result>>();
+
+  /** @param name The class's own name, which an optimised build doesn't know. */
+  constructor(name: string) {
+    this.logger = inject(CoreLoggerProvider).getInstance(name);
+  }
 
   /** The items with offline work on a site. */
   protected abstract getPendingItems(siteId: string): Promise<Id[]>;
 
   /**
-   * Sends the offline work of an item and removes from the store what has arrived. What the site refuses for good is
-   * removed too, with a warning; when the site can't be reached it rejects, and the work stays for the next time.
+   * Sends the offline work of an item, and removes from the store what has arrived and what the site has `refused`. With
+   * nothing to send it has nothing to do.
    */
-  protected abstract sendItem(id: Id, siteId: string): Promise<Result>;
+  protected abstract sendItem(id: Id, siteId: string): Promise<Omit<Result, 'warnings'>>;
 
   /** Called for each item that background synchronisation has treated: the feature tells its screens. */
   protected autoSynced(_id: Id, _result: Result, _siteId: string): void {
     // Features without screens that follow it have nothing to do.
   }
 
-  /** Sends an item's offline work now. While that is going on already, its result is given. */
-  sync(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<Result> {
-    const key = `${siteId}#${id}`;
-    let running = this.ongoing.get(key);
-
-    if (!running) {
-      running = this.run(id, siteId).finally(() => this.ongoing.delete(key));
-      this.ongoing.set(key, running);
-    }
-
-    return running;
-  }
-
-  /** The same unless the item was synchronised a moment ago; resolves with nothing then. */
-  async syncIfNeeded(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<Result | undefined> {
-    return (await this.isSyncNeeded(id, siteId)) ? this.sync(id, siteId) : undefined;
-  }
-
   /**
-   * Sends what waits, for one site or for every stored one. What is being edited is left for the next time.
-   *
-   * @param force Also what was synchronised a moment ago.
+   * Sends an item's offline work now. Screens call it when they open the item or when the user asks, and show the
+   * warnings, among them those of the background that the user has not seen yet.
    */
-  async syncAll(siteId?: string, force = false): Promise<void> {
+  async sync(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<Result> {
+    const result = await this.send(id, siteId);
+    await this.takeSyncWarnings(id, siteId);
+
+    return result;
+  }
+
+  /** Sends what waits, for one site or for every stored one. What is being edited is left for the next time. */
+  async syncAll(siteId?: string): Promise<void> {
     const siteIds = siteId ? [siteId] : await this.sites.getSitesIds();
-    const failed = (await Promise.allSettled(siteIds.map((id) => this.syncSite(id, force)))).find(
+    const failed = (await Promise.allSettled(siteIds.map((id) => this.syncSite(id)))).find(
       (result) => result.status === 'rejected',
     );
 
@@ -115,11 +113,11 @@ export abstract class CoreSyncBaseProvider<
     const time = await this.getSyncTime(id, siteId);
 
     return time
-      ? new Intl.DateTimeFormat(document.documentElement.lang, { dateStyle: 'medium', timeStyle: 'short' }).format(time)
+      ? new Intl.DateTimeFormat(this.translate.locale, { dateStyle: 'medium', timeStyle: 'short' }).format(time)
       : '';
   }
 
-  /** Warnings of an automatic synchronisation that the user has not seen yet. Asking for them counts as seeing them. */
+  /** What the user has not been told yet. Asking for it counts as telling. */
   async takeSyncWarnings(id: Id, siteId?: string): Promise<string[]> {
     const { warnings } = await this.syncProvider.getSyncRecord(this.component, id, siteId);
     if (warnings.length) {
@@ -129,32 +127,37 @@ export abstract class CoreSyncBaseProvider<
     return warnings;
   }
 
-  async isSyncNeeded(id: Id, siteId?: string): Promise<boolean> {
-    return Date.now() - (await this.getSyncTime(id, siteId)) >= this.syncInterval;
+  /**
+   * Treats the error of a piece of work: what the site refuses for good gives a warning and can be removed. Any other error
+   * is thrown again, since that work has to stay for the next time.
+   *
+   * @param name What the user calls the work. Without it nothing is said.
+   */
+  protected async refused(id: Id, siteId: string, error: unknown, name?: string): Promise<void> {
+    if (!isRefusal(error)) {
+      throw error;
+    }
+    if (name) {
+      await this.warn(id, siteId, this.translate.instant('core.warningofflinedatadeleted', { name, error: error.message }));
+    }
   }
 
-  /** The warning about work that the site has refused for good. */
-  protected refusedWarning(name: string, error: unknown): string {
-    return this.translate.instant('core.warningofflinedatadeleted', {
-      name,
-      error: (error as Error | undefined)?.message || String(error ?? ''),
-    });
+  /** Keeps a text for the user, who may not be there when it happens. */
+  protected async warn(id: Id, siteId: string, text: string): Promise<void> {
+    const { warnings } = await this.syncProvider.getSyncRecord(this.component, id, siteId);
+    await this.syncProvider.updateSyncRecord(this.component, id, { warnings: [...warnings, text] }, siteId);
   }
 
-  private async syncSite(siteId: string, force: boolean): Promise<void> {
+  private async syncSite(siteId: string): Promise<void> {
     const errors: unknown[] = [];
 
     // One after the other: a site with much waiting for it must not keep the user's own requests waiting.
     for (const id of await this.getPendingItems(siteId)) {
-      if (this.syncProvider.isBlocked(this.component, id) || (!force && !(await this.isSyncNeeded(id, siteId)))) {
+      if (this.syncProvider.isBlocked(this.component, id)) {
         continue;
       }
       try {
-        const result = await this.sync(id, siteId);
-        if (result.warnings.length) {
-          await this.syncProvider.updateSyncRecord(this.component, id, { warnings: result.warnings }, siteId);
-        }
-        this.autoSynced(id, result, siteId);
+        this.autoSynced(id, await this.send(id, siteId), siteId);
       } catch (error) {
         errors.push(error);
       }
@@ -165,18 +168,32 @@ export abstract class CoreSyncBaseProvider<
     }
   }
 
+  /** While an item is being sent already, that result is given. */
+  private send(id: Id, siteId: string): Promise<Result> {
+    const key = `${siteId}#${id}`;
+    let running = this.ongoing.get(key);
+
+    if (!running) {
+      running = this.run(id, siteId).finally(() => this.ongoing.delete(key));
+      this.ongoing.set(key, running);
+    }
+
+    return running;
+  }
+
   private async run(id: Id, siteId: string): Promise<Result> {
     if (this.syncProvider.isBlocked(this.component, id)) {
       this.logger.debug(`"${id}" is being edited and will be sent later`);
       throw new CoreError(this.translate.instant('core.errorsyncblocked'));
     }
     if (!this.app.isOnline()) {
-      throw new CoreError(this.translate.instant('core.networkerrormsg'));
+      throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
     }
 
     const result = await this.sendItem(id, siteId);
     await this.syncProvider.updateSyncRecord(this.component, id, { time: Date.now() }, siteId);
+    const { warnings } = await this.syncProvider.getSyncRecord(this.component, id, siteId);
 
-    return result;
+    return { ...result, warnings } as Result;
   }
 }

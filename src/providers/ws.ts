@@ -145,7 +145,7 @@ export class CoreWSProvider {
       // A proxy or a login page of the network answers for a site that can't be reached.
       throw status >= 500
         ? new CoreNetworkError(this.translate.instant('core.servererror'))
-        : new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
+        : new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
     }
 
     return answer.data;

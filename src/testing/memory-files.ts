@@ -1,4 +1,5 @@
 import { changeFile } from '@platform/files/change-file';
+import { FileSystemError } from '@platform/files/file-error';
 import type { WriteRequest } from '@platform/files/protocol';
 import { WebFiles } from '@platform/files/web-files';
 
@@ -25,7 +26,7 @@ class MemoryFile {
   ) {}
 
   async getFile(): Promise<File> {
-    if (this.parent.items.get(this.name) !== this) {
+    if (this.parent.contents.get(this.name) !== this) {
       fail('NotFoundError');
     }
 
@@ -48,7 +49,11 @@ class MemoryFile {
         const grown = new Uint8Array(Math.max(this.bytes.length, at + data.byteLength));
         grown.set(this.bytes);
         grown.set(new Uint8Array(data), at);
-        this.put(grown);
+        try {
+          this.put(grown);
+        } catch {
+          return 2 ** 32 - 8;
+        }
 
         return data.byteLength;
       },
@@ -63,11 +68,11 @@ class MemoryFile {
   }
 
   async move(folder: MemoryFolder, name: string): Promise<void> {
-    if (folder.items.get(name)?.kind === 'directory') {
+    if (folder.contents.get(name)?.kind === 'directory') {
       fail('InvalidModificationError');
     }
-    this.parent.items.delete(this.name);
-    folder.items.set(name, this);
+    this.parent.contents.delete(this.name);
+    folder.contents.set(name, this);
     this.parent = folder;
     this.name = name;
   }
@@ -90,10 +95,18 @@ class MemoryFolder {
   constructor(
     readonly name: string,
     private readonly disk: Disk,
+    private readonly parent?: MemoryFolder,
   ) {}
 
+  /** What the folder of this place holds, which may have been removed and made anew. */
+  get contents(): Map<string, Item> {
+    const current = this.parent ? this.parent.contents.get(this.name) : this;
+
+    return current?.kind === 'directory' ? current.items : fail('NotFoundError');
+  }
+
   async getDirectoryHandle(name: string, { create = false } = {}): Promise<MemoryFolder> {
-    return this.get(name, create, 'directory', () => new MemoryFolder(name, this.disk)) as MemoryFolder;
+    return this.get(name, create, 'directory', () => new MemoryFolder(name, this.disk, this)) as MemoryFolder;
   }
 
   async getFileHandle(name: string, { create = false } = {}): Promise<MemoryFile> {
@@ -101,31 +114,31 @@ class MemoryFolder {
   }
 
   async removeEntry(name: string, { recursive = false } = {}): Promise<void> {
-    const item = this.items.get(name) ?? fail('NotFoundError');
+    const item = this.contents.get(name) ?? fail('NotFoundError');
     if (item.kind === 'directory' && item.items.size && !recursive) {
       fail('InvalidModificationError');
     }
-    this.items.delete(name);
+    this.contents.delete(name);
     this.disk.space += sizeOf(item);
   }
 
   async *values(): AsyncGenerator<Item> {
-    yield* this.items.values();
+    yield* this.contents.values();
   }
 
   async *keys(): AsyncGenerator<string> {
-    yield* this.items.keys();
+    yield* this.contents.keys();
   }
 
   private get(name: string, create: boolean, kind: Item['kind'], make: () => Item): Item {
     if (!name || name === '.' || name === '..' || name.includes('/')) {
       throw new TypeError('Name is not allowed.');
     }
-    const item = this.items.get(name) ?? (create ? make() : fail('NotFoundError'));
+    const item = this.contents.get(name) ?? (create ? make() : fail('NotFoundError'));
     if (item.kind !== kind) {
       fail('TypeMismatchError');
     }
-    this.items.set(name, item);
+    this.contents.set(name, item);
 
     return item;
   }
@@ -135,7 +148,7 @@ function sizeOf(item: Item): number {
   return item.kind === 'file' ? item.bytes.length : [...item.items.values()].reduce((sum, child) => sum + sizeOf(child), 0);
 }
 
-/** The web view's own file system, in memory. It refuses what the real one refuses. */
+/** The web view's own file system, in memory. It refuses what the real one refuses, with the odd answer of a private window. */
 export class MemoryFiles extends WebFiles {
   readonly disk: Disk = { space: Number.MAX_SAFE_INTEGER };
   private readonly top = new MemoryFolder('', this.disk) as unknown as FileSystemDirectoryHandle;
@@ -152,8 +165,12 @@ export class MemoryFiles extends WebFiles {
     return this.top;
   }
 
-  protected override change(request: Omit<WriteRequest, 'id'>): Promise<void> {
-    return changeFile(this.top, request);
+  protected override async change(request: Omit<WriteRequest, 'id'>): Promise<void> {
+    try {
+      await changeFile(this.top, request);
+    } catch (error) {
+      throw FileSystemError.from(error);
+    }
   }
 }
 

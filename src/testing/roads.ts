@@ -55,8 +55,8 @@ export const test = base.extend<Roads, { www: string; address: string }>({
       await app.getByPlaceholder('User name').fill(username);
       await app.getByPlaceholder('Password').fill(site.world.getUser(username)!.password);
       await app.getByRole('button', { name: 'Log in' }).click();
-      // The site may ask for something first, over the main menu.
-      await expect(app.locator('page-core-mainmenu')).toBeAttached();
+      // The site may ask for something over the main menu, which hides the menu's roles.
+      await expect(app.locator('page-core-mainmenu [role=tab]').last()).toBeVisible();
     });
   },
 

@@ -1,9 +1,11 @@
-import { Component, Input, type OnInit, inject } from '@angular/core';
+import { Component, Input, type OnChanges, type OnInit, type SimpleChanges, inject } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { type Flag, flag } from '@classes/flag';
+import { CoreFormDraft } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileChooser } from '@providers/file-chooser';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -24,7 +26,7 @@ import { type CoreAcceptedTypes, readAcceptedTypes } from './accepted-types';
   templateUrl: 'attachments.html',
   styleUrl: 'attachments.scss',
 })
-export class CoreAttachmentsComponent implements OnInit {
+export class CoreAttachmentsComponent implements OnChanges, OnInit {
   @Input() files?: CoreAttachment[] | null;
   /** Of one file, in bytes; 0 or less for the site's own limit. */
   @Input() maxSize?: number | string | null;
@@ -47,6 +49,8 @@ export class CoreAttachmentsComponent implements OnInit {
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly draft = new CoreFormDraft<string[]>();
+  private readonly drafts = inject(CoreDraftsProvider);
   private isChoosing = false;
 
   get unlimitedFiles(): boolean {
@@ -61,10 +65,18 @@ export class CoreAttachmentsComponent implements OnInit {
     return this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions);
   }
 
+  /** Screens bind an empty list when a form has been sent. */
+  ngOnChanges({ files }: SimpleChanges): void {
+    if (files) {
+      this.keep();
+    }
+  }
+
   ngOnInit(): void {
     const limit = Number(this.maxSize) > 0 ? Number(this.maxSize) : (this.site?.getInfo()?.usermaxuploadfilesize ?? 0);
     this.maxSizeReadable = limit > 0 ? this.textUtils.bytesToSize(limit) : this.translate.instant('core.unlimited');
     this.fileTypes = readAcceptedTypes(this.acceptedTypes, this.mimetypeUtils);
+    void this.recover();
   }
 
   async add(): Promise<void> {
@@ -84,6 +96,7 @@ export class CoreAttachmentsComponent implements OnInit {
           !!this.allowOffline,
         ),
       );
+      this.keep();
     } catch (error) {
       this.domUtils.showErrorModal(error);
     } finally {
@@ -111,12 +124,33 @@ export class CoreAttachmentsComponent implements OnInit {
     const position = files.indexOf(file);
     if (position >= 0) {
       files.splice(position, 1);
+      this.keep();
     }
   }
 
   renamed(index: number, { file }: { file: CoreAttachment }): void {
     if (this.files) {
       this.files[index] = file;
+      this.keep();
     }
+  }
+
+  /** Brings back what was chosen before a reload or a crash. */
+  private async recover(): Promise<void> {
+    const paths = await this.draft.read(this.component, this.componentId);
+
+    if (paths) {
+      for (const file of await this.drafts.restoreChosenFiles(this.site!.getId(), paths)) {
+        if (this.canAdd) {
+          (this.files ??= []).push(file);
+        }
+      }
+    }
+    this.keep();
+  }
+
+  private keep(): void {
+    const chosen = (this.files ?? []).filter(({ name, offline }) => name && !offline).map(({ fullPath }) => fullPath!);
+    this.draft.set(chosen.length ? chosen : undefined);
   }
 }

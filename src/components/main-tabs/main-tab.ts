@@ -27,9 +27,6 @@ let lastId = 0;
       position: absolute;
       inset: 0;
     }
-    :host([hidden]) {
-      display: none;
-    }
   `,
   host: {
     role: 'tabpanel',

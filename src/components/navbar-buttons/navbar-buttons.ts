@@ -13,10 +13,6 @@ import { CoreTabComponent } from '../tabs/tab';
     .core-navbar-buttons {
       display: flex;
       align-items: center;
-
-      &[hidden] {
-        display: none;
-      }
     }
   `,
 })

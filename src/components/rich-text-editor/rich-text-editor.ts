@@ -19,6 +19,7 @@ import { type AbstractControl, type ControlValueAccessor, NG_VALUE_ACCESSOR } fr
 import type { Subscription } from 'rxjs';
 
 import { CoreConstants } from '@core/constants';
+import { CoreFormDraft } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
@@ -27,9 +28,16 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { countLetters, findLetter } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
 import { cleanPasted, cleanSource, isEmptyText, readArea, textToMarkup, toElements } from './markup';
 import { CoreRichTextToolbarComponent } from './toolbar';
+
+/** A text that was typed, and the one that the screen had given before. */
+interface Draft {
+  given: string;
+  text: string;
+}
 
 /** Edits a text of the site, which is HTML: as it will look, or in a plain field. */
 @Component({
@@ -61,6 +69,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   isEmpty = true;
   isDisabled = false;
 
+  /** What was typed here before a reload or a crash. */
+  recovered?: Draft;
+
   readonly isPhone: boolean;
 
   private readonly changeDetector = inject(ChangeDetectorRef);
@@ -71,12 +82,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly zone = inject(NgZone);
   private readonly onSelection = (): void => this.selectionChanged();
-  /** Nobody else can keep what stands only here. */
-  private readonly onUnload = (event: Event): void => {
-    if (this.text !== this.given) {
-      event.preventDefault();
-    }
-  };
+  private readonly draft = new CoreFormDraft<Draft>();
 
   private text = '';
   /** What the screen has put into the control. */
@@ -111,10 +117,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   }
 
   ngAfterViewInit(): void {
-    this.zone.runOutsideAngular(() => {
-      document.addEventListener('selectionchange', this.onSelection);
-      addEventListener('beforeunload', this.onUnload);
-    });
+    this.zone.runOutsideAngular(() => document.addEventListener('selectionchange', this.onSelection));
+    void this.recover();
   }
 
   /** Forms switch their controls on and off without a word. */
@@ -127,13 +131,22 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   ngOnDestroy(): void {
     this.changes?.unsubscribe();
     document.removeEventListener('selectionchange', this.onSelection);
-    removeEventListener('beforeunload', this.onUnload);
+  }
+
+  /** What was recovered stands in the editor. */
+  get isRecovered(): boolean {
+    return this.recovered?.text === this.text;
   }
 
   clearText(): void {
-    this.fill('');
-    this.publish('');
+    this.recovered = undefined;
     this.given = '';
+    this.replaceText('');
+  }
+
+  /** Shows what was recovered, or again what had stood here in its place. */
+  toggleRecovered(): void {
+    this.replaceText(this.isRecovered ? this.given : this.recovered!.text);
   }
 
   writeValue(text: string | null): void {
@@ -167,13 +180,13 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
     const text = readArea(area, this.authored, this.addresses);
     this.textarea.nativeElement.value = text;
-    this.publish(text);
+    this.typed(text);
     this.selectionChanged();
     this.keepCursorInView();
   }
 
   sourceChanged(): void {
-    this.publish(this.textarea.nativeElement.value);
+    this.typed(this.textarea.nativeElement.value);
   }
 
   /** What nobody may see leaves the text when the field is left, and not under the user's fingers. */
@@ -205,14 +218,23 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   applyFormat({ command, value }: CoreTextFormat): void {
     this.restoreSelection();
     this.prepareCommands();
+    const area = this.editor.nativeElement;
+    const selection = document.getSelection()!;
+    const position = selection.isCollapsed && selection.anchorOffset ? countLetters(area, selection) : 0;
 
     if (command === 'removeFormat') {
       document.execCommand(command);
-      document.execCommand('formatBlock', false, '<p>');
+      if (/^h\d$/i.test(document.queryCommandValue('formatBlock'))) {
+        document.execCommand('formatBlock', false, '<p>');
+      }
     } else {
       // A second tap on a heading makes it a paragraph again.
       const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
       document.execCommand(command, false, isOn ? '<p>' : value);
+    }
+    // A new list takes the cursor to the start of its line.
+    if (position && countLetters(area, selection) !== position) {
+      selection.collapse(...findLetter(area, position));
     }
     this.areaChanged();
   }
@@ -256,10 +278,43 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private show(value: unknown): void {
     const text = typeof value === 'string' ? value : '';
     if (text !== this.text) {
+      // A form that is emptied has been sent.
+      if (this.isRecovered && !text) {
+        this.recovered = undefined;
+      }
       this.text = text;
       this.given = text;
       this.fill(text);
+      this.draft.set(undefined);
+      if (this.recovered?.given === text) {
+        // Not before everybody has heard of the screen's own value.
+        void Promise.resolve().then(() => this.toggleRecovered());
+      }
     }
+  }
+
+  private async recover(): Promise<void> {
+    const draft = await this.draft.read(this.component, this.componentId, this.name);
+    if (draft && draft.text !== this.text) {
+      this.recovered = draft;
+      // Where something else has been written since, the user decides.
+      if (draft.given === this.text) {
+        this.toggleRecovered();
+      }
+    }
+  }
+
+  /** Whoever writes on is content with what was recovered. */
+  private typed(text: string): void {
+    if (this.isRecovered) {
+      this.recovered = undefined;
+    }
+    this.publish(text);
+  }
+
+  private replaceText(text: string): void {
+    this.fill(text);
+    this.publish(text);
   }
 
   private fill(text: string): void {
@@ -298,6 +353,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       return;
     }
     this.text = text;
+    this.draft.set(text === this.given ? undefined : { given: this.given, text });
     this.onChange?.(text);
     if (this.control && this.control.value !== text) {
       this.control.markAsDirty();
@@ -323,6 +379,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
         return [style, !!match && area.contains(match) && match !== area];
       }),
     ) as CoreTextStyles;
+    // Browsers make lists within paragraphs.
+    styles.p &&= !styles.ul && !styles.ol;
     // What the next letter will be; headings are bold by themselves.
     styles.b ||= !isInHeading && document.queryCommandState('bold');
     styles.i ||= document.queryCommandState('italic');

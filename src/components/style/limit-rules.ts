@@ -18,11 +18,25 @@ function limit(group: CSSStyleSheet | CSSGroupingRule, prefix: string): void {
       rule.selectorText = splitSelectors(rule.selectorText)
         .map((selector) => `${prefix} ${withoutPage(selector)}`)
         .join(', ');
+      limitInner(rule);
     } else if (rule instanceof CSSGroupingRule) {
       limit(rule, prefix);
     } else if (!(rule instanceof CSSKeyframesRule || rule instanceof CSSFontFaceRule)) {
       // Those two match nothing by themselves; of the others nobody knows.
       group.deleteRule(index);
+    }
+  }
+}
+
+/** A rule's own rules stay with its elements, unless they speak of all others, as in ":not(&)". */
+function limitInner(group: CSSStyleRule | CSSGroupingRule): void {
+  for (let index = (group.cssRules?.length ?? 0) - 1; index >= 0; index--) {
+    const rule = group.cssRules[index];
+
+    if (rule instanceof CSSStyleRule && /\(.*&/s.test(rule.selectorText)) {
+      group.deleteRule(index);
+    } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
+      limitInner(rule);
     }
   }
 }

@@ -35,9 +35,6 @@ let lastId = 0;
       height: 100%;
       overflow-y: auto;
     }
-    :host([hidden]) {
-      display: none;
-    }
     :host(.core-tab-grows) {
       height: auto;
       overflow: visible;

@@ -6,6 +6,7 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import { COURSE_STATUS_TABLE } from './providers/course';
 import { CoreCourseFormatDelegate } from './providers/format-delegate';
+import { CoreCourseHelperProvider } from './providers/helper';
 import { CHECK_UPDATES_TABLE } from './providers/module-prefetch-delegate';
 import { OFFLINE_COMPLETION_TABLE } from './providers/offline';
 import { CoreCourseFormatSingleActivityHandler } from './providers/single-activity-handler';
@@ -18,10 +19,18 @@ export class CoreCourseModule {
     inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
 
     const sync = inject(CoreCourseSyncProvider);
-    inject(CoreCronDelegate).registerHandler({
+    const cron = inject(CoreCronDelegate);
+    cron.registerHandler({
       name: 'CoreCourseSync',
       isSync: true,
-      execute: (siteId, force) => sync.syncAll(siteId, force),
+      execute: (siteId) => sync.syncAll(siteId),
+    });
+    const helper = inject(CoreCourseHelperProvider);
+    cron.registerHandler({
+      name: 'CoreCourseDownloads',
+      interval: 0,
+      // The other tasks don't wait for a download to end.
+      execute: async () => void helper.resumeCourseDownloads().catch(() => undefined),
     });
 
     inject(CorePagesProvider).register({

@@ -95,15 +95,15 @@ export default definePractice({
 function addThousandSteps(world: PracticeWorld): void {
   const topics = ['Numbers', 'Fractions', 'Equations', 'Functions', 'Triangles', 'Vectors', 'Limits', 'Derivatives', 'Integrals', 'Chance'];
   const steps = ['Read this first', 'A worked example', 'Try it yourself', 'Common mistakes', 'For the curious'];
-  const sections = Array.from({ length: 25 }, (_, section): PracticeSection => {
+  const sections = Array.from({ length: 100 }, (_, section): PracticeSection => {
     const topic = `${topics[section % topics.length]} ${Math.floor(section / topics.length) + 1}`;
 
     return {
       id: 600 + section,
       section,
       name: topic,
-      summary: section % 5 ? '' : `<p>Eight lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
-      modules: Array.from({ length: 40 }, (__, step) => ({
+      summary: section % 5 ? '' : `<p>Four lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
+      modules: Array.from({ length: 20 }, (__, step) => ({
         id: world.nextId(),
         instance: world.nextId(),
         modname: 'page',

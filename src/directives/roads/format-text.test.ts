@@ -25,6 +25,7 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
      <svg onload="window.ran = 3"></svg><details open ontoggle="window.ran = 4">Inside</details>
      <iframe srcdoc="<script>parent.ran = 5</script>"></iframe><iframe src="javascript:parent.ran = 6"></iframe>
      <iframe title="own" src="${app.url()}index.html"></iframe>
+     <iframe title="Plan" src="https://evil.example/no-document.pdf"></iframe>
      <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
      <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
      <div class="core-cover" style="position: fixed; inset: 0">Cover</div>
@@ -32,6 +33,7 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   );
   await app.getByRole('button', { name: 'Show more' }).click();
   await expect(app.getByText('After all')).toBeVisible();
+  await expect(app.getByRole('link', { name: 'Plan' })).toBeVisible();
 
   await app.getByText('Tap me').dispatchEvent('click');
   await app.getByText('Program').dispatchEvent('click');

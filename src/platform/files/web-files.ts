@@ -29,8 +29,11 @@ export class WebFiles {
   private root?: Promise<FileSystemDirectoryHandle>;
   private worker?: Worker;
   private lastId = 0;
-  /** Folders are looked for again and again, and each look takes a message for each part of the path. */
-  private readonly folders = new Map<string, FileSystemDirectoryHandle>();
+  /**
+   * The places of folders, which spare a message for each part of a path. Whether a folder is there, now or again, the
+   * web view finds out whenever one is used.
+   */
+  private readonly places = new Map<string, FileSystemDirectoryHandle>();
   private readonly writes = new Map<number, { resolve(): void; reject(error: unknown): void }>();
   private readonly startedAt = Date.now();
 
@@ -40,35 +43,28 @@ export class WebFiles {
 
   /** Throws when the path leads to an entry of the other kind. */
   async getFolder(path: string, { create, exclusive }: LookupFlags = {}): Promise<FileSystemDirectoryHandle> {
-    const parts = partsOf(path);
-    const key = parts.join('/');
-    const known = this.folders.get(key);
-    if (known && !(create && exclusive)) {
-      return known;
-    }
-    if (!parts.length) {
+    if (!partsOf(path).length) {
       return attempt(() => this.getRoot());
     }
-
-    const name = parts.pop()!;
-    const parent = await this.getFolder(parts.join('/'));
-    const folder = await this.within(parts.join('/'), async () => {
+    const { folder, name } = split(path);
+    const parent = await this.findPlace(folder);
+    const found = await attempt(async () => {
       if (create && exclusive && (await exists(parent, name))) {
         throw new FileSystemError(CoreFileErrorCode.PathExists);
       }
 
       return parent.getDirectoryHandle(name, { create });
     });
-    this.folders.set(key, folder);
+    this.places.set(partsOf(path).join('/'), found);
 
-    return folder;
+    return found;
   }
 
   async getFile(path: string, { create, exclusive }: LookupFlags = {}): Promise<FileSystemFileHandle> {
     const { folder, name } = split(path);
-    const parent = await this.getFolder(folder);
+    const parent = await this.findPlace(folder);
 
-    return this.within(folder, async () => {
+    return attempt(async () => {
       if (create && exclusive && (await exists(parent, name))) {
         throw new FileSystemError(CoreFileErrorCode.PathExists);
       }
@@ -79,20 +75,7 @@ export class WebFiles {
 
   /** Whether the path leads to a file; false for a folder. */
   async isFile(path: string): Promise<boolean> {
-    const key = partsOf(path).join('/');
-    if (!key || this.folders.has(key)) {
-      return false;
-    }
-    try {
-      await this.getFile(path);
-
-      return true;
-    } catch (error) {
-      if ((error as FileSystemError).code === CoreFileErrorCode.TypeMismatch) {
-        return false;
-      }
-      throw error;
-    }
+    return !!(await this.findFile(path));
   }
 
   /** The file as it is now. Its bytes are only read when they are asked for. */
@@ -105,7 +88,7 @@ export class WebFiles {
   async list(path: string): Promise<WebFilesItem[]> {
     const folder = await this.getFolder(path);
 
-    return this.within(path, async () => {
+    return attempt(async () => {
       const items: WebFilesItem[] = [];
       for await (const entry of folder.values()) {
         if (UNFINISHED_WRITE.test(entry.name)) {
@@ -146,10 +129,9 @@ export class WebFiles {
 
   async remove(path: string, recursive = false): Promise<void> {
     const { folder, name } = split(path);
-    const parent = await this.getFolder(folder);
-    this.forgetFolders(path);
+    const parent = await this.findPlace(folder);
 
-    await this.within(folder, () => parent.removeEntry(name, { recursive }));
+    await attempt(() => parent.removeEntry(name, { recursive }));
   }
 
   /** Moves a file, over the one that may lie at its new place, or a folder. */
@@ -157,10 +139,11 @@ export class WebFiles {
     if (partsOf(from).join('/') === partsOf(to).join('/')) {
       return;
     }
-    if (await this.isFile(from)) {
-      await this.moveFile(from, to);
+    const file = await this.findFile(from);
+    if (file) {
+      await this.moveFile(file, to);
     } else {
-      await this.transferFolder(from, to, (source, target) => this.moveFile(source, target));
+      await this.transferFolder(from, to, async (source, target) => this.moveFile(await this.getFile(source), target));
       await this.remove(from, true);
     }
   }
@@ -216,24 +199,23 @@ export class WebFiles {
     });
   }
 
-  /** A folder may have been removed elsewhere: what isn't found in it makes it be looked for anew. */
-  private async within<T>(folder: string, work: () => Promise<T>): Promise<T> {
-    try {
-      return await attempt(work);
-    } catch (error) {
-      if ((error as FileSystemError).code === CoreFileErrorCode.NotFound) {
-        this.forgetFolders(folder);
-      }
-      throw error;
-    }
+  /** The folder may be gone: then what is done in it fails. */
+  private async findPlace(folder: string): Promise<FileSystemDirectoryHandle> {
+    return this.places.get(folder) ?? this.getFolder(folder);
   }
 
-  private forgetFolders(path: string): void {
-    const key = partsOf(path).join('/');
-    for (const known of this.folders.keys()) {
-      if (!key || known === key || known.startsWith(`${key}/`)) {
-        this.folders.delete(known);
+  /** Nothing for a folder. */
+  private async findFile(path: string): Promise<FileSystemFileHandle | undefined> {
+    if (!partsOf(path).length) {
+      return undefined;
+    }
+    try {
+      return await this.getFile(path);
+    } catch (error) {
+      if ((error as FileSystemError).code === CoreFileErrorCode.TypeMismatch) {
+        return undefined;
       }
+      throw error;
     }
   }
 
@@ -246,11 +228,11 @@ export class WebFiles {
     return this.root;
   }
 
-  private async moveFile(from: string, to: string): Promise<void> {
-    const target = split(to);
-    const [file, folder] = await Promise.all([this.getFile(from), this.getFolder(target.folder)]);
+  private async moveFile(file: FileSystemFileHandle, to: string): Promise<void> {
+    const { folder, name } = split(to);
+    const target = await this.findPlace(folder);
 
-    await attempt(() => (file as MovableHandle).move(folder, target.name));
+    await attempt(() => (file as MovableHandle).move(target, name));
   }
 
   private async copyFile(from: string, to: string): Promise<void> {

@@ -36,6 +36,10 @@ export interface CoreContentLinksHandler extends CoreDelegateHandler {
 /** Through it features say which addresses of a site they open themselves. */
 @Injectable({ providedIn: 'root' })
 export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandler> {
+  constructor() {
+    super('CoreContentLinksDelegate');
+  }
+
   /** What the application can do with an address; nothing when it is not one of the current site. */
   async getActionsFor(url: string, courseId?: number, _username?: string, data?: any): Promise<CoreContentLinksAction[]> {
     const link = this.takeApart(url);

@@ -26,6 +26,10 @@ export interface CoreFilterHandler extends CoreDelegateHandler {
 /** Knows the site's text filters that need work on the device. */
 @Injectable({ providedIn: 'root' })
 export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
+  constructor() {
+    super('CoreFilterDelegate');
+  }
+
   /** The enabled handlers that have something to do in a text. */
   getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
     return Object.values(this.getEnabledHandlers()).filter((handler) => handler.concerns(text, options));

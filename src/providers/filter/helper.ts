@@ -90,7 +90,16 @@ export class CoreFilterHelperProvider {
       const site = await this.sites.getSite(siteId);
 
       return site.wsAvailable(GET_FILTERS)
-        ? await site.read(GET_FILTERS, {}, { cacheKey: GET_FILTERS, updateFrequency: CoreSite.FREQUENCY_RARELY })
+        ? await site.read(
+            GET_FILTERS,
+            {},
+            {
+              cacheKey: GET_FILTERS,
+              updateFrequency: CoreSite.FREQUENCY_RARELY,
+              acceptStale: true,
+              onNewer: () => (this.known = undefined),
+            },
+          )
         : undefined;
     } catch (error) {
       this.logger.debug('The filters of a site are not known', error);

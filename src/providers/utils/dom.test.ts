@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { describe, expect, it, vi } from 'vitest';
 
-import { CoreCanceledError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreFileErrorCode, CoreWSError } from '@classes/errors';
+import { FileSystemError } from '@platform/files/file-error';
 
 import { createServices } from '../../testing/services';
 import { CoreDialogs } from './dialogs';
 import { CoreDomUtilsProvider } from './dom';
+import { CoreUtilsProvider } from './utils';
 
 function createDomUtils(answer?: Record<string, unknown>) {
   const dialogs = { ask: vi.fn(async () => answer), tell: vi.fn(), wait: vi.fn(() => vi.fn()) };
@@ -14,7 +16,7 @@ function createDomUtils(answer?: Record<string, unknown>) {
     { provide: CoreDomUtilsProvider, useClass: CoreDomUtilsProvider, deps: [] },
   ]);
 
-  return { dialogs, domUtils: injector.get(CoreDomUtilsProvider) };
+  return { dialogs, domUtils: injector.get(CoreDomUtilsProvider), utils: injector.get(CoreUtilsProvider) };
 }
 
 describe('an error', () => {
@@ -23,23 +25,37 @@ describe('an error', () => {
     ['an error of the site', new CoreWSError('nopermissions', 'You may not do this.'), 'You may not do this.'],
     ['a record with a message', { message: 'No.' }, 'No.'],
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
+    ['a full disk', new FileSystemError(CoreFileErrorCode.QuotaExceeded), 'core.errordiskfull'],
+    ['a file that a device misses', { code: 1, message: 'NOT_FOUND_ERR' }, 'core.whoops'],
     ['nothing', undefined, undefined],
-    ['a cancelled question', new CoreCanceledError('x'), undefined],
   ])('that is %s', (_, error, text) => {
     const { dialogs, domUtils } = createDomUtils();
     domUtils.showErrorModal(error);
     expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
   });
 
+  it('that the user knows already is silent, whatever a screen adds to it', () => {
+    const { dialogs, domUtils, utils } = createDomUtils();
+    const announced = Object.assign(new CoreWSError('invalidtoken', 'Sign in again.'), { announced: true });
+
+    for (const error of [new CoreCanceledError('x'), announced]) {
+      domUtils.showErrorModal(error);
+      domUtils.showErrorModalDefault(error, 'default');
+      domUtils.showErrorModal(utils.addDataNotDownloadedError(error, 'default'));
+    }
+    expect(dialogs.ask).not.toHaveBeenCalled();
+    domUtils.showErrorModal(utils.addDataNotDownloadedError(null, 'No pages'));
+    expect(dialogs.ask).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringMatching(/^No pages\n\n./) }));
+  });
+
   it.each([
     [null, 'default'],
     [{ message: '' }, 'default'],
     ['own', 'own'],
-    [new CoreCanceledError(), undefined],
   ])('%s says the default text only where it has none of its own', (error, text) => {
     const { dialogs, domUtils } = createDomUtils();
     domUtils.showErrorModalDefault(error, 'default');
-    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual(text ? [text] : []);
+    expect(dialogs.ask.mock.calls.map(([options]: any) => options.message)).toEqual([text]);
   });
 });
 

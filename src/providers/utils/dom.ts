@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, isSilentError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 
 import { CoreAppProvider } from '../app';
@@ -22,10 +22,6 @@ export interface CoreScrollableContent {
 
 type ContentArea = CoreScrollableContent | HTMLElement | null | undefined;
 
-const MEGABYTE = 1048576;
-/** From these sizes on a download is confirmed first. */
-const CONFIRM_LIMITED = 2 * MEGABYTE;
-const CONFIRM_UNLIMITED = 20 * MEGABYTE;
 const TOAST_DURATION = 2500;
 const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 /** Members of a form that hold no value of the user. */
@@ -52,7 +48,7 @@ export class CoreDomUtilsProvider {
 
   /** @param translate The error is a translation key. */
   showErrorModal(error: unknown, translate = false, autoCloseMs?: number): void {
-    if (error && !isSilent(error)) {
+    if (error && !isSilentError(error)) {
       const text = translate && typeof error === 'string' ? this.translate.instant(error) : this.getErrorMessage(error);
 
       // A failure without words is still a failure.
@@ -66,7 +62,7 @@ export class CoreDomUtilsProvider {
 
   /** Shows the default text when the error has none of its own. */
   showErrorModalDefault(error: unknown, defaultText: string, translate = false, autoCloseMs?: number): void {
-    if (!isSilent(error)) {
+    if (!isSilentError(error)) {
       const text = this.getErrorMessage(error) || (translate ? this.translate.instant(defaultText) : defaultText);
       this.showErrorModal(this.withDebugInfo(text, error), false, autoCloseMs);
     }
@@ -134,9 +130,7 @@ export class CoreDomUtilsProvider {
 
   /** Asks before a large download; `total` says whether the size covers all of it. */
   async confirmDownloadSize({ size, total }: { size: number; total: boolean }): Promise<void> {
-    const limit = this.app.isLimitedConnection() ? CONFIRM_LIMITED : CONFIRM_UNLIMITED;
-
-    if (!total || size >= limit) {
+    if (!total || this.app.isLargeTransfer(size)) {
       const key = total ? 'core.confirmdownload' : size > 0 ? 'core.confirmdownloadpartial' : 'core.confirmdownloadunknown';
       await this.showConfirm(
         this.translate.instant(key, { size: this.textUtils.bytesToSize(size) }),
@@ -304,11 +298,6 @@ export class CoreDomUtilsProvider {
       await this.dialogs.ask({ header, message, buttons, closeAfterMs }).finally(() => this.told.delete(key));
     }
   }
-}
-
-/** The user knows it already. */
-function isSilent(error: unknown): boolean {
-  return error instanceof CoreCanceledError || (error instanceof CoreWSError && !!error.announced);
 }
 
 function hostOf(content: ContentArea): HTMLElement | undefined {

@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSite } from '@classes/site';
+
 import { CoreAppProvider } from '../app';
 import type { CoreNavController } from '../nav/nav-controller';
 import { type CoreMediaOwner, CoreSiteMedia } from '../site-media';
@@ -12,7 +14,7 @@ import { CoreUrlUtilsProvider } from './url';
 const REMOTE = 'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-presentation';
 /** A page that comes from the application's own address would otherwise be a part of it, with all that it may do. */
 const OWN = 'allow-scripts allow-forms allow-popups';
-/** Types of files in which no script runs. */
+/** Types of a site's files in which no script runs. */
 const HARMLESS = /\.(pdf|png|jpe?g|gif|webp|mp4|webm|mp3|m4a|ogg)$/i;
 const ALLOWED = 'autoplay; encrypted-media; fullscreen; picture-in-picture';
 
@@ -41,8 +43,11 @@ export class CoreIframeUtilsProvider {
     if (!site && !isRemote(address)) {
       // The application has no place in its own texts.
       frame.remove();
-    } else if (this.urlUtils.isPluginFileUrl(address)) {
-      await this.showFile(frame, address, owner);
+    } else if (!site && /\.pdf$/i.test(pathOf(address))) {
+      // Its viewer refuses to work in a sandbox, and without one this could be a page that takes the application's place.
+      frame.replaceWith(createLink(address, frame.title));
+    } else if (site && this.urlUtils.isPluginFileUrl(address)) {
+      await this.showFile(frame, address, owner, site);
     } else if (!this.app.isOnline()) {
       this.waitForConnection(frame, () => this.showInText(frame, address, owner));
     } else {
@@ -75,15 +80,15 @@ export class CoreIframeUtilsProvider {
     treat();
   }
 
-  private async showFile(frame: HTMLIFrameElement, address: string, owner: CoreMediaOwner): Promise<void> {
+  private async showFile(frame: HTMLIFrameElement, address: string, owner: CoreMediaOwner, site: CoreSite): Promise<void> {
     const source = await this.media.getSource(address, owner);
-    const site = await this.sites.getSite(owner.siteId ?? undefined).catch(() => undefined);
 
     if (isRemote(source) && !this.app.isOnline()) {
       this.waitForConnection(frame, () => this.showInText(frame, address, owner));
-    } else if (isRemote(source) || HARMLESS.test(pathOf(source))) {
-      this.load(frame, source);
-    } else if (site && this.app.isOnline()) {
+    } else if (HARMLESS.test(pathOf(source))) {
+      // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
+      frame.src = source;
+    } else if (this.app.isOnline()) {
       // At its own address a page finds everything that belongs to it.
       this.load(frame, site.getFileUrl(address));
     } else {
@@ -93,10 +98,7 @@ export class CoreIframeUtilsProvider {
   }
 
   private load(frame: HTMLIFrameElement, url: string): void {
-    // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
-    if (!HARMLESS.test(pathOf(url))) {
-      frame.setAttribute('sandbox', isRemote(url) ? REMOTE : OWN);
-    }
+    frame.setAttribute('sandbox', isRemote(url) ? REMOTE : OWN);
     frame.src = url;
   }
 
@@ -118,6 +120,14 @@ export class CoreIframeUtilsProvider {
       { once: true },
     );
   }
+}
+
+function createLink(address: string, title: string): HTMLAnchorElement {
+  const link = document.createElement('a');
+  link.href = address;
+  link.textContent = title || address;
+
+  return link;
 }
 
 function pathOf(url: string): string {

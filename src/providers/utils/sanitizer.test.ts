@@ -30,6 +30,7 @@ describe('the sanitizer', () => {
     ['<style>* { display: none }</style><link rel="stylesheet" href="x"><base href="https://evil.example">a', 'a'],
     ['<svg><a xlink:href="javascript:alert(1)"><text>x</text></a></svg>', '<svg><a><text>x</text></a></svg>'],
     ['<math><mtext><table><mglyph><style><!--</style><img title="--><img src onerror=alert(1)>">', '<math><mtext><table></table></mtext></math>'],
+    ['<button popovertarget="a">a</button><div id="a" popover="auto">b</div>', '<button>a</button><div id="a">b</div>'],
     ['<ion-modal is-open="true">text</ion-modal><core-style css="* {}"></core-style>', 'text'],
     ['<b>never <i>closed', '<b>never <i>closed</i></b>'],
     [' &lt;b&gt; 👩‍🏫 \u202eabc ', ' &lt;b&gt; 👩‍🏫 \u202eabc '],

@@ -5,7 +5,8 @@ const CONFIG: Config = {
   ADD_ATTR: ['allowfullscreen', 'frameborder', 'scrolling'],
   // Rules for the whole screen, and forms that would send what is typed to somebody else. Their fields stay.
   FORBID_TAGS: ['style', 'form'],
-  FORBID_ATTR: ['form', 'formaction', 'autofocus'],
+  // What pops up lies over the whole screen, where it can look like a part of the application.
+  FORBID_ATTR: ['form', 'formaction', 'autofocus', 'popover', 'popovertarget', 'popovertargetaction'],
   // Which application may open a link is asked when it is tapped. Script addresses never get this far.
   ALLOW_UNKNOWN_PROTOCOLS: true,
 };

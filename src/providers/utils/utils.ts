@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import { isSilentError } from '@classes/errors';
+
 import { CoreTranslateProvider } from '../translate';
 import { CoreErrorTexts } from './error-texts';
 import { openExternally } from '@platform/external';
@@ -86,7 +88,11 @@ export class CoreUtilsProvider {
     void openExternally(url);
   }
 
-  addDataNotDownloadedError(error: unknown, defaultText = ''): string {
+  /** What an error dialog says when something could neither be loaded nor found on the device. */
+  addDataNotDownloadedError(error: unknown, defaultText = ''): unknown {
+    if (isSilentError(error)) {
+      return error;
+    }
     const text = this.errorTexts.textOf(error) || defaultText;
 
     return [text, this.translate.instant('core.errordatanotdownloaded')].filter(Boolean).join('\n\n');

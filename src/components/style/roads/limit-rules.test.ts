@@ -30,6 +30,7 @@ test('the rules of a site style only what they are meant for', async ({ page }) 
     ['@media (min-width: 1px) { p:is(.a, .b) { color: red } }', [black, red, black, black]],
     ['.a { color: red } } p { color: red } /*', [black, red, black, black]],
     ['@import "https://evil.example/x.css"; @layer x { p { color: red } }', [black, red, red, black]],
+    ['.a { & { color: red } } p { @media all { :is(:not(&)) { color: red } } }', [black, red, black, black]],
     ['', [black, black, black, black]],
   ] as const) {
     expect(await colours(css), css).toEqual(expected);

@@ -24,7 +24,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
   failed = false;
   error?: unknown;
 
-  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
+  protected readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockBaseComponent');
 
   ngOnInit(): void {
     void this.load();
@@ -32,7 +32,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
 
   /** Loads the block again from the server. It never rejects: a page refreshes all of its blocks at once. */
   async doRefresh(): Promise<void> {
-    await this.invalidateContent().catch((error) => this.logger.warn('The stored data could not be marked old', error));
+    await this.invalidateContent().catch((error) => this.logger.warn(`The stored data of block "${this.block?.name}" could not be marked old`, error));
     await this.load();
   }
 
@@ -43,7 +43,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
     } catch (error) {
       this.failed = true;
       this.error = error;
-      this.logger.warn('The block could not be loaded', error);
+      this.logger.warn(`Block "${this.block?.name}" could not be loaded`, error);
     }
     this.loaded = true;
   }

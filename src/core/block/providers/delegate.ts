@@ -31,6 +31,10 @@ export interface CoreBlockHandler extends CoreDelegateHandler {
 export class CoreBlockDelegate extends CoreDelegate<CoreBlockHandler> {
   protected override readonly handlerKey = 'blockName';
 
+  constructor() {
+    super('CoreBlockDelegate');
+  }
+
   /** Nothing when no enabled handler shows blocks of this type. */
   async getDisplayDataFor(
     injector: Injector,

@@ -1,5 +1,6 @@
 import { Directive, type OnDestroy, type OnInit } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
 import type { CoreSyncResult } from '@providers/sync-base';
 
@@ -76,9 +77,9 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     await super.refresh(sync);
   }
 
-  protected override async loadContent(refresh: boolean, sync: boolean): Promise<void> {
+  protected override async loadContent(refresh: boolean, sync: boolean, preSets?: CoreSiteWSPreSets): Promise<void> {
     this.syncIcon = 'spinner';
-    await super.loadContent(refresh, sync);
+    await super.loadContent(refresh, sync, preSets);
     this.syncIcon = 'sync';
   }
 }

@@ -1,13 +1,14 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { CoreCourseProvider } from '../providers/course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from '../providers/course';
 import type { CoreCourseDownloadSize, CoreCourseModulePrefetchHandler } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
@@ -154,11 +155,15 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     prefetch = false,
     dirPath?: string,
   ): Promise<void> {
-    const preSets = { getFromCache: false, emergencyCache: false };
+    const session = this.sitesProvider.getCurrentSiteId();
     await this.filepoolProvider.storePackageStatus(siteId, CoreConstants.DOWNLOADING, this.component, module.id);
 
     try {
-      const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets });
+      const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
+      if (session !== this.sitesProvider.getCurrentSiteId()) {
+        // Something may be missing that the other account can't see.
+        throw new CoreCanceledError();
+      }
       await this.filepoolProvider.storePackageStatus(
         siteId,
         CoreConstants.DOWNLOADED,

@@ -1,5 +1,6 @@
 import { Directive, EventEmitter, Input, type OnDestroy, type OnInit, Output, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -27,6 +28,9 @@ const PREFETCH_ITEM: Partial<Record<CoreDownloadStatus, [icon: string, text: str
   [CoreConstants.DOWNLOADED]: ['refresh', 'core.course.downloadagain'],
   [CoreConstants.OUTDATED]: ['refresh', 'core.course.downloadnewer'],
 };
+
+/** In milliseconds. */
+const NEWER_DELAY = 100;
 
 /**
  * The frame of an activity's screen: loading, refreshing, downloading, and the menu of the page. An activity extends
@@ -76,7 +80,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly onNetwork = (): void => void (this.isOnline = this.app.isOnline());
+  private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
@@ -84,6 +88,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   );
   private wasViewed = false;
   private refreshing?: Promise<void>;
+  private newerTimer?: ReturnType<typeof setTimeout>;
 
   /** Whether the menu offers to refresh the screen. */
   get showsRefresh(): boolean {
@@ -95,18 +100,16 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.description = this.module?.description ?? '';
     this.externalUrl = this.module?.url ?? '';
     this.blog = this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
-    this.onNetwork();
-    addEventListener('online', this.onNetwork);
-    addEventListener('offline', this.onNetwork);
+    this.isOnline = this.app.isOnline();
     void this.loadStatus();
-    void this.loadContent(false, false);
+    void this.loadContent(false, false, { acceptStale: true, onNewer: () => this.showNewer() });
   }
 
   ngOnDestroy(): void {
     this.destroyed = true;
     this.statusObserver.off();
-    removeEventListener('online', this.onNetwork);
-    removeEventListener('offline', this.onNetwork);
+    clearTimeout(this.newerTimer);
+    this.networkSubscription.unsubscribe();
   }
 
   expandDescription(_event?: unknown): void {
@@ -177,8 +180,10 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
    * Fetches what the screen shows, and emits `dataRetrieved` with the activity's record. What it rejects with is shown.
    *
    * @param refresh The user has asked for it.
+   * @param preSets For every read: with them the screen opens at once with what is stored, and `fetchContent` is called
+   * again when the site has something newer. A screen that the user may be filling in leaves them out.
    */
-  protected abstract fetchContent(refresh: boolean): Promise<void>;
+  protected abstract fetchContent(refresh: boolean, preSets: CoreSiteWSPreSets): Promise<void>;
 
   /** Marks stale what `fetchContent` reads. */
   protected abstract invalidateContent(): Promise<unknown>;
@@ -195,10 +200,10 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     await this.loadContent(true, sync);
   }
 
-  protected async loadContent(refresh: boolean, _sync: boolean): Promise<void> {
+  protected async loadContent(refresh: boolean, _sync: boolean, preSets: CoreSiteWSPreSets = {}): Promise<void> {
     this.refreshIcon = 'spinner';
     try {
-      await this.fetchContent(refresh);
+      await this.fetchContent(refresh, preSets);
       this.loadError = '';
       if (!this.wasViewed && !this.destroyed) {
         this.wasViewed = true;
@@ -215,6 +220,12 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       this.loaded = true;
       this.refreshIcon = 'refresh';
     }
+  }
+
+  /** Several answers may be newer; the screen follows once. */
+  private showNewer(): void {
+    clearTimeout(this.newerTimer);
+    this.newerTimer = setTimeout(() => this.destroyed || void this.loadContent(false, false), NEWER_DELAY);
   }
 
   private async loadStatus(): Promise<void> {

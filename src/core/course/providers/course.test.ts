@@ -81,6 +81,8 @@ describe('completion', () => {
     goOffline(false);
     site.faults.set('core_completion_set_module_state', { kind: 'drop' });
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
+    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in again' });
+    await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     expect((await findModule('Draw a cell from memory')).completiondata?.offline).toBe(true);
 
     site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });

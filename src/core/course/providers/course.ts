@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError } from '@classes/errors';
-import type { CoreSite } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -59,24 +59,25 @@ export class CoreCourseProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
+  /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
+  private readonly downloading = new Set<string>();
 
   /**
    * The course's sections in their order. What the user has marked on this device counts, sent or not.
    *
    * @param excludeModules Leaves the sections without their modules.
    * @param excludeContents Leaves the modules without their files.
-   * @param ignoreCache Rejects when the site can't be reached.
    */
   async getSections(
     courseId: number,
     excludeModules = false,
     excludeContents = false,
     siteId?: string,
-    ignoreCache = false,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
-      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...fresh(ignoreCache) }),
+      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
       this.offline.getCompletions(courseId, siteId),
     ]);
     const completed = new Map(marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]));
@@ -105,7 +106,7 @@ export class CoreCourseProvider {
       const { module } = await site.read(
         'core_course_get_module',
         { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...fresh(ignoreCache) },
+        { cacheKey: moduleKey(moduleId), ...(ignoreCache && ONLY_FROM_SITE) },
       );
 
       return { ...module };
@@ -244,6 +245,22 @@ export class CoreCourseProvider {
     return status;
   }
 
+  /** Courses whose download the end of the application, of the session or of the connection has interrupted. */
+  async getInterruptedDownloads(siteId?: string): Promise<number[]> {
+    const site = await this.sites.getSite(siteId);
+    const rows = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { status: CoreConstants.DOWNLOADING });
+
+    return rows.map(({ id }) => id).filter((id) => !this.downloading.has(downloadKey(site.getId(), id)));
+  }
+
+  /** The download stops for now, and is one of `getInterruptedDownloads`. */
+  async interruptDownload(courseId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    this.downloading.delete(downloadKey(site.getId(), courseId));
+    const status = await this.getCourseStatus(courseId, site.getId());
+    this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId, status }, site.getId());
+  }
+
   async clearAllCoursesStatus(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.getDb().deleteRecords(COURSE_STATUS_TABLE.name);
@@ -261,23 +278,33 @@ export class CoreCourseProvider {
   }
 
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
-    const db = await this.sites.getSiteDb(siteId);
-    const [row] = await db.getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
-    // Nothing goes on downloading when the application is closed.
-    const isBroken = row?.status === CoreConstants.DOWNLOADING && row.downloadTime < STARTED;
+    const site = await this.sites.getSite(siteId);
+    const [row] = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
+    const isBroken = row?.status === CoreConstants.DOWNLOADING && !this.downloading.has(downloadKey(site.getId(), courseId));
 
     return isBroken ? { ...row, status: row.previousStatus ?? CoreConstants.NOT_DOWNLOADED, downloadTime: row.previousDownloadTime } : row;
   }
 
   private async storeStatusRow(row: CourseStatusRow, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    const key = downloadKey(site.getId(), row.id);
+    if (row.status === CoreConstants.DOWNLOADING) {
+      this.downloading.add(key);
+    } else {
+      this.downloading.delete(key);
+    }
     await site.getDb().insertRecord(COURSE_STATUS_TABLE.name, row);
     this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId: row.id, status: row.status }, site.getId());
   }
 }
 
 const CACHE_KEY = 'CoreCourse:';
-const STARTED = Date.now();
+/** Rejects when the site can't be reached. */
+export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
+
+function downloadKey(siteId: string, courseId: number): string {
+  return `${siteId}:${courseId}`;
+}
 
 function sectionsKey(courseId: number): string {
   return `${CACHE_KEY}sections:${courseId}`;
@@ -287,9 +314,6 @@ function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
 
-function fresh(ignoreCache: boolean): object {
-  return ignoreCache ? { getFromCache: false, emergencyCache: false } : {};
-}
 
 /** Only 0 hides a module; a server that says nothing shows it. */
 export function isShown(flag: unknown): boolean {

@@ -36,6 +36,10 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
   protected override readonly handlerKey = 'format';
   private loadBlocksColumn?: () => Promise<Type<unknown>>;
 
+  constructor() {
+    super('CoreCourseFormatDelegate');
+  }
+
   /**
    * The feature that shows the blocks of courses registers its component here. It stands beside the contents of every
    * course, with the inputs `courseId` and `downloadEnabled`; `doRefresh()` is called when the user refreshes the page.

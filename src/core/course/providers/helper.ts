@@ -1,9 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreAppProvider } from '@providers/app';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
@@ -13,7 +14,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
 import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
-import { CoreCourseProvider } from './course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
 import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
@@ -30,6 +31,7 @@ const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
 /** What screens do with courses, sections and modules. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseHelperProvider {
+  private readonly app = inject(CoreAppProvider);
   private readonly course = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -147,7 +149,8 @@ export class CoreCourseHelperProvider {
 
   /**
    * Downloads a whole course with everything that its options need, after asking when it is large. Rejects with the
-   * cancellation value when the user declines.
+   * cancellation value when the user declines. What the end of the connection, of the session or of the application
+   * interrupts goes on by itself later.
    *
    * @param ask Off when the user has agreed to the download already.
    */
@@ -157,6 +160,7 @@ export class CoreCourseHelperProvider {
     ask = true,
   ): Promise<void> {
     await this.once(`course:${course.id}`, async () => {
+      const siteId = this.sites.getCurrentSiteId();
       const status = await this.course.getCourseStatus(course.id);
       const modules = (sections ?? (await this.course.getSections(course.id))).flatMap((section) => section.modules);
       // What is known to be current is not fetched again.
@@ -165,15 +169,52 @@ export class CoreCourseHelperProvider {
         await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh));
       }
 
-      await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING);
+      if (!this.app.isOnline()) {
+        throw new CoreError(this.translate.instant('core.networkerrormsg'));
+      }
+
+      await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING, siteId);
       try {
         await this.prefetchCourse(course, refresh);
-        await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED);
+        await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED, siteId);
       } catch (error) {
-        await this.course.setCoursePreviousStatus(course.id);
+        if (siteId !== this.sites.getCurrentSiteId()) {
+          await this.course.interruptDownload(course.id, siteId);
+          throw new CoreCanceledError();
+        }
+        if (error instanceof CoreNetworkError) {
+          await this.course.interruptDownload(course.id, siteId);
+          throw new CoreNetworkError(`${error.message}\n\n${this.translate.instant('core.course.downloadgoeson')}`);
+        }
+        await this.course.setCoursePreviousStatus(course.id, siteId);
         throw error;
       }
     });
+  }
+
+  /** Goes on with interrupted downloads of courses, unless the user may have to pay for that. */
+  async resumeCourseDownloads(): Promise<void> {
+    if (this.app.isLimitedConnection()) {
+      return;
+    }
+    for (const courseId of await this.course.getInterruptedDownloads()) {
+      let course: CoreCourseRecord | undefined;
+      try {
+        course = await this.getCourse(courseId);
+        await this.confirmAndPrefetchCourse(course, undefined, false);
+      } catch (error) {
+        if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
+          return;
+        }
+        if (!course) {
+          await this.course.setCoursePreviousStatus(courseId);
+        }
+        this.domUtils.showAlert(
+          this.translate.instant('core.course.downloadofcourse', { $a: course?.displayname || course?.fullname || courseId }),
+          this.domUtils.getErrorMessage(error) || this.translate.instant('core.errordownloading'),
+        );
+      }
+    }
   }
 
   /** Opens the file that a module consists of, from its stored copy where there is a current one. */
@@ -205,13 +246,13 @@ export class CoreCourseHelperProvider {
 
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean): Promise<void> {
     // The list itself has to be there offline, as it is now.
-    const sections = await this.course.getSections(course.id, false, false, undefined, true);
+    const sections = await this.course.getSections(course.id, false, false, undefined, ONLY_FROM_SITE);
     const modules = sections.flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, course.id, true);
 
     await this.utils.allPromises([
       this.prefetchDelegate.prefetchModules(modules, course.id, undefined, refresh),
-      ...(await this.options.getHandlersToPrefetch(course)).map((handler) => handler.prefetch!(course)),
+      this.options.prefetch(course),
     ]);
   }
 

@@ -76,6 +76,10 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
   protected override readonly handlerKey = 'modName';
   private readonly known = new Set<string>();
 
+  constructor() {
+    super('CoreCourseModuleDelegate');
+  }
+
   override registerHandler(handler: CoreCourseModuleHandler): void {
     this.known.add(handler.modName);
     super.registerHandler(handler);
@@ -91,8 +95,13 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
     return this.isDisabled(modName);
   }
 
+  /** As long as it is not known which types are enabled, all count: a course doesn't wait for that. */
   override getEnabledHandler(modName: string): CoreCourseModuleHandler | undefined {
-    return this.isDisabled(modName) ? undefined : super.getEnabledHandler(modName);
+    if (this.isDisabled(modName)) {
+      return undefined;
+    }
+
+    return this.areHandlersLoaded() ? super.getEnabledHandler(modName) : this.getRegisteredHandler(modName);
   }
 
   /** A module whose type can't be shown gets a row that leads to an explanation. */

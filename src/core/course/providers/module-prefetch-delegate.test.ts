@@ -1,10 +1,11 @@
 import type { Injector } from '@angular/core';
 import { type Mock, afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
-import { CoreError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
 
 import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
@@ -79,13 +80,58 @@ test('one failure leaves the others downloaded, is told by name, and a second tr
       throw new CoreError('The site is tired');
     }
   });
-  await expect(delegate.prefetchModules(pages, COURSE)).rejects.toMatchObject({ message: expect.stringContaining('The site is tired') });
+  await expect(delegate.prefetchModules(pages, COURSE)).rejects.toMatchObject({
+    message: expect.stringContaining(`The site is tired\n• ${pages[1].name}`),
+  });
   expect(await delegate.getModuleStatus(pages[1], COURSE)).toBe('notdownloaded');
   expect(await delegate.getModuleStatus(pages[2], COURSE)).toBe('downloaded');
 
   download.mockReset().mockResolvedValue(undefined);
   await delegate.prefetchModules(pages, COURSE);
   expect(download.mock.calls.map(([{ id }]) => id)).toEqual([pages[1].id]);
+});
+
+test('the download of a course goes on where it was interrupted, and ends with what is missing by name', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const course = services.get(CoreCourseProvider);
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  const dialogs = services.get(CoreDomUtilsProvider);
+
+  // The site stops answering in the middle.
+  download.mockImplementation(async () => {
+    if (download.mock.calls.length > 2) {
+      site.faults.set('*', { kind: 'drop' });
+      throw new CoreNetworkError('Gone');
+    }
+  });
+  await expect(helper.confirmAndPrefetchCourse({ id: COURSE })).rejects.toMatchObject({ message: expect.stringContaining('core.course.downloadgoeson') });
+  expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
+  await helper.resumeCourseDownloads();
+  expect(await course.getInterruptedDownloads()).toEqual([COURSE]);
+  expect(dialogs.showAlert).not.toHaveBeenCalled();
+
+  site.faults.clear();
+  const isStored = await Promise.all(pages.map(async (page) => (await delegate.getModuleStatus(page, COURSE)) === 'downloaded'));
+  const missing = pages.filter((_, index) => !isStored[index]);
+  download.mockReset().mockImplementation(async ({ id }) => {
+    if (id === missing[0].id) {
+      throw new CoreError('Too old');
+    }
+  });
+  await helper.resumeCourseDownloads();
+  expect(download.mock.calls.map(([{ id }]) => id).sort()).toEqual(missing.map(({ id }) => id).sort());
+  expect(dialogs.showAlert).toHaveBeenCalledWith(expect.anything(), expect.stringContaining(`Too old\n• ${missing[0].name}`));
+  expect(await course.getInterruptedDownloads()).toEqual([]);
+});
+
+test('a download ends with the session, and goes on when the user comes back', async () => {
+  const course = services.get(CoreCourseProvider);
+  const sites = services.get(CoreSitesProvider);
+  const siteId = sites.getCurrentSiteId();
+  download.mockImplementation(() => sites.logout());
+  await expect(services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE })).rejects.toBeInstanceOf(CoreCanceledError);
+  expect(download.mock.calls.length).toBeLessThan(modules.filter(({ modname }) => modname === 'page').length);
+  expect(await course.getInterruptedDownloads(siteId)).toEqual([COURSE]);
 });
 
 test('a change on the site makes the stored copy outdated, and removing it takes the course along', async () => {

@@ -1,16 +1,17 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreDownloadProgress, CoreFilepoolProvider, type CorePackageStatusChange } from '@providers/filepool';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreCourseModuleRecord } from '../server';
-import { CoreCourseProvider } from './course';
+import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -60,6 +61,11 @@ export interface CoreCourseModuleStatusChange {
   status: CoreDownloadStatus;
 }
 
+interface FailedDownload {
+  module: CoreCourseModuleRecord;
+  error: unknown;
+}
+
 interface CheckRow {
   courseId: number;
   /** In milliseconds. */
@@ -77,6 +83,8 @@ export const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
 /** How long the answer to a check of a course holds, in milliseconds. */
 const CHECK_FREQUENCY = 300000;
 const PARALLEL_DOWNLOADS = 4;
+/** In milliseconds. */
+const REACH_PATIENCE = 10000;
 
 /** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
 @Injectable({ providedIn: 'root' })
@@ -89,13 +97,14 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly app = inject(CoreAppProvider);
   private readonly course = inject(CoreCourseProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** Statuses by package, of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
   private readonly running = new Map<string, Promise<void>>();
 
   constructor() {
-    super();
+    super('CoreCourseModulePrefetchDelegate');
     this.events.on<CorePackageStatusChange & { siteId: string }>(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) =>
       void this.packageChanged(change),
     );
@@ -173,7 +182,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       const { modules: changed } = await site.read(
         'core_course_check_updates',
         { courseid: courseId, tocheck: candidates.map(({ module, since }) => ({ cmid: module.id, since })) },
-        { getFromCache: false, saveToCache: false, emergencyCache: false },
+        { ...ONLY_FROM_SITE, saveToCache: false },
       );
       const updates = new Map(changed.map((entry) => [entry.cmid, entry.updates]));
 
@@ -253,7 +262,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   /**
    * Downloads those of the modules that are not stored or have changed. One that fails doesn't keep the others from
-   * being downloaded; the error then names what is missing.
+   * being downloaded; the error then names what is missing. It ends when the connection or the session does.
    *
    * @param onProgress Called with the number of modules done, among those that can be downloaded.
    */
@@ -264,31 +273,54 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     refresh = false,
   ): Promise<void> {
     await this.handlersLoaded();
+    const siteId = this.sites.getCurrentSiteId();
     const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId));
-    const failed: { module: CoreCourseModuleRecord; error: unknown }[] = [];
+    const total = downloadable.length;
+    const failed: FailedDownload[] = [];
     const waiting = [...downloadable];
     let count = 0;
-    onProgress?.(0, downloadable.length);
+    let isBroken = false;
+    const goesOn = (): boolean => !isBroken && this.app.isOnline() && siteId === this.sites.getCurrentSiteId();
+    onProgress?.(0, total);
 
     const work = async (): Promise<void> => {
-      for (let module = waiting.shift(); module; module = waiting.shift()) {
+      while (waiting.length && goesOn()) {
+        const module = waiting.shift()!;
         try {
           if (refresh || (await this.getModuleStatus(module, courseId)) !== CoreConstants.DOWNLOADED) {
             await this.prefetchModule(module, courseId, false);
           }
         } catch (error) {
           failed.push({ module, error });
-          if (error instanceof CoreCanceledError || !this.app.isOnline()) {
-            waiting.length = 0;
-          }
+          // One file may be out of reach; when the site is, hundreds of others needn't be tried.
+          isBroken ||= error instanceof CoreNetworkError && !(await this.isSiteReachable());
         }
-        onProgress?.(++count, downloadable.length);
+        onProgress?.(++count, total);
       }
     };
     await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, work));
 
+    if (!goesOn() && (failed.length || waiting.length)) {
+      throw siteId === this.sites.getCurrentSiteId()
+        ? new CoreNetworkError(
+            this.translate.instant('core.course.downloadbroken', { count: failed.length + waiting.length, total }),
+          )
+        : new CoreCanceledError();
+    }
+    // Who removes an activity while it is being downloaded knows that it is missing.
+    const told = failed.filter(({ error }) => !(error instanceof CoreCanceledError));
     if (failed.length) {
-      throw this.errorOf(failed, downloadable.length);
+      throw told.length && total > 1 ? new CoreError(await this.describe(told, courseId, total)) : failed[0].error;
+    }
+  }
+
+  private async isSiteReachable(): Promise<boolean> {
+    try {
+      await this.sites.getCurrentSite()!.write('core_site_get_info', {}, { timeout: REACH_PATIENCE });
+
+      return true;
+    } catch (error) {
+      return !(error instanceof CoreNetworkError);
     }
   }
 
@@ -304,21 +336,19 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     await handler.prefetch(module, courseId, single);
   }
 
-  private errorOf(failed: { module: CoreCourseModuleRecord; error: unknown }[], total: number): unknown {
-    const [{ module, error }] = failed;
-    if (failed.length === 1 && total === 1) {
-      return error;
+  /** Says which modules are missing, by what kept them. */
+  private async describe(failed: FailedDownload[], courseId: number, total: number): Promise<string> {
+    const byReason = new Map<string, string[]>();
+    for (const { module, error } of failed) {
+      const reason = (error as Error | undefined)?.message ?? '';
+      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, { clean: true, singleLine: true, courseId });
+      byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
     }
-    const reason = (error as Error | undefined)?.message;
 
-    return new CoreError(
-      [
-        this.translate.instant('core.course.downloadfailed', { count: failed.length, total, name: module.name }),
-        reason,
-      ]
-        .filter(Boolean)
-        .join('\n\n'),
-    );
+    return [
+      this.translate.instant('core.course.downloadfailed', { count: failed.length, total }),
+      ...Array.from(byReason, ([reason, names]) => [reason, ...names].filter(Boolean).join('\n')),
+    ].join('\n\n');
   }
 
   /** A course that was stored as a whole no longer is. */

@@ -1,5 +1,6 @@
 import { Injectable, type Injector, type Type, inject } from '@angular/core';
 
+import { CoreError } from '@classes/errors';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
@@ -67,6 +68,12 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   private readonly courses = inject(CoreCoursesProvider);
   /** The handlers of each course, by site and course: two sites may have courses of the same id. */
   private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
+  /** Courses whose options have to be what the site says now. The others open with what it said last. */
+  private readonly refreshed = new Set<string>();
+
+  constructor() {
+    super('CoreCourseOptionsDelegate');
+  }
 
   async getTabsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
     return this.getData(course, false, async (handler) => {
@@ -80,14 +87,21 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     return this.getData(course, true, (handler) => handler.getMenuDisplayData?.(injector, course));
   }
 
-  /** What has to be downloaded with the course. */
-  async getHandlersToPrefetch(course: CoreCourseRecord): Promise<CoreCourseOptionsHandler[]> {
-    return (await this.getHandlersForCourse(course.id)).filter(({ prefetch }) => prefetch);
+  /** Downloads what the options need offline. Rejects once each of them has had its turn. */
+  async prefetch(course: CoreCourseRecord): Promise<void> {
+    const handlers = await this.getHandlersForCourse(course.id);
+    const results = await Promise.allSettled(handlers.map((handler) => handler.prefetch?.(course)));
+    const failed = results.find((result) => result.status === 'rejected');
+    if (failed) {
+      // Whatever kept one option says nothing about the rest of the download.
+      throw new CoreError((failed.reason as Error | undefined)?.message);
+    }
   }
 
   /** Lets every handler decide anew about the course. */
   async clearAndInvalidateCoursesOptions(courseId: number): Promise<void> {
     this.decisions.delete(this.decisionKey(courseId));
+    this.refreshed.add(this.decisionKey(courseId));
     await Promise.all([this.courses.invalidateUserNavigationOptions(), this.courses.invalidateUserAdministrationOptions()]);
   }
 
@@ -130,14 +144,13 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     if (!handlers.length) {
       return [];
     }
+    const key = this.decisionKey(courseId);
+    const preSets = { acceptStale: !this.refreshed.has(key), onNewer: () => void this.decisions.delete(key) };
     // A handler may do without them, so a site that doesn't give them keeps the others.
     const [navigation, administration, isEnrolled] = await Promise.all([
-      this.courses.getUserNavigationOptions([courseId]).catch(() => undefined),
-      this.courses.getUserAdministrationOptions([courseId]).catch(() => undefined),
-      this.courses.getUserCourses().then(
-        (courses) => courses.some(({ id }) => id === courseId),
-        () => true,
-      ),
+      this.courses.getUserNavigationOptions([courseId], undefined, preSets).catch(() => undefined),
+      this.courses.getUserAdministrationOptions([courseId], undefined, preSets).catch(() => undefined),
+      this.courses.isUserEnrolled(courseId).catch(() => true),
     ]);
     const access: CoreCourseAccessData = { type: isEnrolled ? 'default' : 'guest' };
     const answers = await Promise.all(

@@ -1,6 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError } from '@classes/errors';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSyncBaseProvider, type CoreSyncResult } from '@providers/sync-base';
 
@@ -19,26 +18,24 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
 
+  constructor() {
+    super('CoreCourseSyncProvider');
+  }
+
   protected async getPendingItems(siteId: string): Promise<number[]> {
     return [...new Set((await this.offline.getCompletions(undefined, siteId)).map(({ courseid }) => courseid))];
   }
 
-  protected async sendItem(courseId: number, siteId: string): Promise<CoreSyncResult> {
+  protected async sendItem(courseId: number, siteId: string): Promise<{ updated: boolean }> {
     const completions = await this.offline.getCompletions(courseId, siteId);
-    const warnings: string[] = [];
 
     for (const completion of completions) {
       try {
-        await this.send(completion, siteId);
+        await this.sendCompletion(completion, siteId);
       } catch (error) {
-        if (error instanceof CoreNetworkError) {
-          throw error;
-        }
         // That an activity was only looked at is not worth a word when the activity is gone.
-        if (completion.completed !== null) {
-          const module = await this.course.getModule(completion.cmid, courseId, siteId).catch(() => undefined);
-          warnings.push(this.refusedWarning(module?.name ?? String(completion.cmid), error));
-        }
+        const name = completion.completed === null ? undefined : await this.nameOf(completion, siteId);
+        await this.refused(courseId, siteId, error, name);
       }
       await this.offline.delete(completion.cmid, siteId, completion);
     }
@@ -46,7 +43,7 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
       await this.course.invalidateSections(courseId, siteId);
     }
 
-    return { updated: completions.length > 0, warnings };
+    return { updated: completions.length > 0 };
   }
 
   protected override autoSynced(courseId: number, { updated, warnings }: CoreSyncResult, siteId: string): void {
@@ -55,7 +52,13 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
     }
   }
 
-  private async send({ cmid, completed }: CoreCourseOfflineCompletion, siteId: string): Promise<void> {
+  private async nameOf({ cmid, courseid }: CoreCourseOfflineCompletion, siteId: string): Promise<string> {
+    const module = await this.course.getModule(cmid, courseid, siteId).catch(() => undefined);
+
+    return module?.name ?? String(cmid);
+  }
+
+  private async sendCompletion({ cmid, completed }: CoreCourseOfflineCompletion, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
 
     if (completed === null) {

@@ -35,3 +35,25 @@ test('a section and the whole course are downloaded with their progress, used of
   await app.getByRole('button', { name: 'Delete' }).click();
   await expect(course.getByText('On this device')).toHaveCount(0);
 });
+
+test('what is on the device opens at once when the site takes calls and never answers', async ({ app, site, openCourse }) => {
+  await openCourse('Cell biology');
+  const course = app.locator('page-core-course-section');
+  await app.locator('page-core-course-section > ion-header').getByRole('button', { name: 'More options' }).first().click();
+  await app.getByRole('menuitem', { name: 'Download course' }).click();
+  // The menu closes when the course is there.
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await app.locator('page-core-course-section > ion-header').getByRole('button', { name: 'Back' }).click();
+
+  // Weeks later nothing that is stored is current any more.
+  site.faults.set('*', { kind: 'stall' });
+  await app.clock.setSystemTime(Date.now() + 20 * 86400000);
+  // A call is given up after half a minute.
+  const soon = { timeout: 5000 };
+  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
+  await expect(course.getByRole('button', { name: 'What is a cell?', exact: true })).toBeVisible(soon);
+  await course.getByRole('button', { name: 'What is a cell?', exact: true }).click();
+  await expect(app.getByText('about thirty trillion')).toBeVisible(soon);
+  const picture = app.getByRole('img', { name: 'A cell with its nucleus and mitochondria' });
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth), soon).toBeGreaterThan(0);
+});

@@ -214,8 +214,12 @@ export class CoreCoursesProvider {
   }
 
   /** Features of courses that the user may reach, by course id. */
-  getUserNavigationOptions(courseIds: number[], siteId?: string): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions('core_courses_get_navigation_options', NAVIGATION_OPTIONS_KEY, courseIds, siteId);
+  getUserNavigationOptions(
+    courseIds: number[],
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<number, CoreCourseUserOptions>> {
+    return this.getUserOptions('core_courses_get_navigation_options', NAVIGATION_OPTIONS_KEY, courseIds, siteId, preSets);
   }
 
   async invalidateUserNavigationOptions(siteId?: string): Promise<void> {
@@ -223,8 +227,12 @@ export class CoreCoursesProvider {
   }
 
   /** What the user may do to courses, by course id. */
-  getUserAdministrationOptions(courseIds: number[], siteId?: string): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions('core_courses_get_administration_options', ADMINISTRATION_OPTIONS_KEY, courseIds, siteId);
+  getUserAdministrationOptions(
+    courseIds: number[],
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<number, CoreCourseUserOptions>> {
+    return this.getUserOptions('core_courses_get_administration_options', ADMINISTRATION_OPTIONS_KEY, courseIds, siteId, preSets);
   }
 
   async invalidateUserAdministrationOptions(siteId?: string): Promise<void> {
@@ -253,13 +261,14 @@ export class CoreCoursesProvider {
     name: 'core_courses_get_navigation_options' | 'core_courses_get_administration_options',
     cacheKey: string,
     courseIds: number[],
-    siteId?: string,
+    siteId: string | undefined,
+    preSets: CoreSiteWSPreSets,
   ): Promise<Record<number, CoreCourseUserOptions>> {
     const site = await this.sites.getSite(siteId);
     const { courses }: { courses: CoreCourseUserOptionsRecord[] } = await site.read(
       name,
       { courseids: [...courseIds].sort((a, b) => a - b) },
-      { cacheKey },
+      { cacheKey, ...preSets },
     );
 
     return Object.fromEntries(

@@ -4,6 +4,7 @@ import { File as DeviceFiles, type FileEntry } from '@awesome-cordova-plugins/fi
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileChooser } from '@providers/file-chooser';
 import { CoreSitesProvider } from '@providers/sites';
@@ -16,10 +17,6 @@ import type { CoreFileUploadResult } from '../server';
 import { CoreFileUploaderProvider } from './fileuploader';
 import { type CoreChosenFile, CoreFileSources } from './sources';
 
-const MEGABYTE = 1048576;
-/** From these sizes on an upload is confirmed first. */
-const CONFIRM_LIMITED = 2 * MEGABYTE;
-const CONFIRM_UNLIMITED = 20 * MEGABYTE;
 /** Shorter uploads are over before anybody has read how far they are. */
 const PROGRESS_DELAY = 1000;
 
@@ -28,6 +25,7 @@ const PROGRESS_DELAY = 1000;
 export class CoreFileUploaderHelperProvider extends CoreFileChooser {
   private readonly app = inject(CoreAppProvider);
   private readonly deviceFiles = inject(DeviceFiles);
+  private readonly drafts = inject(CoreDraftsProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
@@ -80,16 +78,14 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
    */
   async confirmUploadFile(size: number, confirmUnknown = false, allowOffline = false): Promise<void> {
     this.checkOnline(allowOffline);
-    const isLimited = this.app.isLimitedConnection();
-
     if (!this.app.isOnline()) {
       return;
     }
     if (size < 0) {
-      if (confirmUnknown && isLimited) {
+      if (confirmUnknown && this.app.isLimitedConnection()) {
         await this.domUtils.showConfirm(this.translate.instant('core.fileuploader.confirmuploadunknownsize'));
       }
-    } else if (size >= (isLimited ? CONFIRM_LIMITED : CONFIRM_UNLIMITED)) {
+    } else if (this.app.isLargeTransfer(size)) {
       await this.domUtils.showConfirm(
         this.translate.instant('core.fileuploader.confirmuploadfile', { size: this.textUtils.bytesToSize(size) }),
       );
@@ -123,9 +119,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     }
   }
 
-  /** Each copy has a folder of its own, so that files of one name don't get in each other's way. */
   private async keepCopy(chosen: CoreChosenFile, maxSize: number, mimetypes: string[]): Promise<CoreAttachment> {
-    const folder = `${CoreFileProvider.TMPFOLDER}/upload/${crypto.randomUUID()}`;
+    const folder = this.drafts.getFolderForChosen();
 
     if (chosen instanceof File) {
       this.check(chosen.name, chosen.type, chosen.size, maxSize, mimetypes);

@@ -40,6 +40,8 @@ test('an identity provider signs the user in, and renews the session where it en
   site.tokens.clear();
   await field.press('Enter');
   await expect(app.getByText('Your session has ended')).toBeVisible();
+  // Long enough for the user to see that something is going on.
+  site.faults.set('*', { kind: 'late', ms: 300 });
   await signIn();
   await expect(app.getByText('Your session has ended')).toHaveCount(0);
   await expect(field).toHaveValue('biology');

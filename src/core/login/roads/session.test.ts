@@ -41,10 +41,11 @@ test('a new password and the policy are asked for before anything else', async (
   await expect(app.getByText('Cell biology').first()).toBeVisible();
 });
 
-test('an account that the site takes away opens no more without a login', async ({ app, site, signIn }) => {
+test('an account that the site takes away opens no more without a login', async ({ app, site, signIn, address }) => {
   await signIn();
+  await app.goto('about:blank');
   site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
-  await app.reload();
+  await app.goto(address);
   await expect(app.getByText('Your account is suspended.')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   site.faults.clear();

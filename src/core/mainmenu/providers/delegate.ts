@@ -31,6 +31,10 @@ export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   /** An entry keeps its object for as long as it is enabled, so that its tab stays the same one. */
   private readonly data = new Map<CoreMainMenuHandler, CoreMainMenuHandlerData>();
 
+  constructor() {
+    super('CoreMainMenuDelegate');
+  }
+
   getHandlers(): Observable<CoreMainMenuHandlerData[]> {
     return this.list;
   }

@@ -36,6 +36,10 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly received = new Subject<CorePushNotification>();
 
+  constructor() {
+    super('CorePushNotificationsDelegate');
+  }
+
   /** What arrives while the application runs. */
   getNotificationStream(): Observable<CorePushNotification> {
     return this.received;

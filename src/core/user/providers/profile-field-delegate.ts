@@ -60,6 +60,10 @@ export function profileFieldControl({ shortname }: CoreUserProfileFieldRecord): 
 export class CoreUserProfileFieldDelegate extends CoreDelegate<CoreUserProfileFieldHandler> {
   protected override readonly handlerKey = 'type';
 
+  constructor() {
+    super('CoreUserProfileFieldDelegate');
+  }
+
   async getComponent(injector: Injector, field: CoreUserProfileFieldRecord): Promise<unknown> {
     return (await this.findHandler(field))?.getComponent(injector);
   }

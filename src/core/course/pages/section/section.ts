@@ -6,6 +6,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule, type CoreRefresherComponent, CoreTabsComponent } from '@components/components.module';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '@directives/directives.module';
@@ -24,6 +25,9 @@ import { CoreCourseModulePrefetchDelegate } from '../../providers/module-prefetc
 import { CoreCourseOptionsDelegate, type CoreCourseOptionsMenuItem, type CoreCourseOptionsTab } from '../../providers/options-delegate';
 import { CoreCourseSyncProvider } from '../../providers/sync';
 import type { CoreCourseSectionRecord } from '../../server';
+
+/** In milliseconds. */
+const OPTIONS_PATIENCE = 300;
 
 /** A course: its contents in the first tab, and what other features add to it in the others. */
 @Component({
@@ -78,6 +82,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private isVisible = false;
   /** The contents are no longer what the site has. */
   private isStale = false;
+  private lastRequest = 0;
 
   private readonly observers = [
     this.events.on<{ courseId: number; status: string }>(
@@ -102,12 +107,14 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   ];
 
   async ngOnInit(): Promise<void> {
-    await this.load();
+    // Tabs that come late must not keep the contents waiting, but those that come soon come together with them.
+    const options = Promise.race([this.loadOptions(), new Promise((resolve) => setTimeout(resolve, OPTIONS_PATIENCE))]);
+    await this.load({ acceptStale: true, onNewer: () => this.contentsChanged() }, options);
     if (this.downloadCourseEnabled) {
       this.showCourseStatus(await this.courseProvider.getCourseStatus(this.course.id));
     }
     // What had to wait on the device goes out while the user reads.
-    const result = await this.sync.syncIfNeeded(this.course.id).catch(() => undefined);
+    const result = await this.sync.sync(this.course.id).catch(() => undefined);
     if (result?.updated) {
       this.contentsChanged();
     }
@@ -163,7 +170,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       this.courses.invalidateUserCourses(),
       this.formatComponent?.doRefresh(),
     ]);
-    await Promise.all([this.load(), this.loadProgress()]);
+    await Promise.all([this.load(), this.loadOptions(), this.loadProgress()]);
     refresher.complete();
 
     const modules = (this.sections ?? []).flatMap((section) => section.modules);
@@ -175,16 +182,11 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     void this.load();
   }
 
-  private async load(): Promise<void> {
+  /** @param options What else the screen needs to know before it is shown. */
+  private async load(preSets?: CoreSiteWSPreSets, options?: Promise<unknown>): Promise<void> {
     try {
-      const [sections, tabs, menuItems] = await Promise.all([
-        this.loadSections(),
-        this.options.getTabsForCourse(this.injector, this.course),
-        this.options.getMenuItemsForCourse(this.injector, this.course),
-      ]);
-      this.sections = sections;
-      this.courseHandlers = tabs;
-      this.courseMenuHandlers = menuItems;
+      await this.loadSections(preSets);
+      await options;
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
     } finally {
@@ -193,11 +195,24 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     }
   }
 
-  private async loadSections(): Promise<CoreCourseSectionRecord[]> {
-    const [sections] = await Promise.all([this.courseProvider.getSections(this.course.id), this.formats.handlersLoaded()]);
-    this.helper.addHandlerDataForModules(sections, this.course.id);
+  private async loadOptions(): Promise<void> {
+    [this.courseHandlers, this.courseMenuHandlers] = await Promise.all([
+      this.options.getTabsForCourse(this.injector, this.course),
+      this.options.getMenuItemsForCourse(this.injector, this.course),
+    ]);
+  }
 
-    return sections;
+  /** What was asked for last is shown, whichever answer comes first. */
+  private async loadSections(preSets?: CoreSiteWSPreSets): Promise<void> {
+    const request = ++this.lastRequest;
+    const [sections] = await Promise.all([
+      this.courseProvider.getSections(this.course.id, false, false, this.siteId, preSets),
+      this.formats.handlersLoaded(),
+    ]);
+    if (request === this.lastRequest) {
+      this.helper.addHandlerDataForModules(sections, this.course.id);
+      this.sections = sections;
+    }
   }
 
   private completionChanged({ courseId, moduleId, completion }: CoreCourseCompletionChange): void {
@@ -217,10 +232,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private contentsChanged(): void {
     this.isStale = !this.isVisible;
     if (this.isVisible) {
-      void this.loadSections().then(
-        (sections) => (this.sections = sections),
-        () => undefined,
-      );
+      void this.loadSections().catch(() => undefined);
       void this.courses.invalidateUserCourses().then(() => this.loadProgress());
     }
   }

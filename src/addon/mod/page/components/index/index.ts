@@ -1,5 +1,6 @@
 import { Component, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
 import { CoreCourseComponentsModule } from '@core/course/components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
@@ -24,8 +25,8 @@ export class AddonModPageIndexComponent extends CoreCourseResourceIndexBaseCompo
 
   private readonly pageProvider = inject(AddonModPageProvider);
 
-  protected async fetchContent(): Promise<void> {
-    const page = await this.pageProvider.getPage(this.module.id);
+  protected async fetchContent(_refresh: boolean, preSets: CoreSiteWSPreSets): Promise<void> {
+    const page = await this.pageProvider.getPage(this.module.id, this.siteId, preSets);
     this.page = page;
     this.description = page.intro || this.description;
     this.contents = page.content;

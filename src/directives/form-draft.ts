@@ -1,0 +1,100 @@
+import { DestroyRef, ElementRef, NgZone, inject } from '@angular/core';
+
+import { CoreDraftsProvider } from '@providers/drafts';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+
+/** How far what is kept may lag behind what is typed, in milliseconds. */
+const LAG = 500;
+
+/**
+ * Keeps what one part of a form holds until the part is closed: by then it has been sent, stored or given up. Only what
+ * a reload, a crash or the system has cut short is there the next time. Made while a component is constructed.
+ */
+export class CoreFormDraft<T> {
+  private readonly drafts = inject(CoreDraftsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly params = inject(CoreNavParams, { optional: true })?.data ?? {};
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly zone = inject(NgZone);
+  private readonly siteId = this.sites.getCurrentSiteId();
+  private id?: string;
+  private data?: T;
+  private isSaved = true;
+  /** Something of this part lies on the device. */
+  private isKept = false;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    const save = (): void => this.save();
+    const ask = (event: Event): void => {
+      this.save();
+      if (!this.isSaved) {
+        event.preventDefault();
+      }
+    };
+    this.zone.runOutsideAngular(() => {
+      // A phone may end an application that nobody looks at without another word.
+      document.addEventListener('visibilitychange', save);
+      addEventListener('beforeunload', ask);
+    });
+    inject(DestroyRef).onDestroy(() => {
+      document.removeEventListener('visibilitychange', save);
+      removeEventListener('beforeunload', ask);
+      // Whoever has been signed out in the middle of the work goes on with it later.
+      if (this.siteId === this.sites.getCurrentSiteId()) {
+        this.set(undefined);
+      }
+      this.save();
+    });
+  }
+
+  /**
+   * What was left behind the last time.
+   *
+   * @param names Tell the part from others of its kind on the same page.
+   */
+  async read(...names: unknown[]): Promise<T | undefined> {
+    const page = this.element.closest('.ion-page');
+    const position = Array.from(page?.querySelectorAll(this.element.tagName) ?? []).indexOf(this.element);
+    this.id = JSON.stringify([page?.tagName, identify(this.params), this.element.tagName, position, ...names]);
+
+    const data = this.siteId ? await this.drafts.get<T>(this.siteId, this.id).catch(() => undefined) : undefined;
+    this.isKept ||= data !== undefined;
+
+    return data;
+  }
+
+  /** @param data Nothing when the part holds only what its screen has put there. */
+  set(data: T | undefined): void {
+    if (data !== undefined || this.isKept) {
+      this.data = data;
+      this.isKept = true;
+      this.isSaved = false;
+      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => this.save(), LAG)));
+    }
+  }
+
+  private save(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    const { data, id, siteId } = this;
+
+    if (!this.isSaved && id && siteId) {
+      void this.drafts.set(siteId, id, data).then(
+        () => (this.isSaved ||= this.data === data),
+        // Whoever leaves the page now is asked first.
+        () => undefined,
+      );
+    }
+  }
+}
+
+/** Records among a page's parameters change from one time to the next, but for their ids. */
+function identify(params: Record<string, any>): unknown[] {
+  return Object.entries(params).flatMap(([name, value]) => {
+    const id = typeof value === 'object' ? value?.id : value;
+
+    return /^(string|number|boolean)$/.test(typeof id) ? [[name, id]] : [];
+  });
+}

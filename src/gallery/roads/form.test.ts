@@ -1,0 +1,51 @@
+import type { Page } from '@playwright/test';
+
+import { expect, galleryTest as test } from '../../testing/roads';
+
+async function choose(app: Page, name: string, content: string, mimeType = 'text/plain'): Promise<void> {
+  const chooser = app.waitForEvent('filechooser');
+  await app.getByRole('button', { name: 'Add file' }).click();
+  await (await chooser).setFiles({ name, mimeType, buffer: Buffer.from(content) });
+}
+
+const editor = (app: Page) => app.getByRole('textbox', { name: 'Your answer' });
+
+test('what was typed and chosen survives a reload, and is gone once it has been sent', async ({ app, open, site }) => {
+  await open('Form');
+  await editor(app).click();
+  await app.keyboard.type('Water follows salt');
+  await choose(app, 'notes.txt', 'My notes');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
+
+  // The application is gone in the middle of the work, without a word.
+  await app.waitForTimeout(1000);
+  await app.reload();
+  await app.getByRole('button', { name: 'Form', exact: true }).click();
+  await expect(editor(app)).toHaveText('Water follows salt');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
+
+  // Nobody has to take what comes back.
+  await app.getByRole('button', { name: 'Undo' }).click();
+  await expect(editor(app)).toHaveText('');
+  await app.getByRole('button', { name: 'Bring it back' }).click();
+
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Send' }).click();
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(editor(app)).toHaveText('Water follows salt');
+  await app.context().setOffline(false);
+
+  await app.getByRole('button', { name: 'Send' }).click();
+  const sent = JSON.parse((await app.locator('output').textContent())!);
+  expect(sent.answer).toBe('<p>Water follows salt</p>');
+  expect(site.drafts.list(site.world.getUser('mina')!, sent.itemid).map(({ content }) => String(content))).toEqual(['My notes']);
+  await expect(editor(app)).toHaveText('');
+
+  await app.waitForTimeout(1000);
+  await app.reload();
+  await app.getByRole('button', { name: 'Form', exact: true }).click();
+  await expect(app.getByRole('button', { name: 'Add file' })).toBeVisible();
+  await app.waitForTimeout(500);
+  await expect(editor(app)).toHaveText('');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toHaveCount(0);
+});

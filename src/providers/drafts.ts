@@ -1,0 +1,102 @@
+import { Injectable, inject } from '@angular/core';
+import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
+
+import { CoreSite } from '@classes/site';
+
+import { CoreFileProvider } from './file';
+import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
+
+const DRAFTS_TABLE: CoreSiteTableSchema = {
+  name: 'form_drafts',
+  columns: [
+    { name: 'id', type: 'TEXT', primaryKey: true },
+    { name: 'data', type: 'TEXT' },
+    { name: 'timemodified', type: 'INTEGER' },
+  ],
+};
+
+/** By then the user has long given up the form. In milliseconds. */
+const LIFETIME = 30 * 24 * 60 * 60 * 1000;
+
+/**
+ * Keeps what stands in open forms, so that it is still there after a reload and when the system has ended the
+ * application. `CoreFormDraft` does so for a part of a form.
+ */
+@Injectable({ providedIn: 'root' })
+export class CoreDraftsProvider {
+  private readonly file = inject(CoreFileProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
+  constructor() {
+    this.sites.registerSiteTableSchemas([DRAFTS_TABLE]);
+  }
+
+  async get<T>(siteId: string, id: string): Promise<T | undefined> {
+    const db = await this.sites.getSiteDb(siteId);
+    await db.deleteRecordsSelect(DRAFTS_TABLE.name, 'timemodified < ?', [Date.now() - LIFETIME]);
+    const [row] = await db.getRecords<{ data: string }>(DRAFTS_TABLE.name, { id });
+
+    return row && JSON.parse(row.data);
+  }
+
+  /** @param data Nothing when there is no more need to keep it. */
+  async set(siteId: string, id: string, data?: unknown): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+
+    await (data === undefined
+      ? db.deleteRecords(DRAFTS_TABLE.name, { id })
+      : db.insertRecord(DRAFTS_TABLE.name, { id, data: JSON.stringify(data), timemodified: Date.now() }));
+  }
+
+  /** Where the copy of a file goes that the user has chosen for a form. No two of them get in each other's way. */
+  getFolderForChosen(): string {
+    return `${CHOSEN}/${this.sites.getCurrentSiteId()}/${crypto.randomUUID()}`;
+  }
+
+  /** Every start empties the temporary folder. What was chosen for forms is put aside before. */
+  async saveChosenFiles(): Promise<void> {
+    for (const { name: siteId } of await this.list(CHOSEN)) {
+      for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
+        const folder = `${CHOSEN}/${siteId}/${name}`;
+        if ((await this.list(folder)).length) {
+          await this.file.moveDir(folder, `${asideFolder(siteId)}/${name}`);
+        }
+      }
+    }
+  }
+
+  /** Those of the chosen files that are still there, by their paths. They lie in the temporary folder again. */
+  async restoreChosenFiles(siteId: string, paths: string[]): Promise<FileEntry[]> {
+    const entries = await Promise.all(
+      paths.map((path) =>
+        this.file
+          .moveFile(asideFolder(siteId) + path.slice(path.indexOf(siteId) + siteId.length), path)
+          .catch(() => this.file.getFile(path))
+          .catch(() => undefined),
+      ),
+    );
+    void this.removeForgotten(siteId).catch(() => undefined);
+
+    return entries.filter((entry) => !!entry);
+  }
+
+  private async removeForgotten(siteId: string): Promise<void> {
+    for (const { fullPath } of await this.list(asideFolder(siteId))) {
+      const [file] = await this.list(fullPath);
+      const { timemodified } = file ? await this.file.getFileInfo(file.fullPath) : { timemodified: 0 };
+      if (timemodified < Date.now() - LIFETIME) {
+        await this.file.removeDir(fullPath);
+      }
+    }
+  }
+
+  private list(folder: string): ReturnType<CoreFileProvider['getDirectoryContents']> {
+    return this.file.getDirectoryContents(folder).catch(() => []);
+  }
+}
+
+const CHOSEN = `${CoreFileProvider.TMPFOLDER}/chosen`;
+
+function asideFolder(siteId: string): string {
+  return `${CoreSite.folderPath(siteId)}/chosen`;
+}
