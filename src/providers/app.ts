@@ -12,6 +12,8 @@ import { CoreDbProvider } from './db';
 /** From this width on, screens show two panes side by side. */
 const WIDE = '(min-width: 768px)';
 
+const MEGABYTE = 1048576;
+
 /** Answers questions about the device and the running application, and hands out the application database. */
 @Injectable({ providedIn: 'root' })
 export class CoreAppProvider {
@@ -69,6 +71,11 @@ export class CoreAppProvider {
     const { CELL, CELL_2G, CELL_3G, CELL_4G } = Connection;
 
     return ([CELL, CELL_2G, CELL_3G, CELL_4G] as string[]).includes(String(this.network.type));
+  }
+
+  /** Whether sending or fetching this many bytes takes so long, or costs so much, that the user is asked first. */
+  isLargeTransfer(bytes: number): boolean {
+    return bytes >= (this.isLimitedConnection() ? 2 : 20) * MEGABYTE;
   }
 
   closeKeyboard(): void {

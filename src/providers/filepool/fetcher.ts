@@ -253,7 +253,7 @@ export class CoreFileFetcher {
 
   private explain(error: unknown): unknown {
     return (error as { code?: number })?.code === CoreFileErrorCode.QuotaExceeded
-      ? new CoreWSError('diskfull', this.translate.instant('core.errornospace'))
+      ? new CoreWSError('notenoughspace', this.translate.instant('core.errornospace'))
       : error;
   }
 }

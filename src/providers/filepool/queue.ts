@@ -249,7 +249,7 @@ export class CoreDownloadQueue {
     const code = error instanceof CoreWSError ? error.errorcode : '';
     const others = [...this.jobs.values()].filter((job) => job !== failed && !job.running);
 
-    return code === 'diskfull' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
+    return code === 'notenoughspace' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
   }
 
   private async cancel(jobs: DownloadJob[]): Promise<void> {
