@@ -20,11 +20,11 @@ export class CoreCourseModule {
     inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE, OFFLINE_COMPLETION_TABLE]);
     inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
 
-    const sync = inject(CoreCourseSyncProvider);
     const links = inject(CoreContentLinksDelegate);
     courseLinkHandlers().forEach((handler) => links.registerHandler(handler));
 
     const cron = inject(CoreCronDelegate);
+    const sync = inject(CoreCourseSyncProvider);
     cron.registerHandler({
       name: 'CoreCourseSync',
       isSync: true,
