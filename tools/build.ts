@@ -18,7 +18,7 @@ export function build(): void {
     return;
   }
 
-  console.log('Building the application');
+  console.error('Building the application');
   const problems = checkImports();
   if (problems.length) {
     throw new Error(problems.join('\n'));
@@ -28,7 +28,7 @@ export function build(): void {
   makeServiceWorker();
 
   const { total, files } = firstLoad();
-  console.log(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
+  console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
   if (total > FIRST_LOAD_BUDGET) {
     const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
@@ -44,7 +44,7 @@ export function buildGallery(): void {
   const sources = hashSources(true);
   const stamp = `${STAMP}-gallery`;
   if (!existsSync(join(GALLERY, 'index.html')) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources) {
-    console.log('Building the gallery');
+    console.error('Building the gallery');
     makeAssets();
     compile('gallery');
     makeServiceWorker(GALLERY);

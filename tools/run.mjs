@@ -12,9 +12,10 @@ const lock = createHash('sha256').update(readFileSync(join(root, 'package-lock.j
 process.chdir(root);
 
 if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== lock) {
-  console.log('Installing packages');
+  // What is asked for goes to the output, what is on the way to it beside it.
+  console.error('Installing packages');
   execFileSync('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'], {
-    stdio: 'inherit',
+    stdio: ['ignore', 2, 2],
     shell: process.platform === 'win32',
   });
   mkdirSync(dirname(stamp), { recursive: true });

@@ -1,7 +1,10 @@
 import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
 import { type Server, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 import { createGzip } from 'node:zlib';
+
+import { PracticeSite } from '../site/server';
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -13,6 +16,8 @@ const TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
   '.woff2': 'font/woff2',
 };
+const DEMO_USER = 'mina';
+const PORTS_TO_TRY = 50;
 const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 
 /** Serves the built application. The demo sites are those that run beside it. */
@@ -51,23 +56,46 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
   });
 }
 
-/** Listens on the port or, when it is taken, on the next free one. */
-export async function listen(server: Server, port: number, host = '127.0.0.1'): Promise<number> {
+/** Serves the application and a practice site beside it, and says where they are and who can sign in. */
+export async function serveWithSite(folder: string): Promise<void> {
+  const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start(port));
+  const { username, password } = site.world.getUser(DEMO_USER)!;
+  const server = serveApplication(folder, { practice: { url: site.url, username, password } });
+  const port = await onFreePort(portFrom('PORT', 8100), (candidate) => listen(server, candidate));
+
+  console.log(`Application: http://127.0.0.1:${port}/`);
+  console.log(`Practice site: ${site.url}/`);
+  console.log(`Sign in as: ${username} / ${password}`);
+}
+
+function portFrom(name: string, fallback: number): number {
+  const port = Number(process.env[name] || fallback);
+  if (!Number.isInteger(port) || port < 0 || port > 65535) {
+    throw new Error(`${name} is no port: ${process.env[name]}`);
+  }
+
+  return port;
+}
+
+/** Takes the port or, when it is taken, the next free one. */
+async function onFreePort<T>(port: number, start: (port: number) => Promise<T>): Promise<T> {
   for (let candidate = port; ; candidate++) {
     try {
-      await new Promise<void>((resolve, reject) => {
-        server.once('error', reject);
-        server.listen(candidate, host, () => {
-          server.off('error', reject);
-          resolve();
-        });
-      });
-
-      return candidate;
+      return await start(candidate);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || candidate >= port + 50) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || candidate >= port + PORTS_TO_TRY) {
         throw error;
       }
     }
   }
+}
+
+function listen(server: Server, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(port, '127.0.0.1', () => {
+      server.off('error', reject);
+      resolve((server.address() as AddressInfo).port);
+    });
+  });
 }

@@ -20,6 +20,10 @@ const TEXTS: Partial<Record<WebDatabasesState, StateText>> = {
   failed: { title: 'core.opendatabase', description: 'core.opendatabasedesc', action: 'core.tryagain' },
 };
 
+const DAMAGED: StateText = { title: 'core.datadamaged', description: 'core.datadamageddesc', action: 'core.startafresh' };
+
+/** A tab that is being closed still has the data when this one comes to the front: the pauses before the next looks. */
+const CLOSING_MS = [300, 1000, 3000];
 const FULL_NOTICE_MS = 8000;
 const FULL_NOTICE_PAUSE_MS = 300000;
 
@@ -38,12 +42,14 @@ export class CoreDatabaseStateComponent {
   private wasReady = false;
 
   protected readonly state = toSignal(this.databases.state, { requireSync: true });
-  protected readonly text = computed(() => TEXTS[this.state()]);
+  protected readonly damaged = toSignal(this.databases.damaged, { requireSync: true });
+  protected readonly text = computed(() => TEXTS[this.state()] ?? (this.damaged() ? DAMAGED : undefined));
+  protected readonly isBad = computed(() => ['failed', 'ready'].includes(this.state()));
   protected readonly busy = signal(false);
 
   constructor() {
     // The dialog gives the focus to the button that it has by then.
-    afterRenderEffect(() => this.follow(this.state()));
+    afterRenderEffect(() => this.follow(this.state(), !!this.text()));
     // An attempt may end in the state in which it began.
     this.databases.state.pipe(takeUntilDestroyed()).subscribe(() => this.busy.set(false));
 
@@ -52,27 +58,45 @@ export class CoreDatabaseStateComponent {
       .pipe(throttleTime(FULL_NOTICE_PAUSE_MS), takeUntilDestroyed())
       .subscribe(() => this.domUtils.showToast('core.errordiskfull', true, FULL_NOTICE_MS, '', false));
 
-    // Whoever has closed the other tab and comes back to this one need not be asked.
-    document.addEventListener('visibilitychange', () => {
-      if (!document.hidden && this.text()) {
-        this.databases.retry();
-      }
-    });
+    document.addEventListener('visibilitychange', () => this.lookAgain(CLOSING_MS));
   }
 
   protected goOn(): void {
     this.busy.set(true);
     if (this.state() === 'failed') {
       this.databases.retry();
+    } else if (this.state() === 'ready') {
+      void this.startAfresh();
     } else {
       this.databases.takeOver();
     }
   }
 
-  private follow(state: WebDatabasesState): void {
+  /** Whoever has closed the other tab and comes back to this one need not be asked. */
+  private lookAgain([pause, ...others]: number[]): void {
+    if (document.hidden || !TEXTS[this.state()]) {
+      return;
+    }
+    this.databases.retry();
+    if (pause && this.state() === 'elsewhere') {
+      setTimeout(() => this.lookAgain(others), pause);
+    }
+  }
+
+  /** What has been made from the damaged data is no good either. */
+  private async startAfresh(): Promise<void> {
+    try {
+      await this.databases.setAside(this.damaged());
+      location.reload();
+    } catch {
+      this.busy.set(false);
+    }
+  }
+
+  private follow(state: WebDatabasesState, hasText: boolean): void {
     const dialog = this.cover().nativeElement;
 
-    if (TEXTS[state]) {
+    if (hasText) {
       if (!dialog.open) {
         dialog.showModal();
       }

@@ -1,7 +1,7 @@
 import initSqlite from '@sqlite.org/sqlite-wasm';
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
-import { DatabaseEngine, databaseFailure } from './engine';
+import { DatabaseEngine, databaseFailure, isDamage } from './engine';
 import type { DatabaseAnswer, DatabaseFailure, DatabaseOperation, DatabaseRequest } from './protocol';
 
 /**
@@ -17,6 +17,10 @@ const POOL_RETRY_MS = 20;
 /** A database takes two slots of the pool: one for itself and one for its journal. */
 const SLOTS = 2;
 const SPARE_SLOTS = 4;
+/** What belongs to a database, by the end of its name. */
+const FILES = ['-wal', '-journal', ''];
+/** Nobody reads it here: it is for whoever can rescue something from it. */
+const DAMAGED_FOLDER = 'damaged';
 
 type TabMessage = 'who' | 'held' | 'take';
 
@@ -195,13 +199,10 @@ function handle(request: DatabaseOperation): unknown {
   }
 
   if (request.op === 'delete') {
-    engines.get(request.db)?.close();
-    engines.delete(request.db);
-
-    // A journal left by a killed browser would bring the deleted data back.
-    ['-wal', '-journal', ''].forEach((suffix) => pool!.unlink(path(request.db) + suffix));
-
-    return undefined;
+    return deleteDatabase(request.db);
+  }
+  if (request.op === 'setaside') {
+    return setAside(request.db);
   }
 
   const opened = engines.get(request.db);
@@ -209,7 +210,29 @@ function handle(request: DatabaseOperation): unknown {
   return opened ? answer(opened, request) : openDatabase(request.db).then((engine) => answer(engine, request));
 }
 
-function answer(engine: DatabaseEngine, request: Exclude<DatabaseOperation, { op: 'delete' }>): unknown {
+function deleteDatabase(name: string): void {
+  engines.get(name)?.close();
+  engines.delete(name);
+
+  // A journal left by a killed browser would bring the deleted data back.
+  FILES.forEach((suffix) => pool!.unlink(path(name) + suffix));
+}
+
+async function setAside(name: string): Promise<void> {
+  const top = await navigator.storage.getDirectory();
+  const folder = await top.getDirectoryHandle(DAMAGED_FOLDER, { create: true });
+  const existing = new Set(pool!.getFileNames());
+
+  for (const suffix of FILES.filter((candidate) => existing.has(path(name) + candidate))) {
+    const file = await folder.getFileHandle(`${name}-${Date.now()}${suffix}`, { create: true });
+    const copy = await file.createWritable();
+    await copy.write(pool!.exportFile(path(name) + suffix) as Uint8Array<ArrayBuffer>);
+    await copy.close();
+  }
+  deleteDatabase(name);
+}
+
+function answer(engine: DatabaseEngine, request: Extract<DatabaseOperation, { op: 'run' | 'batch' }>): unknown {
   return request.op === 'run' ? engine.run(request.sql, request.params) : engine.batch(request.statements);
 }
 
@@ -227,7 +250,7 @@ async function openDatabase(name: string): Promise<DatabaseEngine> {
     db.exec('PRAGMA locking_mode=EXCLUSIVE; PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL;');
   } catch (error) {
     db.close();
-    throw error;
+    throw isDamage(sqlite, error) ? Object.assign(error as Error, { errorcode: 'databasedamaged' }) : error;
   }
   const engine = new DatabaseEngine(sqlite, db);
   engines.set(name, engine);

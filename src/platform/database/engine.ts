@@ -82,6 +82,11 @@ export class DatabaseEngine {
   }
 }
 
+/** Whether the file is no database any more. */
+export function isDamage({ capi }: Sqlite3Static, error: unknown): boolean {
+  return [capi.SQLITE_CORRUPT, capi.SQLITE_NOTADB].includes((error as { resultCode?: number }).resultCode as never);
+}
+
 /**
  * On a full device a write throws or, in some browsers, stores only a part of what it was given; the pool reports that
  * with a plain error of its own.

@@ -4,7 +4,9 @@ import type { SQLiteDBStatement } from '@classes/sqlitedb';
 export type DatabaseOperation =
   | { op: 'run'; db: string; sql: string; params: unknown[] }
   | { op: 'batch'; db: string; statements: SQLiteDBStatement[] }
-  | { op: 'delete'; db: string };
+  | { op: 'delete'; db: string }
+  /** Puts a copy of a damaged database aside and makes room for a new one. */
+  | { op: 'setaside'; db: string };
 
 export type DatabaseRequest =
   | (DatabaseOperation & { id: number })
@@ -20,9 +22,11 @@ export interface DatabaseRows {
 export interface DatabaseFailure {
   message: string;
   errorcode: DatabaseErrorCode;
+  /** The user is being told already. */
+  announced?: boolean;
 }
 
-export type DatabaseErrorCode = 'databaseelsewhere' | 'diskfull' | 'databaseerror';
+export type DatabaseErrorCode = 'databaseelsewhere' | 'databasedamaged' | 'diskfull' | 'databaseerror';
 
 export type DatabaseEvent =
   | { event: 'ready' }

@@ -37,6 +37,8 @@ export class WebDatabases implements SQLiteDBPlugin {
   readonly state = new BehaviorSubject<WebDatabasesState>('starting');
   /** Emits when something could not be written because the device is full. */
   readonly full = new Subject<void>();
+  /** The name of a database whose file is damaged; `setAside` makes room for a new one. */
+  readonly damaged = new BehaviorSubject('');
 
   private worker?: Worker;
   private lastId = 0;
@@ -55,6 +57,10 @@ export class WebDatabases implements SQLiteDBPlugin {
 
   async deleteDatabase({ name }: { name: string }): Promise<void> {
     await this.request({ op: 'delete', db: name });
+  }
+
+  async setAside(name: string): Promise<void> {
+    await this.request({ op: 'setaside', db: name });
   }
 
   /** Starts the worker. The first request does the same; whoever knows that requests will come can save time. */
@@ -136,7 +142,7 @@ export class WebDatabases implements SQLiteDBPlugin {
       // Another tab took the databases while the request was on its way.
       this.waiting.push(pending);
     } else {
-      this.noticeFull(answer.error);
+      this.noticeFailure(answer.error, pending.request.db);
       pending.reject(answer.error);
     }
   }
@@ -158,9 +164,12 @@ export class WebDatabases implements SQLiteDBPlugin {
     this.state.next(state);
   }
 
-  private noticeFull({ errorcode }: DatabaseFailure): void {
-    if (errorcode === 'diskfull') {
+  private noticeFailure(error: DatabaseFailure, name: string): void {
+    if (error.errorcode === 'diskfull') {
       this.full.next();
+    } else if (error.errorcode === 'databasedamaged') {
+      error.announced = true;
+      this.damaged.next(name);
     }
   }
 }

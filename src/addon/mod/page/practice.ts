@@ -54,7 +54,7 @@ export default definePractice({
       },
     );
     const drawing = add(1, 'Draw a cell from memory', { content: '' }, { completion: 1 });
-    addLabel(world, 2, '<h4>This week</h4><p>Two short texts and one experiment in your kitchen.</p>');
+    addLabel(world, 2, '<h3>This week</h3><p>Two short texts and one experiment in your kitchen.</p>');
     add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 1 });
     add(2, 'Solutions for teachers', { content: '<p>42</p>' }, { visible: false });
     const energy = add(3, 'How cells store energy', { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' }, {

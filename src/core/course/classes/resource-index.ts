@@ -83,7 +83,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly onNetwork = (): void => void (this.isOnline = this.app.isOnline());
+  private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
@@ -103,9 +103,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.description = this.module?.description ?? '';
     this.externalUrl = this.module?.url ?? '';
     this.blog = this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
-    this.onNetwork();
-    addEventListener('online', this.onNetwork);
-    addEventListener('offline', this.onNetwork);
+    this.isOnline = this.app.isOnline();
     void this.loadStatus();
     void this.loadContent(false, false, { acceptStale: true, onNewer: () => this.showNewer() });
   }
@@ -117,8 +115,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     }
     this.statusObserver.off();
     clearTimeout(this.newerTimer);
-    removeEventListener('online', this.onNetwork);
-    removeEventListener('offline', this.onNetwork);
+    this.networkSubscription.unsubscribe();
   }
 
   expandDescription(_event?: unknown): void {

@@ -120,6 +120,48 @@ test('data that can not be opened gives a message, and comes back with the next 
   await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
 });
 
+test('damaged data makes room for new data, and the rest stays', async ({ app, address, signIn }) => {
+  await signIn();
+  const siteDb = async () => (await findService(app, 'getSiteDb')).evaluateHandle((sites) => sites.getSiteDb());
+  await (await siteDb()).evaluate((db) => db.execute('CREATE TABLE unsent AS SELECT 42 AS answer'));
+
+  // The files are free once the application is closed.
+  await app.goto(`${address}assets/manifest.json`);
+  await expect(async () => expect(await damage(app, '/Calvenor')).toBeGreaterThan(0)).toPass();
+  await app.goto(address);
+  const message = app.getByRole('alertdialog', { name: 'Some of your data is damaged' });
+  await expect(message).toBeVisible();
+  await message.getByRole('button', { name: 'Start afresh' }).click();
+  await expect(message).toBeHidden();
+
+  await signIn();
+  expect(await (await siteDb()).evaluate((db) => db.getAllRecords('unsent'))).toEqual([{ answer: 42 }]);
+});
+
+/** Overwrites the files of a database and tells how many they were. */
+function damage(page: Page, name: string): Promise<number> {
+  return page.evaluate(async (start) => {
+    const HEADER = 4096;
+    const damageIn = async (folder: FileSystemDirectoryHandle): Promise<number> => {
+      let count = 0;
+      for await (const entry of (folder as any).values()) {
+        if (entry.kind === 'directory') {
+          count += await damageIn(entry);
+        } else if ((await (await entry.getFile()).slice(0, start.length).text()) === start) {
+          const file = await entry.createWritable({ keepExistingData: true });
+          await file.write({ type: 'write', position: HEADER, data: new Uint8Array(9000).fill(7) });
+          await file.close();
+          count++;
+        }
+      }
+
+      return count;
+    };
+
+    return damageIn(await navigator.storage.getDirectory());
+  }, name);
+}
+
 test('a killed browser loses nothing that was written', async ({ address }) => {
   const profile = mkdtempSync(join(tmpdir(), 'calvenor-kill-'));
   const acknowledged: number[] = [];

@@ -20,6 +20,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreLoginSettingsButtonComponent } from '../../components/settings-button/settings-button';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** Where the user signs in to one site with a user name and a password. */
@@ -28,6 +29,7 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginSettingsButtonComponent,
     CorePipesModule,
     IonButton,
     IonContent,
@@ -208,9 +210,5 @@ export class CoreLoginCredentialsPage implements OnInit {
 
   signup(): void {
     void this.nav.push('CoreLoginEmailSignupPage', { siteUrl: this.siteUrl });
-  }
-
-  openSettings(): void {
-    void this.nav.push('CoreSettingsListPage');
   }
 }

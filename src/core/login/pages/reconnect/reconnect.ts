@@ -41,7 +41,6 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
       height: 88px;
     }
     .core-login-user {
-      margin: 0;
       font-weight: 700;
     }
   `,

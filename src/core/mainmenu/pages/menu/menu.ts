@@ -64,15 +64,13 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.siteId,
   );
   private readonly onResize = (): void => this.updateTabs();
-  private readonly onNetwork = (): void => this.networkChanged();
+  private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => this.networkChanged(isOnline));
 
   ngOnInit(): void {
     this.isOnline = this.app.isOnline();
     this.showTabs = true;
     this.app.setMainMenuOpen(this.mainMenuId, true);
     addEventListener('resize', this.onResize);
-    addEventListener('online', this.onNetwork);
-    addEventListener('offline', this.onNetwork);
   }
 
   ionViewDidEnter(): void {
@@ -83,8 +81,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.handlersSubscription.unsubscribe();
     this.redirectObserver.off();
     removeEventListener('resize', this.onResize);
-    removeEventListener('online', this.onNetwork);
-    removeEventListener('offline', this.onNetwork);
+    this.networkSubscription.unsubscribe();
     clearTimeout(this.networkTimer);
     this.app.setMainMenuOpen(this.mainMenuId, false);
   }
@@ -128,8 +125,8 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     setTimeout(() => void this.tabBar.selectRedirect());
   }
 
-  private networkChanged(): void {
-    this.isOnline = this.app.isOnline();
+  private networkChanged(isOnline: boolean): void {
+    this.isOnline = isOnline;
     this.showNetwork = true;
     clearTimeout(this.networkTimer);
     // Being offline stays in view: what the user does now is sent later.
