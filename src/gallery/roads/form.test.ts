@@ -12,8 +12,11 @@ const editor = (app: Page) => app.getByRole('textbox', { name: 'Your answer' });
 
 test('what was typed and chosen survives a reload, and is gone once it has been sent', async ({ app, open, site }) => {
   await open('Form');
-  await editor(app).click();
+  await app.getByRole('button', { name: 'Send' }).click();
+  await expect(app.getByText('Write something first.')).toBeVisible();
+  await expect(editor(app)).toBeFocused();
   await app.keyboard.type('Water follows salt');
+  await expect(app.getByText('Write something first.')).toHaveCount(0);
   await choose(app, 'notes.txt', 'My notes');
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 

@@ -51,17 +51,12 @@ export class CoreFileUploaderProvider {
     return before.length !== now.length || before.some((file, index) => key(file) !== key(now[index]));
   }
 
-  /** In bytes; -1 when the size of a file can't be told. */
+  /** How many bytes have to be sent for the list; -1 when the size of a file can't be told. */
   async getFilesSize(files: CoreAttachment[]): Promise<number> {
-    try {
-      const sizes = await Promise.all(
-        files.map(({ name, fullPath, filesize }) => (name && fullPath ? this.file.getFileSize(fullPath) : (filesize ?? 0))),
-      );
+    const added = files.filter(({ name }) => name);
+    const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!))).catch(() => [-1]);
 
-      return sizes.reduce((sum, size) => sum + size, 0);
-    } catch {
-      return -1;
-    }
+    return sizes.reduce((sum, size) => sum + size, 0);
   }
 
   /**
