@@ -28,7 +28,16 @@ const TEMPLATE = `
       <core-infinite-loading enabled="true" error="true" (action)="more = more + 1; $event()" />
       <p>Tried {{ more }} times</p>
       <core-empty-box icon="fa-newspaper-o" message="No posts" inline="true" />
-      <core-timer endTime="1" timerText="Left" />
+      <core-timer endTime="1" timerText="Left" (finished)="finished = finished + 1" />
+      <p>Finished {{ finished }} times</p>
+      <core-chrono running="true" endTime="500" reset="false" (onEnd)="ended = ended + 1" />
+      <p>Ended {{ ended }} times</p>
+      <core-navigation-bar previous="4" next="" info="About" title="Description" (action)="chapter = $event" />
+      <p>Chapter {{ chapter }}</p>
+      <core-chart type="bar" height="120" filter="false" [data]="[3, 5]" [labels]="['Yes', '<b>No</b>']" />
+      <core-show-password name="code" initialShown="true"><input class="core-input" type="password" name="code" aria-label="Code" /></core-show-password>
+      <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />
+      <core-dynamic-component>No part for this</core-dynamic-component>
     </ng-template>
   </core-tab>
   <core-tab title="Third" enabled="false"><ng-template>Never</ng-template></core-tab>
@@ -64,6 +73,9 @@ export class GalleryRunTimePage implements DoCheck {
       high = 0;
       more = 0;
       found = 'nothing';
+      finished = 0;
+      ended = 0;
+      chapter = '';
     }
     const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
     Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);
