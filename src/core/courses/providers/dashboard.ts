@@ -1,8 +1,8 @@
 import { Injectable, type Type, inject } from '@angular/core';
 
+import type { CoreBlockRecord } from '@core/block/server';
 import { CoreSitesProvider } from '@providers/sites';
 
-import type { CoreDashboardBlockRecord } from '../server';
 
 /** What the dashboard calls of the site home that it shows. Its component takes the input `downloadEnabled`. */
 export interface CoreDashboardSiteHome {
@@ -44,7 +44,7 @@ export class CoreCoursesDashboardProvider {
   }
 
   /** @param acceptStale What is stored will do, however old. */
-  async getDashboardBlocks(acceptStale = false): Promise<CoreDashboardBlockRecord[]> {
+  async getDashboardBlocks(acceptStale = false): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite();
 
     return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, acceptStale })).blocks;

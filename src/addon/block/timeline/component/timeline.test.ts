@@ -6,7 +6,8 @@ import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../../testing/services';
 import { filterByRange } from '../components/events/events';
-import { AddonBlockTimelineProvider, startOfDay } from '../providers/timeline';
+import { AddonBlockTimelineProvider } from '../providers/timeline';
+import { startOfDay } from './timeline';
 
 describe('AddonBlockTimelineProvider', () => {
   let site: PracticeSite;

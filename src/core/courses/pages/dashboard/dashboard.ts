@@ -5,6 +5,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule, type CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
+import type { CoreBlockRecord } from '@core/block/server';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
@@ -15,7 +16,6 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
 import { CoreCoursesProvider } from '../../providers/courses';
 import { type CoreDashboardBlockHost, type CoreDashboardSiteHome, CoreCoursesDashboardProvider } from '../../providers/dashboard';
-import type { CoreDashboardBlockRecord } from '../../server';
 
 interface Refresher {
   complete(): void;
@@ -50,7 +50,7 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   siteHomeEnabled = false;
   dashboardEnabled = false;
   dashboardLoaded = false;
-  blocks: CoreDashboardBlockRecord[] = [];
+  blocks: CoreBlockRecord[] = [];
   userId = 0;
   tabsReady = false;
   firstSelectedTab = 0;
