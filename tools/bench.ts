@@ -19,6 +19,12 @@ const MAX_INSERT_FACTOR = 1.3;
 const SLOW_DOWN = 4;
 const MAX_START_MS = 1500;
 const STARTS = 9;
+/** Of 100 sections with 2,000 activities. */
+const LARGE_COURSE = 'Mathematics in a thousand steps';
+const MAX_COURSE_MS = 1000;
+const COURSE_OPENINGS = 7;
+const FRAMES = 300;
+const MAX_SLOW_FRAMES = 0.05;
 const MAIN_MENU = 'core-main-tabs [role=tab]:not([hidden])';
 /** This user has 500 courses, and should see them a second after the main menu on such a phone as well. */
 const COLLECTOR = 'vera';
@@ -121,6 +127,69 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
   return median(times) <= MAX_START_MS;
 }
 
+/** Opens a large course from the cache, and scrolls through it. */
+async function measureCourse(context: BrowserContext, address: string): Promise<boolean> {
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  const card = page.getByRole('article').getByRole('button', { name: LARGE_COURSE, exact: true }).first();
+  const times: number[] = [];
+  await page.goto(address);
+
+  for (let i = 0; i <= COURSE_OPENINGS; i++) {
+    await card.waitFor();
+    await page.waitForLoadState('networkidle');
+    const time = await card.evaluate(
+      (button: HTMLElement) =>
+        new Promise<number>((resolve) => {
+          const start = performance.now();
+          const look = (): void => {
+            const row = document.querySelector<HTMLElement>('.core-course-module-title');
+            if (row?.innerText && row.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
+              requestAnimationFrame(() => resolve(performance.now() - start));
+            } else {
+              requestAnimationFrame(look);
+            }
+          };
+          button.click();
+          look();
+        }),
+    );
+    // The first opening fetches the contents.
+    if (i) {
+      times.push(time);
+    }
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    if (i < COURSE_OPENINGS) {
+      await page.locator('page-core-course-section > ion-header').getByRole('button', { name: 'Back' }).click();
+      await page.locator('page-core-course-section').waitFor({ state: 'detached' });
+    }
+  }
+
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const frames = await page.locator('page-core-course-section ion-content').evaluate(async (content: any, count) => {
+    const scroller: HTMLElement = await content.getScrollElement();
+    const durations: number[] = [];
+    let last = performance.now();
+    for (let i = 0; i < count; i++) {
+      scroller.scrollTop += 60;
+      const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
+      durations.push(now - last);
+      last = now;
+    }
+
+    return durations;
+  }, FRAMES);
+  const slow = frames.filter((duration) => duration > 34).length / FRAMES;
+  await page.close();
+
+  console.log(
+    `A course of 2,000 activities: ${round(median(times))} ms of at most ${MAX_COURSE_MS} ms, processor ${SLOW_DOWN} times slower ` +
+      `(${times.map(round).join(', ')}); scrolling drops ${round(slow * 100)} % of at most ${MAX_SLOW_FRAMES * 100} % of the frames`,
+  );
+
+  return median(times) <= MAX_COURSE_MS && slow <= MAX_SLOW_FRAMES;
+}
+
 /** Counts what the page's own thread has worked, which is the same however busy the machine is. */
 async function measureDashboard(context: BrowserContext, address: string): Promise<boolean> {
   const times: number[] = [];
@@ -189,6 +258,7 @@ try {
     results.push(await measureInserts(page));
     await page.close();
     results.push(await measureStart(context, address));
+    results.push(await measureCourse(context, address));
   });
 
   await withProfile(async (context) => {

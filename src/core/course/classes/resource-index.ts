@@ -13,6 +13,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { CoreCourseProvider } from '../providers/course';
 import { CoreCourseHelperProvider } from '../providers/helper';
+import type { CoreCourseModuleMainComponent } from '../providers/module-delegate';
 import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
@@ -37,7 +38,9 @@ const NEWER_DELAY = 100;
  * it, says in `fetchContent` what it shows, and puts its template into `core-course-index`, which draws the frame.
  */
 @Directive()
-export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { name?: string } = any> implements OnInit, OnDestroy {
+export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { name?: string } = any>
+  implements CoreCourseModuleMainComponent, OnInit, OnDestroy
+{
   @Input() module!: CoreCourseModuleRecord;
   @Input() courseId!: number;
   /** The activity's own record, once it has been fetched. */
@@ -107,6 +110,9 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   ngOnDestroy(): void {
     this.destroyed = true;
+    if (this.wasViewed) {
+      void this.courseProvider.checkModuleCompletion(this.module, this.courseId, this.siteId).catch(() => undefined);
+    }
     this.statusObserver.off();
     clearTimeout(this.newerTimer);
     this.networkSubscription.unsubscribe();

@@ -31,7 +31,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { countCompletion } from '../../classes/completion-count';
 import { CoreCourseProvider } from '../../providers/course';
 import { type CoreCourseComponent, CoreCourseFormatDelegate } from '../../providers/format-delegate';
-import { CoreCourseHelperProvider } from '../../providers/helper';
+import { type CoreCourseDownloadProgress, CoreCourseHelperProvider } from '../../providers/helper';
 import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseSectionRecord } from '../../server';
 import { CoreCourseSectionComponent, isListed } from '../section/section';
@@ -119,6 +119,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     (change) => this.onModuleStatusChange(change),
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
+
+  get downloadProgress(): CoreCourseDownloadProgress | undefined {
+    return this.helper.getCourseProgress(this.course.id);
+  }
 
   get showsSelector(): boolean {
     return this.displaySectionSelector && !!this.courseSections?.length;
@@ -248,6 +252,15 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     await Promise.all(
       [this.blocksHost, ...(this.dynamicComponents ?? [])].map((host) => host?.instance?.doRefresh?.()?.catch?.(() => undefined)),
     );
+  }
+
+  /** The page has come to the screen. */
+  ionViewDidEnter(): void {
+    this.dynamicComponents?.forEach(({ instance }) => instance?.ionViewDidEnter?.());
+  }
+
+  ionViewDidLeave(): void {
+    this.dynamicComponents?.forEach(({ instance }) => instance?.ionViewDidLeave?.());
   }
 
   private get realSections(): CoreCourseSectionRecord[] {

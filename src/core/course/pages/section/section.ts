@@ -124,6 +124,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   ionViewDidEnter(): void {
     this.isVisible = true;
     this.tabsComponent?.viewDidEnter();
+    this.formatComponent?.ionViewDidEnter();
     if (this.isStale) {
       this.contentsChanged();
     }
@@ -132,6 +133,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   ionViewDidLeave(): void {
     this.isVisible = false;
     this.tabsComponent?.viewDidLeave();
+    this.formatComponent?.ionViewDidLeave();
   }
 
   ngOnDestroy(): void {
