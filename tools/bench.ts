@@ -23,7 +23,16 @@ const STARTS = 9;
 const WARM_UPS = 3;
 const WARM_UP_MS = 3000;
 const SHOWN = 'Main menu shown: ';
+/** Of 100 sections with 2,000 activities. */
+const LARGE_COURSE = 'Mathematics in a thousand steps';
+const MAX_COURSE_MS = 1000;
+const COURSE_OPENINGS = 7;
+const FRAMES = 300;
+const MAX_SLOW_FRAMES = 0.05;
 const MAIN_MENU = 'core-main-tabs [role=tab]:not([hidden])';
+/** This user has 500 courses, and should see them a second after the main menu on such a phone as well. */
+const COLLECTOR = 'vera';
+const MAX_DASHBOARD_MS = (MAX_START_MS + 1000) / SLOW_DOWN;
 
 const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
 const sum = (values: number[]): number => values.reduce((total, value) => total + value, 0);
@@ -86,11 +95,11 @@ async function measureInserts(page: Page): Promise<boolean> {
   return factor <= MAX_INSERT_FACTOR;
 }
 
-async function signIn(page: Page, site: PracticeSite): Promise<void> {
+async function signIn(page: Page, site: PracticeSite, username = 'mina'): Promise<void> {
   await page.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByPlaceholder('Site address').fill(site.url);
   await page.getByRole('button', { name: 'Connect' }).click();
-  await page.getByPlaceholder('User name').fill('mina');
+  await page.getByPlaceholder('User name').fill(username);
   await page.getByPlaceholder('Password').fill('practice');
   await page.getByRole('button', { name: 'Log in' }).click();
   await page.locator(MAIN_MENU).first().waitFor();
@@ -136,43 +145,152 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
   return median(times) <= MAX_START_MS;
 }
 
+/** Opens a large course from the cache, and scrolls through it. */
+async function measureCourse(context: BrowserContext, address: string): Promise<boolean> {
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  const card = page.getByRole('article').getByRole('button', { name: LARGE_COURSE, exact: true }).first();
+  const times: number[] = [];
+  await page.goto(address);
+
+  for (let i = 0; i <= COURSE_OPENINGS; i++) {
+    await card.waitFor();
+    await page.waitForLoadState('networkidle');
+    const time = await card.evaluate(
+      (button: HTMLElement) =>
+        new Promise<number>((resolve) => {
+          const start = performance.now();
+          const look = (): void => {
+            const row = document.querySelector<HTMLElement>('.core-course-module-title');
+            if (row?.innerText && row.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
+              requestAnimationFrame(() => resolve(performance.now() - start));
+            } else {
+              requestAnimationFrame(look);
+            }
+          };
+          button.click();
+          look();
+        }),
+    );
+    // The first opening fetches the contents.
+    if (i) {
+      times.push(time);
+    }
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    if (i < COURSE_OPENINGS) {
+      await page.locator('page-core-course-section > ion-header').getByRole('button', { name: 'Back' }).click();
+      await page.locator('page-core-course-section').waitFor({ state: 'detached' });
+    }
+  }
+
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const frames = await page.locator('page-core-course-section ion-content').evaluate(async (content: any, count) => {
+    const scroller: HTMLElement = await content.getScrollElement();
+    const durations: number[] = [];
+    let last = performance.now();
+    for (let i = 0; i < count; i++) {
+      scroller.scrollTop += 60;
+      const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
+      durations.push(now - last);
+      last = now;
+    }
+
+    return durations;
+  }, FRAMES);
+  const slow = frames.filter((duration) => duration > 34).length / FRAMES;
+  await page.close();
+
+  console.log(
+    `A course of 2,000 activities: ${round(median(times))} ms of at most ${MAX_COURSE_MS} ms, processor ${SLOW_DOWN} times slower ` +
+      `(${times.map(round).join(', ')}); scrolling drops ${round(slow * 100)} % of at most ${MAX_SLOW_FRAMES * 100} % of the frames`,
+  );
+
+  return median(times) <= MAX_COURSE_MS && slow <= MAX_SLOW_FRAMES;
+}
+
+/** Counts what the page's own thread has worked, which is the same however busy the machine is. */
+async function measureDashboard(context: BrowserContext, address: string): Promise<boolean> {
+  const times: number[] = [];
+
+  for (let i = 0; i < STARTS; i++) {
+    const page = await context.newPage();
+    const session = await context.newCDPSession(page);
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+    await page.goto(address, { waitUntil: 'commit' });
+    await page.waitForFunction(() => document.querySelector('article'));
+    const { metrics } = await session.send('Performance.getMetrics');
+    times.push(1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value);
+    await page.close();
+  }
+
+  console.log(
+    `Start to the cards of 500 courses: ${round(median(times))} ms of work, at most ${MAX_DASHBOARD_MS} ms ` +
+      `(${times.map(round).join(', ')})`,
+  );
+
+  return median(times) <= MAX_DASHBOARD_MS;
+}
+
+/** A profile on the disk, as users have it: what a private window stores stays in memory and goes another way. */
+async function withProfile(use: (context: BrowserContext) => Promise<void>): Promise<void> {
+  const profile = mkdtempSync(join(tmpdir(), 'calvenor-bench-'));
+  let context: BrowserContext | undefined;
+  try {
+    context = await chromium.launchPersistentContext(profile, {
+      executablePath: findChromium(),
+      viewport: { width: 390, height: 844 },
+    });
+    await use(context);
+  } finally {
+    await context?.close();
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
 build();
 const server = serveApplication(WWW).listen(0, '127.0.0.1');
 const site = await PracticeSite.start();
-// A profile on the disk, as users have it: what a private window stores stays in memory and goes another way.
-const profile = mkdtempSync(join(tmpdir(), 'calvenor-bench-'));
-let context: BrowserContext | undefined;
 
 try {
-  context = await chromium.launchPersistentContext(profile, {
-    executablePath: findChromium(),
-    viewport: { width: 390, height: 844 },
-  });
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  // Functions that are sent to a page arrive with calls of a helper that only exists here.
-  await context.addInitScript('globalThis.__name = (value) => value');
-  await context.addInitScript(() => {
-    const RealWorker = Worker;
-    window.Worker = class extends RealWorker {
-      constructor(url: string | URL, options?: WorkerOptions) {
-        super(url, options);
-        if (options?.name === 'databases') {
-          (window as any).databases = this;
+  const results: boolean[] = [];
+
+  await withProfile(async (context) => {
+    // Functions that are sent to a page arrive with calls of a helper that only exists here.
+    await context.addInitScript('globalThis.__name = (value) => value');
+    await context.addInitScript(() => {
+      const RealWorker = Worker;
+      window.Worker = class extends RealWorker {
+        constructor(url: string | URL, options?: WorkerOptions) {
+          super(url, options);
+          if (options?.name === 'databases') {
+            (window as any).databases = this;
+          }
         }
-      }
-    };
+      };
+    });
+    const page = await context.newPage();
+    await page.goto(address);
+    await signIn(page, site);
+    await page.waitForLoadState('networkidle');
+    results.push(await measureInserts(page));
+    await page.close();
+    results.push(await measureStart(context, address));
+    results.push(await measureCourse(context, address));
   });
-  const page = await context.newPage();
-  await page.goto(address);
-  await signIn(page, site);
-  await page.waitForLoadState('networkidle');
-  const results = [await measureInserts(page)];
-  await page.close();
-  results.push(await measureStart(context, address));
+
+  await withProfile(async (context) => {
+    const page = await context.newPage();
+    await page.goto(address);
+    await signIn(page, site, COLLECTOR);
+    await page.getByRole('article').first().waitFor();
+    await page.waitForLoadState('networkidle');
+    await page.close();
+    results.push(await measureDashboard(context, address));
+  });
+
   process.exitCode = results.every(Boolean) ? 0 : 1;
 } finally {
-  await context?.close();
-  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   server.closeAllConnections();
   server.close();
   await site.stop();

@@ -1,4 +1,6 @@
 import { AddonBlockActivityModulesModule } from '@addon/block/activitymodules/activitymodules.module';
+import { AddonBlockCourseListModule } from '@addon/block/courselist/courselist.module';
+import { AddonBlockHtmlModule } from '@addon/block/html/html.module';
 import { AddonBlockMyOverviewModule } from '@addon/block/myoverview/myoverview.module';
 import { AddonBlockRecentlyAccessedCoursesModule } from '@addon/block/recentlyaccessedcourses/recentlyaccessedcourses.module';
 import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyaccesseditems/recentlyaccesseditems.module';
@@ -24,6 +26,8 @@ import { CoreViewerModule } from '@core/viewer/viewer.module';
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES = [
   AddonBlockActivityModulesModule,
+  AddonBlockCourseListModule,
+  AddonBlockHtmlModule,
   AddonBlockMyOverviewModule,
   AddonBlockRecentlyAccessedCoursesModule,
   AddonBlockRecentlyAccessedItemsModule,

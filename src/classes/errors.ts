@@ -41,8 +41,11 @@ export class CoreNetworkError extends CoreWSError {
   }
 }
 
-/** Codes with which a server speaks of the session: the account has to sign in again. */
-export const SESSION_ERRORS = new Set(['invalidtoken', 'userdeleted', 'usersuspended']);
+/**
+ * Codes with which a server speaks of the session: the account has to sign in again. "userdeleted" is none of them: it
+ * speaks of the user that a call is about.
+ */
+export const SESSION_ERRORS = new Set(['invalidtoken', 'usersuspended']);
 /** Codes with which it wants something of the user before it takes any call. */
 const DEMANDS = new Set(['forcepasswordchange', 'sitepolicynotagreed']);
 

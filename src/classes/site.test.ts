@@ -44,6 +44,13 @@ describe('CoreSite', () => {
     await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({ errorcode: 'networkerror' });
   });
 
+  it('asks once for what two screens want together, and gives each an answer of its own', async () => {
+    const [first, second] = await Promise.all([site.read(INFO), site.read(INFO)]);
+    expect(server.calls).toEqual([INFO]);
+    expect(second).toEqual(first);
+    expect(second).not.toBe(first);
+  });
+
   it('gives an old answer at once where that will do, and tells when the site has another one', async () => {
     const COURSES = 'core_courses_get_user_courses';
     const onNewer = vi.fn();
@@ -95,6 +102,11 @@ describe('CoreSite', () => {
     expect(expired).not.toHaveBeenCalled();
 
     await expect(site.write(INFO)).rejects.toMatchObject({ loggedout: true });
+    expect(expired).toHaveBeenCalledOnce();
+
+    // The profile that the user wanted to see is gone, not the user.
+    server.faults.set(INFO, { kind: 'error', errorcode: 'userdeleted', message: 'This account has been deleted.' });
+    await expect(site.write(INFO)).rejects.toMatchObject({ errorcode: 'userdeleted' });
     expect(expired).toHaveBeenCalledOnce();
   });
 

@@ -1,3 +1,4 @@
+import { CoreConfigConstants } from '@configconstants';
 import type { CoreAppProvider } from '@providers/app';
 import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
@@ -148,7 +149,7 @@ export class CoreSite {
   }
 
   getSiteName(): string {
-    return this.infos?.sitename ?? '';
+    return siteNameOf(this.infos);
   }
 
   getSiteHomeId(): number {
@@ -216,22 +217,22 @@ export class CoreSite {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<ServerAnswer<N>> {
     const id = requestId(name, data);
-    const useCache = isOn(preSets.getFromCache);
 
-    if (useCache) {
-      const cached = await this.cachedAnswer(id, !preSets.acceptStale);
-      if (cached) {
-        if (preSets.onNewer && !cached.isCurrent) {
-          void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
-        }
+    if (!isOn(preSets.getFromCache)) {
+      return this.fetch(name, data, preSets, id);
+    }
+    const cached = await this.cachedAnswer(id, !preSets.acceptStale);
+    if (cached) {
+      if (preSets.onNewer && !cached.isCurrent) {
+        void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
+      }
 
-        return cached.data;
-      }
-      // Screens that open together ask for the same things.
-      const ongoing = this.ongoing.get(id);
-      if (ongoing) {
-        return ongoing as Promise<ServerAnswer<N>>;
-      }
+      return cached.data;
+    }
+    // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
+    const ongoing = this.ongoing.get(id);
+    if (ongoing) {
+      return structuredClone((await ongoing) as ServerAnswer<N>);
     }
 
     const answer = this.fetch(name, data, preSets, id);
@@ -447,6 +448,11 @@ function requestId(name: string, data: unknown): string {
       ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
       : value,
   )}`;
+}
+
+/** A build for one organisation may name it. */
+export function siteNameOf(info?: Partial<CoreSiteInfoRecord>): string {
+  return CoreConfigConstants.sitename || (info?.sitename ?? '');
 }
 
 export function isFeatureListed(list: string | undefined, name: string): boolean {

@@ -6,6 +6,7 @@ import { CoreExternalContentDirective } from './external-content';
 import { CoreFabDirective } from './fab';
 import { CoreFormatTextDirective } from './format-text/format-text';
 import { CoreKeepKeyboardDirective } from './keep-keyboard';
+import { CoreLandmarkDirective } from './landmark';
 import { CoreLinkDirective } from './link';
 import { CoreLongPressDirective } from './long-press';
 import { CoreSupressEventsDirective } from './supress-events';
@@ -22,6 +23,7 @@ export const CoreDirectivesModule = [
   CoreFabDirective,
   CoreFormatTextDirective,
   CoreKeepKeyboardDirective,
+  CoreLandmarkDirective,
   CoreLinkDirective,
   CoreLongPressDirective,
   CoreSupressEventsDirective,
@@ -38,6 +40,7 @@ export { CoreExternalContentDirective } from './external-content';
 export { CoreFabDirective } from './fab';
 export { CoreFormatTextDirective } from './format-text/format-text';
 export { CoreKeepKeyboardDirective } from './keep-keyboard';
+export { CoreLandmarkDirective } from './landmark';
 export { CoreLinkDirective } from './link';
 export { CoreLongPressDirective } from './long-press';
 export { CoreSupressEventsDirective } from './supress-events';

@@ -44,12 +44,14 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly anchor = this.container.element.nativeElement as Comment;
   private readonly above = document.createElement('div');
   private readonly below = document.createElement('div');
-  private readonly resizes = new ResizeObserver(() => this.update());
+  private readonly resizes = new ResizeObserver(() => this.settle());
   private readonly onScroll = (): void => this.update();
   private readonly heights = new Map<T, number>();
   private rows: Row<T>[] = [];
   private first = 0;
   private count = 0;
+  /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
+  private place?: { row: Row<T>; top: number } | 'end';
   private watching = false;
   private scroller?: HTMLElement;
 
@@ -63,6 +65,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       items.length !== this.count || this.rows.some(({ item }, index) => !Object.is(item, items[this.first + index]));
 
     if (changed) {
+      // What has been added there is not what the user went to see.
+      if (this.place === 'end') {
+        this.place = undefined;
+      }
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
       const first = Math.max(0, Math.min(this.first, items.length - wanted));
       this.render(first, Math.min(items.length, first + wanted));
@@ -93,12 +99,25 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
+      this.resizes.observe(this.anchor.parentElement!);
+    }
+  }
+
+  /** Rows have got their real heights after they were built, or others in a narrower window. */
+  private settle(): void {
+    if (this.scroller!.clientHeight) {
+      this.measure();
+      this.setGaps();
+      this.keepPlace();
+      this.place = this.findPlace();
+      this.update();
     }
   }
 
   /** Builds the rows of one more screen in each direction, once the user comes near the end of those that are there. */
   private update(): void {
-    const { top, height } = this.scroller!.getBoundingClientRect();
+    const scroller = this.scroller!;
+    const { top, height } = scroller.getBoundingClientRect();
     const start = elementOf(this.rows[0])?.getBoundingClientRect().top;
     const end = elementOf(this.rows[this.rows.length - 1])?.getBoundingClientRect().bottom;
     if (!height || start === undefined || end === undefined) {
@@ -106,19 +125,39 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
 
     const near = height / 2;
-    if ((this.first && start > top - near) || (this.first + this.rows.length < this.count && end < top + height + near)) {
-      this.measure();
-      const scrolled = top - start + this.offsetOf(this.first);
-      const seen = this.rows.find((row) => elementOf(row)!.getBoundingClientRect().bottom > top);
-      const place = elementOf(seen)?.getBoundingClientRect().top;
+    const hasMore = this.first + this.rows.length < this.count;
+    const isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 2;
+    if (!(this.place === 'end' && isAtEnd)) {
+      this.place = isAtEnd && hasMore ? 'end' : this.findPlace();
+    }
 
+    if ((this.first && start > top - near) || (hasMore && end < top + height + near)) {
+      const scrolled = this.place === 'end' ? this.offsetOf(this.count) - height : top - start + this.offsetOf(this.first);
       this.zone.run(() => this.render(this.indexAt(scrolled - height), this.indexAt(scrolled + 2 * height) + 1));
-      this.measure();
-      this.setGaps();
+      this.keepPlace();
+      if (this.place !== 'end' && !this.rows.includes(this.place?.row as Row<T>)) {
+        this.place = this.findPlace();
+      }
+    }
+  }
 
-      // Rows whose height was a guess may turn out different: what the user sees stays where it was.
-      if (seen && this.rows.includes(seen)) {
-        this.scroller!.scrollTop += elementOf(seen)!.getBoundingClientRect().top - place!;
+  private findPlace(): { row: Row<T>; top: number } | undefined {
+    const { top } = this.scroller!.getBoundingClientRect();
+    const row = this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
+
+    // At the start, what comes above the list is to be seen.
+    return row && this.scroller!.scrollTop > 0 ? { row, top: elementOf(row)!.getBoundingClientRect().top } : undefined;
+  }
+
+  /** Rows whose height was a guess turn out different: what the user sees stays where it was. */
+  private keepPlace(): void {
+    const { place } = this;
+    if (place === 'end') {
+      this.scroller!.scrollTop = this.scroller!.scrollHeight;
+    } else if (place && this.rows.includes(place.row)) {
+      const moved = elementOf(place.row)!.getBoundingClientRect().top - place.top;
+      if (Math.abs(moved) >= 1) {
+        this.scroller!.scrollTop += moved;
       }
     }
   }

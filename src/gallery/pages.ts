@@ -8,6 +8,7 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
+  'Supplied parts': () => import('./pages/dynamic').then((m) => m.GalleryDynamicPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
   Form: () => import('./pages/form').then((m) => m.GalleryFormPage),
   Files: () => import('./pages/files').then((m) => m.GalleryFilesPage),

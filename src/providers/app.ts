@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
 import { Platform } from '@ionic/angular/platform';
+import { map, merge } from 'rxjs';
 
 import type { SQLiteDB } from '@classes/sqlitedb';
 import { desktopShell, isDevice } from '@platform/environment';
@@ -11,6 +12,8 @@ import { CoreDbProvider } from './db';
 /** From this width on, screens show two panes side by side. */
 const WIDE = '(min-width: 768px)';
 
+const MEGABYTE = 1048576;
+
 /** Answers questions about the device and the running application, and hands out the application database. */
 @Injectable({ providedIn: 'root' })
 export class CoreAppProvider {
@@ -18,6 +21,9 @@ export class CoreAppProvider {
 
   private readonly platform = inject(Platform);
   private readonly network = inject(Network);
+  /** Tells whether there is a connection each time that this changes. */
+  readonly onlineChanges = merge(this.network.onConnect(), this.network.onDisconnect()).pipe(map(() => this.isOnline()));
+
   private readonly keyboard = inject(Keyboard);
   private readonly db = inject(CoreDbProvider).getDB(CoreAppProvider.DBNAME);
   private readonly openMainMenus = new Set<number>();
@@ -53,9 +59,7 @@ export class CoreAppProvider {
   }
 
   isOnline(): boolean {
-    const online = globalThis.navigator?.onLine ?? true;
-
-    return this.isMobile() ? this.network.type !== Connection.NONE && online : online;
+    return this.network.type !== Connection.NONE;
   }
 
   isWifi(): boolean {
@@ -67,6 +71,11 @@ export class CoreAppProvider {
     const { CELL, CELL_2G, CELL_3G, CELL_4G } = Connection;
 
     return ([CELL, CELL_2G, CELL_3G, CELL_4G] as string[]).includes(String(this.network.type));
+  }
+
+  /** Whether sending or fetching this many bytes takes so long, or costs so much, that the user is asked first. */
+  isLargeTransfer(bytes: number): boolean {
+    return bytes >= (this.isLimitedConnection() ? 2 : 20) * MEGABYTE;
   }
 
   closeKeyboard(): void {

@@ -1,6 +1,6 @@
 import type { Injector } from '@angular/core';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
-import { Subject } from 'rxjs';
+import { NEVER, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
@@ -21,7 +21,7 @@ describe('CoreCronDelegate', () => {
 
   const start = (from?: Injector): void => {
     connected = new Subject();
-    const network = { type: 'wifi', onConnect: () => connected };
+    const network = { type: 'wifi', onConnect: () => connected, onDisconnect: () => NEVER };
     services = createServices([
       { provide: Network, useValue: network },
       // The second start finds the databases of the first.

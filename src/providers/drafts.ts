@@ -57,7 +57,10 @@ export class CoreDraftsProvider {
   async saveChosenFiles(): Promise<void> {
     for (const { name: siteId } of await this.list(CHOSEN)) {
       for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
-        await this.file.moveDir(`${CHOSEN}/${siteId}/${name}`, `${asideFolder(siteId)}/${name}`);
+        const folder = `${CHOSEN}/${siteId}/${name}`;
+        if ((await this.list(folder)).length) {
+          await this.file.moveDir(folder, `${asideFolder(siteId)}/${name}`);
+        }
       }
     }
   }

@@ -174,7 +174,17 @@ describe('CoreFilepoolProvider', () => {
     ['a file that the user may not have', 'filerefused', () => site.world.files.forEach((own) => (own.allowed = () => false))],
     ['a site that is not there', 'networkerror', () => void site.faults.set('file', { kind: 'drop' })],
     ['a session that has ended', 'invalidtoken', () => site.tokens.clear()],
-    ['a full disk', 'diskfull', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
+    ['a full disk', 'notenoughspace', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
+    [
+      'a disk that gets full on the way, and has not said so before',
+      'notenoughspace',
+      () => {
+        const files = services.get(WebFiles) as MemoryFiles;
+        files.getFreeSpace = async () => Number.POSITIVE_INFINITY;
+        files.disk.space = 2.5 * MEGABYTE;
+        addFile('a/b.txt', Buffer.alloc(5 * MEGABYTE));
+      },
+    ],
   ])('ends the download of %s with a reason and leaves nothing', async (_, errorcode, prepare) => {
     const url = addFile('a/b.txt', 'x'.repeat(1000));
     prepare(url);

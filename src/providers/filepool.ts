@@ -376,16 +376,17 @@ export class CoreFilepoolProvider {
     await pool.records.link(current, [link]);
 
     const tell = this.tellNow(onProgress);
-    const progress = new Map<string, CoreDownloadProgress>();
-    const total = missing.reduce((sum, { fileId }) => sum + (wanted.get(fileId)!.file.filesize ?? 0), 0);
+    const progress = new Map(missing.map(({ fileId }) => [fileId, { loaded: 0, total: wanted.get(fileId)!.file.filesize }]));
     const jobs = await this.queue.add(missing);
     const results = await Promise.allSettled(
       jobs.map((job) =>
         this.queue.wait(
           job,
-          (own) => {
-            progress.set(job.key, own);
-            tell(() => sumUp(progress, total));
+          ({ loaded, total }) => {
+            const own = progress.get(job.download.fileId)!;
+            own.loaded = loaded;
+            own.total ||= total;
+            tell(() => sumUp([...progress.values()]));
           },
           signal,
         ),
@@ -395,8 +396,8 @@ export class CoreFilepoolProvider {
     if (failed) {
       throw failed.reason;
     }
-    if (progress.size) {
-      onProgress?.(sumUp(progress, total));
+    if (missing.length) {
+      onProgress?.(sumUp([...progress.values()]));
     }
   }
 
@@ -664,9 +665,10 @@ function placeBelow(siteId: string, path: string): string {
   return `${CoreSite.folderPath(siteId)}/${parts.join('/')}`;
 }
 
-function sumUp(progress: Map<string, CoreDownloadProgress>, expected: number): CoreDownloadProgress {
-  const parts = [...progress.values()];
-  const loaded = parts.reduce((sum, part) => sum + part.loaded, 0);
+/** The total is known once it is known of every file. */
+function sumUp(files: CoreDownloadProgress[]): CoreDownloadProgress {
+  const loaded = files.reduce((sum, file) => sum + file.loaded, 0);
+  const total = files.reduce((sum, file) => sum + (file.total ?? NaN), 0);
 
-  return { loaded, total: expected ? Math.max(expected, loaded) : undefined };
+  return { loaded, total: total ? Math.max(total, loaded) : undefined };
 }

@@ -25,8 +25,12 @@ export class CoreSiteFileOpener {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly utils = inject(CoreUtilsProvider);
 
-  /** Opens the stored copy; without one the user is asked before a large download. */
-  async open(file: CoreSiteFile, { siteId, component, componentId }: CoreMediaOwner = {}): Promise<void> {
+  /**
+   * Opens the stored copy; without one the user is asked before a large download.
+   *
+   * @param isShown Whoever calls shows that something is going on.
+   */
+  async open(file: CoreSiteFile, { siteId, component, componentId }: CoreMediaOwner = {}, isShown = false): Promise<void> {
     const site = await this.sites.getSite(siteId ?? undefined);
     const url = file.fileurl!;
     if (!site.canDownloadFiles()) {
@@ -35,14 +39,10 @@ export class CoreSiteFileOpener {
 
     const state = await this.filepool.getFileStateByUrl(site.getId(), url, file.timemodified);
     if (!this.fileHelper.isStateDownloaded(state)) {
-      if (!this.app.isOnline()) {
-        throw new CoreError(this.translate.instant('core.networkerrormsg'));
-      }
-      const size = await this.pluginFiles.getFileSize(file, site.getId());
-      await this.domUtils.confirmDownloadSize({ size, total: true });
+      await this.confirmDownload(file, site.getId());
     }
 
-    const loading = this.domUtils.showModalLoading();
+    const loading = isShown ? undefined : this.domUtils.showModalLoading();
     try {
       await this.fileHelper.downloadAndOpenFile(
         file,
@@ -53,7 +53,15 @@ export class CoreSiteFileOpener {
         site.getId(),
       );
     } finally {
-      loading.dismiss();
+      loading?.dismiss();
     }
+  }
+
+  /** Rejects when there is no connection, or when the user declines a large download. */
+  async confirmDownload(file: CoreSiteFile, siteId: string): Promise<void> {
+    if (!this.app.isOnline()) {
+      throw new CoreError(this.translate.instant('core.networkerrormsg'));
+    }
+    await this.domUtils.confirmDownloadSize({ size: await this.pluginFiles.getFileSize(file, siteId), total: true });
   }
 }

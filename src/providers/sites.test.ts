@@ -63,6 +63,7 @@ describe('CoreSitesProvider', () => {
 
       return sites.checkSite(site.url);
     }],
+    ['a site without the protection that the address names', 'networkerror', () => sites.checkSite(site.url.replace('http:', 'https:'))],
     ['a site that breaks off', 'networkerror', () => {
       site.faults.set('*', { kind: 'drop' });
 

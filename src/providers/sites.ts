@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions } from '@classes/site';
+import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -199,14 +199,14 @@ export class CoreSitesProvider {
 
   async getSortedSites(): Promise<CoreStoredSiteRecord[]> {
     const sites = (await this.getRows()).map(({ id, siteUrl, info }) => {
-      const { siteurl, sitename, fullname, userpictureurl } = this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(info, {}) ?? {};
+      const infos = this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(info, {}) ?? {};
 
       return {
         id,
-        siteUrl: siteurl ?? siteUrl,
-        siteName: CoreConfigConstants.sitename || (sitename ?? ''),
-        fullName: fullname ?? '',
-        avatar: userpictureurl ?? '',
+        siteUrl: infos.siteurl ?? siteUrl,
+        siteName: siteNameOf(infos),
+        fullName: infos.fullname ?? '',
+        avatar: infos.userpictureurl ?? '',
       };
     });
 
@@ -224,7 +224,8 @@ export class CoreSitesProvider {
   /**
    * Finds out whether there is a usable site at an address, and how its users sign in.
    *
-   * @param protocol Tried alone; without it the safe one is tried first.
+   * @param protocol Tried alone. Without it the safe one is tried first, and the other one only for an address that
+   *   doesn't name the safe one.
    */
   async checkSite(url: string, protocol?: string): Promise<CoreSiteCheckRecord> {
     const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
@@ -234,7 +235,7 @@ export class CoreSitesProvider {
       throw new CoreError(this.translate.instant('core.login.invalidsite'));
     }
 
-    const protocols = protocol ? [protocol] : ['https://', 'http://'];
+    const protocols = protocol ? [protocol] : /^https:/i.test(address) ? ['https://'] : ['https://', 'http://'];
     // Asked side by side, a site that ignores one of them costs no more time than one that answers neither.
     const checks = protocols.map((candidate) => this.checkUpwards(candidate + bare));
     checks.forEach((check) => check.catch(() => undefined));

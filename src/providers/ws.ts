@@ -55,10 +55,10 @@ export class CoreWSProvider {
     params: Record<string, string>,
     { onProgress, signal }: CoreUploadOptions = {},
   ): Promise<any> {
-    this.checkOnline();
     if (signal?.aborted) {
       throw new CoreCanceledError();
     }
+    this.checkOnline();
     const url = `${this.textUtils.concatenatePaths(siteUrl, UPLOAD_ENDPOINT)}?${new URLSearchParams(params)}`;
 
     const { status, text } = await new Promise<{ status: number; text: string }>((resolve, reject) => {
@@ -115,7 +115,8 @@ export class CoreWSProvider {
       const response = await fetch(this.textUtils.concatenatePaths(siteUrl, ENDPOINT), {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
-        body: JSON.stringify({ function: name, params: params ?? {} }),
+        // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
+        body: JSON.stringify({ function: name, params: params ?? {}, callid: crypto.randomUUID() }),
         credentials: 'omit',
         signal,
       });

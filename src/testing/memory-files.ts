@@ -1,4 +1,5 @@
 import { changeFile } from '@platform/files/change-file';
+import { FileSystemError } from '@platform/files/file-error';
 import type { WriteRequest } from '@platform/files/protocol';
 import { WebFiles } from '@platform/files/web-files';
 
@@ -48,7 +49,11 @@ class MemoryFile {
         const grown = new Uint8Array(Math.max(this.bytes.length, at + data.byteLength));
         grown.set(this.bytes);
         grown.set(new Uint8Array(data), at);
-        this.put(grown);
+        try {
+          this.put(grown);
+        } catch {
+          return 2 ** 32 - 8;
+        }
 
         return data.byteLength;
       },
@@ -143,7 +148,7 @@ function sizeOf(item: Item): number {
   return item.kind === 'file' ? item.bytes.length : [...item.items.values()].reduce((sum, child) => sum + sizeOf(child), 0);
 }
 
-/** The web view's own file system, in memory. It refuses what the real one refuses. */
+/** The web view's own file system, in memory. It refuses what the real one refuses, with the odd answer of a private window. */
 export class MemoryFiles extends WebFiles {
   readonly disk: Disk = { space: Number.MAX_SAFE_INTEGER };
   private readonly top = new MemoryFolder('', this.disk) as unknown as FileSystemDirectoryHandle;
@@ -160,8 +165,12 @@ export class MemoryFiles extends WebFiles {
     return this.top;
   }
 
-  protected override change(request: Omit<WriteRequest, 'id'>): Promise<void> {
-    return changeFile(this.top, request);
+  protected override async change(request: Omit<WriteRequest, 'id'>): Promise<void> {
+    try {
+      await changeFile(this.top, request);
+    } catch (error) {
+      throw FileSystemError.from(error);
+    }
   }
 }
 

@@ -22,7 +22,9 @@ export class CoreContextMenuItemComponent implements OnInit, OnChanges, OnDestro
   /** The item opens this address instead of emitting `action`. */
   @Input() href?: string;
   @Input({ transform: flag }) captureLink: Flag = false;
-  @Input() autoLogin?: string;
+  /** "yes" or "no", or a flag. */
+  @Input({ transform: (value?: string | boolean) => (typeof value === 'boolean' ? (value ? 'yes' : 'no') : value) })
+  autoLogin?: string;
   /** Off: the list stays open until the handler of `action` calls the function that it is given. */
   @Input({ transform: flagOn }) closeOnClick: Flag = true;
   /** The highest comes first. */

@@ -4,6 +4,7 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreLinkDirective } from '@directives/link';
+import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
@@ -13,7 +14,7 @@ import type { CoreContextMenuItemComponent } from './context-menu-item';
 /** The list that a context menu opens. It follows its items while it is open. */
 @Component({
   selector: 'core-context-menu-popover',
-  imports: [CoreFormatTextDirective, CoreIconComponent, CoreLinkDirective, IonSpinner, NgTemplateOutlet],
+  imports: [CoreFormatTextDirective, CoreIconComponent, CoreLinkDirective, CoreTranslatePipe, IonSpinner, NgTemplateOutlet],
   templateUrl: 'context-menu-popover.html',
   styleUrl: 'context-menu-popover.scss',
 })

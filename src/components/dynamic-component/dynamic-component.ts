@@ -1,6 +1,6 @@
 import {
   Component,
-  type ComponentRef,
+  ComponentRef,
   type DoCheck,
   Input,
   type OnChanges,
@@ -30,16 +30,19 @@ import { CoreLoggerProvider } from '@providers/logger';
 export class CoreDynamicComponent implements OnChanges, DoCheck {
   @ViewChild('dynamicComponent', { read: ViewContainerRef, static: true }) private container!: ViewContainerRef;
 
-  /** A class or, already made, an instance. */
+  /** A class or, already made, what Angular's `createComponent` gave. */
   @Input() component?: unknown;
   /** Values for the component's properties. Changes inside the record reach the component too. */
   @Input() data?: Record<string, unknown> | null;
 
-  instance?: any;
-
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreDynamicComponent');
-  private ref?: ComponentRef<unknown>;
+  private ref?: ComponentRef<any>;
   private given: Record<string, unknown> = {};
+
+  /** What is shown. */
+  get instance(): any {
+    return this.ref?.instance;
+  }
 
   ngOnChanges({ component }: SimpleChanges): void {
     if (component) {
@@ -48,43 +51,46 @@ export class CoreDynamicComponent implements OnChanges, DoCheck {
   }
 
   ngDoCheck(): void {
-    if (this.instance && this.handOver()) {
-      this.ref?.changeDetectorRef.detectChanges();
+    if (this.ref && this.handOver(this.ref)) {
+      this.ref.changeDetectorRef.detectChanges();
     }
   }
 
   private create(): void {
     this.container.clear();
     this.ref = undefined;
-    this.instance = undefined;
     this.given = {};
 
-    if (typeof this.component !== 'function') {
-      this.instance = this.component;
-
+    if (!this.component) {
       return;
     }
     try {
-      this.ref = this.container.createComponent(this.component as Type<unknown>);
-      this.instance = this.ref.instance;
-      this.handOver();
+      let ref: ComponentRef<unknown>;
+      if (this.component instanceof ComponentRef) {
+        ref = this.component;
+        this.container.insert(ref.hostView);
+      } else {
+        ref = this.container.createComponent(this.component as Type<unknown>);
+      }
+      this.handOver(ref);
+      this.ref = ref;
     } catch (error) {
       this.logger.error('The component could not be created', error);
     }
   }
 
   /** Sets what is new or has changed, and tells whether there was anything. */
-  private handOver(): boolean {
+  private handOver(ref: ComponentRef<any>): boolean {
     const data = this.data ?? {};
     const changed = Object.keys(data).filter((name) => !(name in this.given) || !Object.is(this.given[name], data[name]));
-    const inputs = this.ref && reflectComponentType(this.ref.componentType)?.inputs;
+    const inputs = reflectComponentType(ref.componentType)?.inputs;
 
     for (const name of changed) {
       const input = inputs?.find(({ propName }) => propName === name);
       if (input) {
-        this.ref!.setInput(input.templateName, data[name]);
+        ref.setInput(input.templateName, data[name]);
       } else {
-        this.instance[name] = data[name];
+        ref.instance[name] = data[name];
       }
       this.given[name] = data[name];
     }

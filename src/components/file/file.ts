@@ -3,20 +3,17 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreError } from '@classes/errors';
 import { type Flag, flag, flagOn } from '@classes/flag';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreBytesToSizePipe } from '@pipes/bytes-to-size';
 import { CoreFormatDatePipe } from '@pipes/format-date';
 import { CoreTranslatePipe } from '@pipes/translate';
-import { CoreAppProvider } from '@providers/app';
 import { type CoreEventObserver, CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import { type CoreFileEventData, CoreFilepoolProvider } from '@providers/filepool';
-import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
+import { CoreSiteFileOpener } from '@providers/site-file-opener';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
 import { CoreUtilsProvider } from '@providers/utils/utils';
@@ -63,16 +60,14 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
   state?: CoreDownloadStatus;
   isDownloading = false;
 
-  private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly fileHelper = inject(CoreFileHelperProvider);
   private readonly fileProvider = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
-  private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly opener = inject(CoreSiteFileOpener);
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
-  private readonly translate = inject(CoreTranslateProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private observer?: CoreEventObserver;
   /** Another file has taken the place of the one that a late answer is about. */
@@ -125,42 +120,28 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
   }
 
   private async open(file: CoreAttachment): Promise<void> {
+    const { site } = this;
+
     if (file.name && file.fullPath) {
-      return this.fileHelper.openFile(file.fullPath, file.mimetype);
+      await this.fileHelper.openFile(file.fullPath, file.mimetype);
+    } else if (file.fileurl && !this.canDownload) {
+      this.utils.openInBrowser(site?.getFileUrl(file.fileurl) ?? file.fileurl);
+    } else if (file.fileurl) {
+      await this.opener.open(file, { siteId: site?.getId(), component: this.component, componentId: this.componentId }, true);
     }
-    if (!this.canDownload || !this.site?.canDownloadFiles()) {
-      return this.utils.openInBrowser(this.site?.getFileUrl(file.fileurl!) ?? file.fileurl!);
-    }
-    if (!this.state || !this.fileHelper.isStateDownloaded(this.state)) {
-      await this.askForDownload(file);
-    }
-    await this.fileHelper.downloadAndOpenFile(
-      file,
-      this.component ?? undefined,
-      this.componentId ?? undefined,
-      this.state,
-      undefined,
-      this.site.getId(),
-    );
   }
 
   private async fetch(file: CoreAttachment): Promise<void> {
-    await this.askForDownload(file);
+    const siteId = this.site!.getId();
+    await this.opener.confirmDownload(file, siteId);
     await this.filepool.downloadFile(
-      this.site!.getId(),
+      siteId,
       file.fileurl!,
       this.component ?? undefined,
       this.componentId ?? undefined,
       // Whoever asks for a refresh doesn't trust what the file's time says.
       { force: true, timemodified: file.timemodified, isexternalfile: file.isexternalfile },
     );
-  }
-
-  private async askForDownload(file: CoreAttachment): Promise<void> {
-    if (!this.app.isOnline()) {
-      throw new CoreError(this.translate.instant('core.networkerrormsg'));
-    }
-    await this.domUtils.confirmDownloadSize({ size: await this.pluginFiles.getFileSize(file, this.site!.getId()), total: true });
   }
 
   private follow(): void {

@@ -3,6 +3,9 @@ import { IonIcon } from '@ionic/angular/ion-icon';
 
 import { type Flag, flag, flagOn } from '@classes/flag';
 
+/** Icons that point along the line, besides the arrows, which the screen framework turns by itself. */
+const DIRECTED = /^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|fa-(reply|sign-(in|out)))/;
+
 /** Draws an icon by name: "fa-" names and the screen framework's names alike. Without a label it is decoration. */
 @Component({
   selector: 'core-icon',
@@ -10,6 +13,7 @@ import { type Flag, flag, flagOn } from '@classes/flag';
   template: `<ion-icon
     [name]="iconName"
     [attr.color]="null"
+    [attr.flip-rtl]="isDirected || null"
     [class.core-icon-slash]="slash"
     [class.core-icon-fixed]="fixedWidth || fixed"
     [style.color]="color ? 'var(--ion-color-' + color + ')' : null"
@@ -34,6 +38,10 @@ export class CoreIconComponent {
   @Input({ alias: 'fixed-width', transform: flag }) fixed: Flag = false;
   @Input() ariaLabel?: string | null;
   @Input() label?: string | null;
+
+  protected get isDirected(): boolean {
+    return DIRECTED.test(this.iconName);
+  }
 
   protected get iconName(): string {
     // Older names may say for which platform's look they are.

@@ -26,7 +26,7 @@ const AHEAD = '50%';
   imports: [CoreTranslatePipe, IonButton, IonSpinner],
   template: `@if (loading()) {
       <div class="core-infinite-loading-spinner" role="status" [attr.aria-label]="'core.loading' | translate">
-        <ion-spinner name="crescent" />
+        <ion-spinner name="crescent" aria-hidden="true" />
       </div>
     } @else if (enabled || error) {
       <ion-button expand="block" color="light" (click)="load()">
@@ -103,17 +103,24 @@ export class CoreInfiniteLoadingComponent implements AfterViewInit, OnChanges, O
       return;
     }
     let ended = false;
-    const before = this.scroller?.scrollHeight ?? 0;
-    const fromEnd = before - (this.scroller?.scrollTop ?? 0);
+    const before = this.measure();
     this.loading.set(true);
 
     this.action.emit(() => {
       if (!ended) {
         ended = true;
+        const after = this.measure();
         this.loading.set(false);
-        setTimeout(() => this.settle(before, fromEnd));
+        // The user may have moved on meanwhile.
+        setTimeout(() => this.settle(before.height, (after.top === before.top ? before : after).fromEnd));
       }
     });
+  }
+
+  private measure(): { height: number; top: number; fromEnd: number } {
+    const { scrollHeight: height = 0, scrollTop: top = 0 } = this.scroller ?? {};
+
+    return { height, top, fromEnd: height - top };
   }
 
   /** The new items are there. */

@@ -1,12 +1,14 @@
 import { Component, Input } from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
+import { CoreTranslatePipe } from '@pipes/translate';
+
 let lastId = 0;
 
 /** Stands in for a page's content until its data is there. */
 @Component({
   selector: 'core-loading',
-  imports: [IonSpinner],
+  imports: [CoreTranslatePipe, IonSpinner],
   templateUrl: 'loading.html',
   styleUrl: 'loading.scss',
   host: { '[class.core-loading-waits]': '!hideUntil' },

@@ -1,6 +1,7 @@
 import { Component, ElementRef, Input, forwardRef, inject } from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
+import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 
 import { CoreIconComponent } from '../icon/icon';
@@ -10,7 +11,7 @@ import { CoreMainTabs } from './registry';
 /** The main menu's bar of buttons with the tabs that they open. Below the pages on a phone, beside them on a wide screen. */
 @Component({
   selector: 'core-main-tabs',
-  imports: [CoreIconComponent, IonSpinner],
+  imports: [CoreIconComponent, CoreTranslatePipe, IonSpinner],
   templateUrl: 'main-tabs.html',
   styleUrl: 'main-tabs.scss',
   providers: [{ provide: CoreMainTabs, useExisting: forwardRef(() => CoreMainTabsComponent) }],

@@ -1,11 +1,15 @@
 import { Component, Input, numberAttribute } from '@angular/core';
 
+import { CoreTranslatePipe } from '@pipes/translate';
+
 /** A bar filled to a percentage, with its value in words. */
 @Component({
   selector: 'core-progress-bar',
+  imports: [CoreTranslatePipe],
   template: `<div
       class="core-progress"
       role="progressbar"
+      [attr.aria-label]="'core.progress' | translate"
       aria-valuemin="0"
       aria-valuemax="100"
       [attr.aria-valuenow]="percentage"

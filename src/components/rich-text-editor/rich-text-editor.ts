@@ -28,6 +28,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { countLetters, findLetter } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
 import { cleanPasted, cleanSource, isEmptyText, readArea, textToMarkup, toElements } from './markup';
 import { CoreRichTextToolbarComponent } from './toolbar';
@@ -67,7 +68,6 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   toolbarHidden = false;
   isEmpty = true;
   isDisabled = false;
-
   /** What was typed here before a reload or a crash. */
   recovered?: Draft;
 
@@ -217,14 +217,23 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   applyFormat({ command, value }: CoreTextFormat): void {
     this.restoreSelection();
     this.prepareCommands();
+    const area = this.editor.nativeElement;
+    const selection = document.getSelection()!;
+    const position = selection.isCollapsed && selection.anchorOffset ? countLetters(area, selection) : 0;
 
     if (command === 'removeFormat') {
       document.execCommand(command);
-      document.execCommand('formatBlock', false, '<p>');
+      if (/^h\d$/i.test(document.queryCommandValue('formatBlock'))) {
+        document.execCommand('formatBlock', false, '<p>');
+      }
     } else {
       // A second tap on a heading makes it a paragraph again.
       const isOn = value && value !== '<p>' && this.toolbarStyles[value.slice(1, -1) as CoreTextStyle];
       document.execCommand(command, false, isOn ? '<p>' : value);
+    }
+    // A new list takes the cursor to the start of its line.
+    if (position && countLetters(area, selection) !== position) {
+      selection.collapse(...findLetter(area, position));
     }
     this.areaChanged();
   }
@@ -269,9 +278,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const text = typeof value === 'string' ? value : '';
     if (text !== this.text) {
       // A form that is emptied has been sent.
-      if (this.isRecovered && !text) {
-        this.recovered = undefined;
-      }
+      this.recovered = text ? this.recovered : undefined;
       this.text = text;
       this.given = text;
       this.fill(text);
@@ -369,6 +376,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
         return [style, !!match && area.contains(match) && match !== area];
       }),
     ) as CoreTextStyles;
+    // Browsers make lists within paragraphs.
+    styles.p &&= !styles.ul && !styles.ol;
     // What the next letter will be; headings are bold by themselves.
     styles.b ||= !isInHeading && document.queryCommandState('bold');
     styles.i ||= document.queryCommandState('italic');

@@ -38,14 +38,19 @@ export class CoreSearchBoxComponent implements OnInit {
   }
 
   get canSubmit(): boolean {
-    return !this.disabled && !!this.searchText && this.searchText.length >= this.lengthCheck;
+    return !this.disabled && !!this.query && this.query.length >= this.lengthCheck;
+  }
+
+  /** Keyboards add a space after a word that they complete. */
+  private get query(): string {
+    return this.searchText.trim();
   }
 
   protected submit(event: Event): void {
     event.preventDefault();
     if (this.canSubmit) {
-      this.searched = this.searchText;
-      this.onSubmit.emit(this.searchText);
+      this.searched = this.query;
+      this.onSubmit.emit(this.searched);
     }
   }
 

@@ -1,9 +1,10 @@
-import { Component, type ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
+import { Component, type ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, type OnInit, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreConstants } from '@core/constants';
 import { CoreAutoFocusDirective } from '@directives/auto-focus';
 import { CoreAutoRowsDirective } from '@directives/auto-rows';
+import { CoreFormDraft } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
@@ -20,7 +21,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'send-message-form.html',
   styleUrl: 'send-message-form.scss',
 })
-export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
+export class CoreSendMessageFormComponent implements OnChanges, OnDestroy, OnInit {
   @Input() message?: string | null = '';
   /** Ready text. */
   @Input() placeholder?: string | null = '';
@@ -39,6 +40,7 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   sendOnEnter: boolean;
 
   private readonly app = inject(CoreAppProvider);
+  private readonly draft = new CoreFormDraft<string>();
   private readonly utils = inject(CoreUtilsProvider);
   private readonly observer = inject(CoreEventsProvider).on(
     CoreEventsProvider.SEND_ON_ENTER_CHANGED,
@@ -65,12 +67,21 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
     }
   }
 
+  async ngOnInit(): Promise<void> {
+    const text = await this.draft.read();
+    if (text && !this.text) {
+      this.setText(text);
+      this.messageChange.emit(text);
+    }
+  }
+
   ngOnDestroy(): void {
     this.observer.off();
   }
 
   typed(text: string): void {
     this.text = text;
+    this.draft.set(text || undefined);
     this.messageChange.emit(text);
   }
 
@@ -98,6 +109,7 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
 
   private setText(text: string): void {
     this.text = text;
+    this.draft.set(text || undefined);
     this.field.nativeElement.value = text;
     this.rows?.resize();
   }

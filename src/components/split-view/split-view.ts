@@ -1,4 +1,14 @@
-import { Component, ElementRef, Input, type OnDestroy, type OnInit, ViewChild, inject, signal } from '@angular/core';
+import {
+  Component,
+  ElementRef,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  ViewChild,
+  inject,
+  signal,
+} from '@angular/core';
 
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -25,14 +35,14 @@ const MIN_WIDTH = 680;
   template: `<div class="core-split-master core-avoid-header" [attr.role]="on() ? 'navigation' : null">
       <ng-content />
     </div>
-    <div class="core-split-detail core-avoid-header" [hidden]="!on() && !covering()">
+    <div class="core-split-detail core-avoid-header" [attr.role]="on() ? 'main' : null" [hidden]="!on() && !covering()">
       @if (used()) {
         <core-nav [root]="detailPage" [rootParams]="detailParams" />
       }
     </div>`,
   styleUrl: 'split-view.scss',
 })
-export class CoreSplitViewComponent implements OnInit, OnDestroy {
+export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   /**
    * When both panes show: a screen width ("md"), a media query or a flag. Without it they do when the page that holds
    * the list has room for them.
@@ -64,11 +74,16 @@ export class CoreSplitViewComponent implements OnInit, OnDestroy {
     });
   }
 
+  ngOnChanges(): void {
+    if (this.state() !== undefined) {
+      this.measure();
+    }
+  }
+
   ngOnInit(): void {
-    this.page = this.element.closest<HTMLElement>('.ion-page');
     this.measure();
-    // The page changes its width with the window; this element loses its own with the tab that holds it.
-    [this.page, this.element].forEach((element) => element && this.resizes.observe(element));
+    // It loses its width with the tab that holds it, and has none yet behind a loading area.
+    this.resizes.observe(this.element);
   }
 
   ngOnDestroy(): void {
@@ -84,7 +99,6 @@ export class CoreSplitViewComponent implements OnInit, OnDestroy {
   /** Whether both panes show. */
   isOn(): boolean {
     if (this.state() === undefined) {
-      this.page = this.element.closest<HTMLElement>('.ion-page');
       this.measure();
     }
 
@@ -124,13 +138,23 @@ export class CoreSplitViewComponent implements OnInit, OnDestroy {
     if (before !== undefined && before !== visible) {
       if (visible) {
         this.uncover();
+        this.detail?.nav.setShown(true);
       } else if (this.hasOpenEntry()) {
         this.cover();
+      } else {
+        this.detail?.nav.setShown(false);
       }
     }
   }
 
   private measure(): void {
+    if (!this.page) {
+      this.page = this.element.closest<HTMLElement>('.ion-page');
+      // It changes its width with the window.
+      if (this.page) {
+        this.resizes.observe(this.page);
+      }
+    }
     // Hidden pages and tabs have no width. What they show when they come back is decided then.
     const shown = this.element.getClientRects().length > 0;
     if (shown || this.state() === undefined) {

@@ -14,7 +14,7 @@ import {
   signal,
 } from '@angular/core';
 
-import { type Flag, flag } from '@classes/flag';
+import { type Flag, flag, flagOn } from '@classes/flag';
 
 import { CoreTabsComponent } from './tabs';
 
@@ -55,7 +55,7 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
   @Input() icon?: string;
   @Input() badge?: string | number;
   @Input() badgeStyle?: string;
-  @Input({ transform: flag }) enabled: Flag = true;
+  @Input({ transform: flagOn }) enabled: Flag = true;
   /** Whether the tab has a label. */
   @Input({ transform: flag }) show: Flag = true;
   @Input() id = `core-tab-${++lastId}`;

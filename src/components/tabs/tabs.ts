@@ -15,6 +15,7 @@ import {
 } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
+import { CoreLandmarkDirective } from '@directives/landmark';
 import { motionIsReduced } from '@providers/nav/transitions';
 
 import { CoreIconComponent } from '../icon/icon';
@@ -27,6 +28,7 @@ import type { CoreTabComponent } from './tab';
   imports: [CoreIconComponent, CoreLoadingComponent],
   templateUrl: 'tabs.html',
   styleUrl: 'tabs.scss',
+  hostDirectives: [CoreLandmarkDirective],
   host: { '[class.core-tabs-parent-scrollable]': 'parentScrollable' },
 })
 export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {

@@ -29,7 +29,7 @@ const THRESHOLDS = [10, 60, 300];
   styleUrl: 'timer.scss',
 })
 export class CoreTimerComponent implements OnChanges, OnDestroy {
-  /** In seconds. */
+  /** In seconds. Without it there is nothing to count down to, and nothing is shown. */
   @Input({ transform: numberAttribute }) endTime = 0;
   @Input() timerText?: string;
   /** Start of a style class: the last minute, for one, adds its seconds ("my-timer-60"). */
@@ -48,6 +48,9 @@ export class CoreTimerComponent implements OnChanges, OnDestroy {
   ngOnChanges({ endTime }: SimpleChanges): void {
     if (endTime) {
       clearInterval(this.interval);
+      if (!this.endTime) {
+        return;
+      }
       this.interval = setInterval(() => this.tick(), 1000);
       this.timeLeft.set(this.endTime - this.timeUtils.timestamp());
       if (this.timeLeft() <= 0) {

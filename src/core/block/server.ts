@@ -6,6 +6,8 @@ export interface CoreBlockRecord {
   instanceid?: number;
   /** What the server has rendered for it. */
   contents?: { title?: string; content?: string; footer?: string };
+  /** How the site has set the block up. Each type has settings of its own. */
+  config?: object;
 }
 
 declare module '@classes/server' {

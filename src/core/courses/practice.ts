@@ -1,6 +1,7 @@
 import { PracticeError, type PracticeContext, definePractice } from '@site/practice';
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
+import type { CoreBlockRecord } from '../block/server';
 import { escape, page, sessionOf } from '../login/practice';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from './server';
 
@@ -8,6 +9,9 @@ const DAY = 86400;
 /** Somebody who has been on the site for a long time. */
 const COLLECTOR = 'vera';
 const COLLECTED_COURSES = 500;
+
+/** Somebody whose dashboard holds a block of every type. */
+const EVERY_BLOCK = 'lea';
 
 interface Choices {
   favourites: Set<string>;
@@ -141,10 +145,11 @@ export default definePractice({
       return {};
     },
 
-    core_courses_get_dashboard_blocks: () => ({
+    core_courses_get_dashboard_blocks: (_, { user }) => ({
       blocks: [
         { name: 'timeline', visible: true, instanceid: 71 },
-        { name: 'myoverview', visible: true, instanceid: 72 },
+        { name: 'myoverview', visible: true, instanceid: 72, config: { groups: [{ name: 'With laboratory', courseids: [2, 22] }] } },
+        ...(user.username === EVERY_BLOCK ? moreBlocks() : []),
       ],
     }),
   },
@@ -180,6 +185,26 @@ export default definePractice({
     addCollector(world);
   },
 });
+
+function moreBlocks(): CoreBlockRecord[] {
+  return [
+    { name: 'recentlyaccesseditems', visible: true, instanceid: 73 },
+    { name: 'recentlyaccessedcourses', visible: true, instanceid: 74 },
+    { name: 'starredcourses', visible: true, instanceid: 75 },
+    {
+      name: 'html',
+      visible: true,
+      instanceid: 76,
+      contents: {
+        title: 'From the library',
+        content: '<p>The reading room is open <b>until ten</b> before the exams.</p>',
+        footer: '<p>Ask at the desk for a key.</p>',
+      },
+    },
+    { name: 'course_list', visible: true, instanceid: 77 },
+    { name: 'timeline', visible: false, instanceid: 78 },
+  ];
+}
 
 function addCatalogue(world: PracticeWorld): void {
   const jonas = world.getUser('jonas')!;

@@ -1,4 +1,5 @@
 import type { CoreWSWarning } from '@classes/server';
+import type { CoreBlockRecord } from '@core/block/server';
 
 /** A user as lists of other things name them. */
 export interface CoreCourseContactRecord {
@@ -118,14 +119,6 @@ export interface CoreCourseUserOptionsRecord {
   options: { name: string; available: boolean }[];
 }
 
-/** A block of the user's dashboard. */
-export interface CoreDashboardBlockRecord {
-  name: string;
-  visible: boolean;
-  instanceid?: number;
-  contents?: { title?: string; content?: string; footer?: string };
-}
-
 declare module '@classes/server' {
   interface ServerFunctions {
     /** The courses that the user is enrolled in, those taken out of the lists included. */
@@ -168,7 +161,7 @@ declare module '@classes/server' {
     };
     core_courses_get_dashboard_blocks: {
       params: Record<string, never>;
-      answer: { blocks: CoreDashboardBlockRecord[] };
+      answer: { blocks: CoreBlockRecord[] };
     };
   }
 }

@@ -28,7 +28,7 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
      <iframe title="Plan" src="https://evil.example/no-document.pdf"></iframe>
      <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
      <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
-     <div class="core-cover" style="position: fixed; inset: 0">Cover</div>
+     <div class="core-cover" style="position: fixed; inset: -2000px">Cover</div>
      <p>After <b>all`,
   );
   await app.getByRole('button', { name: 'Show more' }).click();
@@ -38,7 +38,8 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   await app.getByText('Tap me').dispatchEvent('click');
   await app.getByText('Program').dispatchEvent('click');
   await app.getByRole('button', { name: 'Send' }).dispatchEvent('click');
-  // What lies over everything else would take this tap.
+  // What lies over everything else would take these taps.
+  await app.getByRole('button', { name: 'Enrol me' }).click({ trial: true });
   await app.getByRole('button', { name: 'Back' }).click();
   await expect(app.getByPlaceholder('Search')).toBeVisible();
   expect(await app.evaluate(() => (window as any).ran)).toBeUndefined();

@@ -42,7 +42,8 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         }
       </gallery-part>
       <gallery-part name="A page in a frame">
-        <core-iframe iframeHeight="240" [src]="address + 'page.html'" (loaded)="told = told + ' Loaded'" />
+        <core-iframe iframeHeight="240" [src]="frame" (loaded)="told = told + ' Loaded'" />
+        <button type="button" class="core-button" (click)="frame = frame ? '' : address + 'page.html'">Leave or open the page</button>
       </gallery-part>
       <gallery-part name="Accounts"><core-site-picker (siteSelected)="told = 'Site ' + $event" /></gallery-part>
     </ion-content>`,
@@ -69,6 +70,7 @@ export class GalleryFilesPage {
     CoreConstants.DOWNLOADED,
     CoreConstants.OUTDATED,
   ];
+  protected frame = `${this.address}page.html`;
   protected stored: CoreAttachment[] = [];
   protected told = '';
 

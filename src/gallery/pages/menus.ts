@@ -1,4 +1,7 @@
-import { Component } from '@angular/core';
+import { Component, Injector, inject } from '@angular/core';
+
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreModalLateralTransition } from '@providers/nav/transitions';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
@@ -60,6 +63,9 @@ export class GalleryEmbeddedComponent {}
         <core-navigation-bar [previous]="false" info="<p>What this chapter is about</p>" title="Description" [next]="2" (action)="chapter = $event" />
         <p>Chapter {{ chapter }}</p>
       </gallery-part>
+      <gallery-part name="From the side">
+        <button type="button" class="core-button" (click)="openContents()">Table of contents</button>
+      </gallery-part>
     </ion-content>`,
 })
 export class GalleryMenusPage {
@@ -68,6 +74,22 @@ export class GalleryMenusPage {
   protected refreshed = 0;
   protected closed = 0;
   protected chapter = 1;
+  private readonly injector = inject(Injector);
+  private readonly navigator = inject(CoreNavigatorProvider);
+
+  protected openContents(): void {
+    void this.navigator.openModal(
+      'GalleryEntryPage',
+      { name: 'Contents' },
+      {
+        cssClass: 'core-modal-lateral',
+        backdropDismiss: true,
+        enterAnimation: CoreModalLateralTransition.NAME,
+        leaveAnimation: CoreModalLateralTransition.NAME,
+      },
+      this.injector,
+    );
+  }
 
   protected refresh(done: () => void): void {
     this.busy = true;

@@ -1,4 +1,5 @@
 import { Component, type ComponentRef, type DoCheck, type Type, ViewChild, ViewContainerRef, inject, ɵɵsetComponentScope as setScope } from '@angular/core';
+import { FormControl } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
@@ -17,7 +18,24 @@ const TEMPLATE = `
   </core-context-menu>
 </core-navbar-buttons>
 <core-tabs selectedIndex="1" hideUntil="true" parentScrollable="true">
-  <core-tab title="First"><ng-template><p>The first panel</p></ng-template></core-tab>
+  <core-tab title="First">
+    <ng-template>
+      <p core-mark-required="true">Caption</p>
+      <core-rich-text-editor placeholder="Caption" name="caption" component="mod_poster" componentId="3" [control]="caption" />
+      <core-input-errors [control]="caption" errorText="Too short" />
+      <p>Caption: {{ caption.value }}</p>
+      <core-attachments component="mod_poster" componentId="3" maxSize="1048576" maxSubmissions="1" allowOffline="true" acceptedTypes="image" required="false" [files]="[]" />
+      <core-file canDelete="true" canDownload="false" showSize="false" showTime="false" [file]="{ filename: 'poster.pdf', filesize: 2048 }" (onDelete)="told = 'delete'" />
+      <core-local-file manage="false" overrideClick="true" [file]="{ name: 'sketch.png' }" (onClick)="told = 'sketch'" />
+      <core-files showInline="true" canDownload="false" showSize="false" [files]="[{ filename: 'list.txt', filesize: 2048 }]" />
+      <core-download-refresh status="outdated" enabled="true" loading="false" canTrustDownload="true" (action)="told = 'again ' + $event" />
+      <core-iframe src="" iframeHeight="20" allowFullscreen="true" />
+      <core-recaptcha publicKey="" [model]="{}" />
+      <core-site-picker (siteSelected)="told = $event" />
+      <core-send-message-form message="Hello" placeholder="Message" showKeyboard="false" sendDisabled="false" (onSubmit)="told = $event" />
+      <p>Told: {{ told }}</p>
+    </ng-template>
+  </core-tab>
   <core-tab title="Second">
     <ng-template>
       <core-search-box placeholder="Site search" lengthCheck="1" showClear="false" spellcheck="false" (onSubmit)="found = $event" />
@@ -28,7 +46,16 @@ const TEMPLATE = `
       <core-infinite-loading enabled="true" error="true" (action)="more = more + 1; $event()" />
       <p>Tried {{ more }} times</p>
       <core-empty-box icon="fa-newspaper-o" message="No posts" inline="true" />
-      <core-timer endTime="1" timerText="Left" />
+      <core-timer endTime="1" timerText="Left" (finished)="finished = finished + 1" />
+      <p>Finished {{ finished }} times</p>
+      <core-chrono running="true" endTime="500" reset="false" (onEnd)="ended = ended + 1" />
+      <p>Ended {{ ended }} times</p>
+      <core-navigation-bar previous="4" next="" info="About" title="Description" (action)="chapter = $event" />
+      <p>Chapter {{ chapter }}</p>
+      <core-chart type="bar" height="120" filter="false" [data]="[3, 5]" [labels]="['Yes', '<b>No</b>']" />
+      <core-show-password name="code" initialShown="true"><input class="core-input" type="password" name="code" aria-label="Code" /></core-show-password>
+      <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />
+      <core-dynamic-component>No part for this</core-dynamic-component>
     </ng-template>
   </core-tab>
   <core-tab title="Third" enabled="false"><ng-template>Never</ng-template></core-tab>
@@ -64,6 +91,11 @@ export class GalleryRunTimePage implements DoCheck {
       high = 0;
       more = 0;
       found = 'nothing';
+      finished = 0;
+      ended = 0;
+      chapter = '';
+      caption = new FormControl('');
+      told = '';
     }
     const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
     Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);

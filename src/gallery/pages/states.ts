@@ -1,10 +1,13 @@
 import { Component } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
 @Component({
   selector: 'page-gallery-states',
-  imports: [GALLERY_PARTS, GalleryPartComponent],
+  imports: [GALLERY_PARTS, GalleryPartComponent, IonItem, IonLabel, IonList],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>States</ion-title></ion-toolbar>
     </ion-header>
@@ -30,6 +33,19 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         <core-empty-box image="assets/img/logo.svg" message="With a picture" inline="true" />
         <core-empty-box message="Only words"><button type="button" class="core-text-button">Do something</button></core-empty-box>
       </gallery-part>
+      <gallery-part name="Notices">
+        <div class="core-info-card"><core-icon name="information-circle" />You can come back to this later.</div>
+        <div class="core-warning-card"><core-icon name="warning" />You have one attempt left.</div>
+      </gallery-part>
+      <ion-list>
+        <ion-item class="core-nav-item-selected"><ion-label>Chosen</ion-label></ion-item>
+        <ion-item class="core-danger-item"><ion-label>Wrong</ion-label></ion-item>
+        <ion-item class="core-warning-item"><ion-label>Nearly right</ion-label></ion-item>
+        <ion-item class="item-dimmed"><ion-label>Not open yet</ion-label></ion-item>
+        @if (loaded) {
+          <ion-item animate.enter="core-enter-right" animate.leave="core-leave-right"><ion-label>New</ion-label></ion-item>
+        }
+      </ion-list>
       <gallery-part name="Icons">
         <core-icon name="fa-star" color="warning" label="Starred" />
         <core-icon name="trash" slash="true" />

@@ -1,6 +1,6 @@
 import { expect, galleryTest as test } from '../../testing/roads';
 
-test('a message is sent with the enter key, and a longer one gets a new line', async ({ app, open }) => {
+test('a message is sent with the enter key, and half a message survives a reload', async ({ app, open }) => {
   await open('Conversation');
   const field = app.getByRole('textbox', { name: 'New message' });
   await expect(field).toBeFocused();
@@ -20,4 +20,10 @@ test('a message is sent with the enter key, and a longer one gets a new line', a
   expect((await field.boundingBox())!.height).toBeGreaterThan(height);
   await app.getByRole('button', { name: 'Send' }).click();
   await expect(app.getByRole('listitem')).toHaveCount(3);
+
+  await app.keyboard.type('Half a');
+  await app.waitForTimeout(1000);
+  await app.reload();
+  await app.getByRole('button', { name: 'Conversation', exact: true }).click();
+  await expect(field).toHaveValue('Half a');
 });

@@ -50,3 +50,26 @@ test('a file of the device is chosen, renamed and deleted, and each tap does one
   await expect(row).toHaveCount(0);
   await expect(told).toHaveText(/^( Loaded)? Chosen draft.txt( Loaded)?$/);
 });
+
+test('a frame shows its page when it is there, leaves it without an address, and opens it again', async ({ app, open, site }) => {
+  site.faults.set('file', { kind: 'late', ms: 1500 });
+  await open('Files');
+  const frame = app.locator('iframe.core-iframe');
+  const heading = frame.contentFrame().getByRole('heading');
+  const button = app.getByRole('button', { name: 'Leave or open the page' });
+  const told = app.locator('output');
+
+  await expect(app.locator('core-iframe .core-loading-container')).toBeVisible();
+  await expect(frame).toBeHidden();
+  await expect(told).toHaveText('');
+  await expect(heading).toHaveText('A page of the site');
+  await expect(told).toHaveText('Loaded');
+  await expect(frame).not.toHaveAttribute('allowfullscreen');
+
+  await button.click();
+  await expect(heading).toHaveCount(0);
+  await expect(told).toHaveText('Loaded');
+  await button.click();
+  await expect(heading).toHaveText('A page of the site');
+  await expect(told).toHaveText('Loaded Loaded');
+});

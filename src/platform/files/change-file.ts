@@ -25,8 +25,9 @@ export async function changeFile(
     if (size !== undefined) {
       access.truncate(size);
     }
-    if (bytes && access.write(bytes, { at: position }) < bytes.byteLength) {
-      throw new DOMException('Only a part could be written', 'QuotaExceededError');
+    // Private windows of some browsers don't throw on a full disk: they answer with a number that makes no sense.
+    if (bytes && access.write(bytes, { at: position }) !== bytes.byteLength) {
+      throw new DOMException('Not everything could be written', 'QuotaExceededError');
     }
     access.flush();
   } finally {

@@ -182,7 +182,8 @@ export class WebFileWriter {
   ) {}
 
   write(data: ArrayBuffer | Blob | string): void {
-    const content = data instanceof Blob ? data : new Blob([data]);
+    const content = typeof data === 'string' ? new Blob([data]) : data;
+    const size = content instanceof Blob ? content.size : content.byteLength;
 
     this.run(async () => {
       // Into an empty file the web view writes by itself, many files at once.
@@ -191,7 +192,7 @@ export class WebFileWriter {
       } else {
         await this.files.writeAt(this.path, this.position, content);
       }
-      this.position += content.size;
+      this.position += size;
       this.length = Math.max(this.length, this.position);
     });
   }
@@ -253,6 +254,11 @@ export function pathOf(address: string): string {
     .split('/')
     .map((part) => decode(part))
     .join('/');
+}
+
+/** The folder's entry, without a look whether it is there. */
+export function folderAt(files: WebFiles, address: string): DirectoryEntry {
+  return new WebDirectoryEntry(files, pathOf(address)) as unknown as DirectoryEntry;
 }
 
 export async function resolveEntry(files: WebFiles, address: string): Promise<Entry> {

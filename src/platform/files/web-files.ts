@@ -75,19 +75,7 @@ export class WebFiles {
 
   /** Whether the path leads to a file; false for a folder. */
   async isFile(path: string): Promise<boolean> {
-    if (!partsOf(path).length) {
-      return false;
-    }
-    try {
-      await this.getFile(path);
-
-      return true;
-    } catch (error) {
-      if ((error as FileSystemError).code === CoreFileErrorCode.TypeMismatch) {
-        return false;
-      }
-      throw error;
-    }
+    return !!(await this.findFile(path));
   }
 
   /** The file as it is now. Its bytes are only read when they are asked for. */
@@ -151,10 +139,11 @@ export class WebFiles {
     if (partsOf(from).join('/') === partsOf(to).join('/')) {
       return;
     }
-    if (await this.isFile(from)) {
-      await this.moveFile(from, to);
+    const file = await this.findFile(from);
+    if (file) {
+      await this.moveFile(file, to);
     } else {
-      await this.transferFolder(from, to, (source, target) => this.moveFile(source, target));
+      await this.transferFolder(from, to, async (source, target) => this.moveFile(await this.getFile(source), target));
       await this.remove(from, true);
     }
   }
@@ -215,6 +204,21 @@ export class WebFiles {
     return this.places.get(folder) ?? this.getFolder(folder);
   }
 
+  /** Nothing for a folder. */
+  private async findFile(path: string): Promise<FileSystemFileHandle | undefined> {
+    if (!partsOf(path).length) {
+      return undefined;
+    }
+    try {
+      return await this.getFile(path);
+    } catch (error) {
+      if ((error as FileSystemError).code === CoreFileErrorCode.TypeMismatch) {
+        return undefined;
+      }
+      throw error;
+    }
+  }
+
   private getRoot(): Promise<FileSystemDirectoryHandle> {
     if (!this.root) {
       this.root = this.openRoot().then((top) => top.getDirectoryHandle(STORAGE_FOLDER, { create: true }));
@@ -224,11 +228,11 @@ export class WebFiles {
     return this.root;
   }
 
-  private async moveFile(from: string, to: string): Promise<void> {
-    const target = split(to);
-    const [file, folder] = await Promise.all([this.getFile(from), this.findPlace(target.folder)]);
+  private async moveFile(file: FileSystemFileHandle, to: string): Promise<void> {
+    const { folder, name } = split(to);
+    const target = await this.findPlace(folder);
 
-    await attempt(() => (file as MovableHandle).move(folder, target.name));
+    await attempt(() => (file as MovableHandle).move(target, name));
   }
 
   private async copyFile(from: string, to: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { LARGE_PIECE, LargePieces } from '@platform/files/large-pieces';
 
 import { CoreAppProvider } from '../app';
 import { CoreFileProvider } from '../file';
@@ -49,8 +50,6 @@ interface Part {
 
 /** Beside a part lies the tag of the file that it belongs to. */
 const TAG = '.tag';
-/** This much stands in memory before it goes to the disk. */
-const PART_SIZE = 4 * 1024 * 1024;
 const SILENCE_MS = 60000;
 const MAX_PAUSE_MS = 30000;
 /** Attempts in a row that bring nothing new. */
@@ -182,9 +181,8 @@ export class CoreFileFetcher {
 
     for (;;) {
       const { done, value } = await reader.read().catch(async (error) => {
-        // What has arrived need not be sent again.
         if (!request.signal.aborted) {
-          await writer.flush();
+          await writer.save();
         }
         throw new InterruptedError(String(error));
       });
@@ -192,7 +190,7 @@ export class CoreFileFetcher {
         break;
       }
       signOfLife();
-      await writer.add(value as Uint8Array<ArrayBuffer>);
+      await writer.add(value);
       loaded += value.length;
       request.onProgress({ loaded, total });
     }
@@ -219,7 +217,7 @@ export class CoreFileFetcher {
       await response.body?.cancel();
       throw new CoreCanceledError();
     }
-    if (total !== undefined && total > PART_SIZE && total - stored > (await this.file.getFreeSpace())) {
+    if (total !== undefined && total > LARGE_PIECE && total - stored > (await this.file.getFreeSpace())) {
       await response.body?.cancel();
       throw { code: CoreFileErrorCode.QuotaExceeded };
     }
@@ -255,17 +253,17 @@ export class CoreFileFetcher {
 
   private explain(error: unknown): unknown {
     return (error as { code?: number })?.code === CoreFileErrorCode.QuotaExceeded
-      ? new CoreWSError('diskfull', this.translate.instant('core.errornospace'))
+      ? new CoreWSError('notenoughspace', this.translate.instant('core.errornospace'))
       : error;
   }
 }
 
-/** Collects small pieces and writes them in large ones. */
+/** Writes a part, with the tag beside it that lets a later attempt go on from there. */
 class PartWriter {
   hasTag = false;
-  private pieces: Uint8Array<ArrayBuffer>[] = [];
-  private size = 0;
+  private readonly pieces = new LargePieces((content) => this.write(content));
   private readonly tag: string;
+  private isComplete = false;
 
   constructor(
     private readonly file: CoreFileProvider,
@@ -277,38 +275,36 @@ class PartWriter {
     this.tag = tag.startsWith('W/') ? '' : tag;
   }
 
-  async add(piece: Uint8Array<ArrayBuffer>): Promise<void> {
-    this.pieces.push(piece);
-    this.size += piece.length;
-    if (this.size >= PART_SIZE) {
-      await this.flush();
-    }
+  add(piece: Uint8Array): Promise<void> {
+    return this.pieces.add(piece);
   }
 
-  /** Writes what there is, so that the download can go on from there. */
-  async flush(): Promise<void> {
-    const isNew = !this.started;
-    if (this.size) {
-      await this.write();
-      if (isNew && this.tag) {
-        await this.file.writeFile(this.path + TAG, this.tag);
-        this.hasTag = true;
-      }
+  /** The connection has broken off: what has arrived need not be sent again. */
+  async save(): Promise<void> {
+    if (!this.pieces.isEmpty) {
+      await this.pieces.flush();
     }
   }
 
   async finish(): Promise<void> {
-    if (this.size || !this.started) {
-      await this.write();
+    this.isComplete = true;
+    if (!this.pieces.isEmpty || !this.started) {
+      await this.pieces.flush();
     }
   }
 
-  private async write(): Promise<void> {
-    const content = new Blob(this.pieces);
-    this.pieces = [];
-    this.size = 0;
-    await (this.started ? this.file.appendFile(this.path, content) : this.file.writeFile(this.path, content));
+  private async write(content: ArrayBuffer): Promise<void> {
+    if (this.started) {
+      await this.file.appendFile(this.path, content);
+
+      return;
+    }
+    await this.file.writeFile(this.path, content);
     this.started = true;
+    if (this.tag && !this.isComplete) {
+      await this.file.writeFile(this.path + TAG, this.tag);
+      this.hasTag = true;
+    }
   }
 }
 

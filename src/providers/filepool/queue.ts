@@ -55,6 +55,9 @@ export class CoreDownloadQueue {
 
   private readonly jobs = new Map<string, DownloadJob>();
   private readonly loaded = this.load();
+  /** Their rows are still in the database. */
+  private readonly ended: DownloadJob[] = [];
+  private forgetting?: Promise<void>;
   private active = 0;
   private isElsewhere = false;
   private work?: (job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void) => Promise<CoreFilepoolFileRecord>;
@@ -228,7 +231,7 @@ export class CoreDownloadQueue {
 
     try {
       const record = await this.work!(job, report);
-      await this.remove([job]);
+      void this.remove([job]);
       // The whole size, of which nothing may have been told yet.
       job.waiters.forEach(({ onProgress }) => last && onProgress?.(last));
       this.notify(job, { action: 'downloaded' });
@@ -246,7 +249,7 @@ export class CoreDownloadQueue {
     const code = error instanceof CoreWSError ? error.errorcode : '';
     const others = [...this.jobs.values()].filter((job) => job !== failed && !job.running);
 
-    return code === 'diskfull' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
+    return code === 'notenoughspace' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
   }
 
   private async cancel(jobs: DownloadJob[]): Promise<void> {
@@ -266,16 +269,28 @@ export class CoreDownloadQueue {
     }
   }
 
-  private async remove(jobs: DownloadJob[]): Promise<void> {
+  /** Resolves when the database has forgotten them too. It does so with many at once, while others go on. */
+  private remove(jobs: DownloadJob[]): Promise<void> {
     jobs.forEach(({ key }) => this.jobs.delete(key));
-    try {
-      await this.db.executeBatch(
-        jobs.map(({ download: { siteId, fileId } }) => [`DELETE FROM ${QUEUE_TABLE.name} WHERE siteId = ? AND fileId = ?`, [siteId, fileId]]),
-      );
-    } catch (error) {
-      // After a restart the file is found to be there already.
-      this.logger.warn('Finished downloads could not be taken out of the queue', error);
-    }
+    this.ended.push(...jobs);
+
+    return (this.forgetting ??= this.forgetEnded());
+  }
+
+  private async forgetEnded(): Promise<void> {
+    do {
+      // Some may have been queued again since.
+      const ended = this.ended.splice(0).filter(({ key }) => !this.jobs.has(key));
+      try {
+        await this.db.executeBatch(
+          ended.map(({ download: { siteId, fileId } }) => [`DELETE FROM ${QUEUE_TABLE.name} WHERE siteId = ? AND fileId = ?`, [siteId, fileId]]),
+        );
+      } catch (error) {
+        // After a restart the file is found to be there already.
+        this.logger.warn('Finished downloads could not be taken out of the queue', error);
+      }
+    } while (this.ended.length);
+    this.forgetting = undefined;
   }
 
   private settle(job: DownloadJob, tell: (waiter: Waiter) => void): void {

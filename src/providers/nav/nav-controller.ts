@@ -240,7 +240,7 @@ export class CoreNavController {
       leaving.element.inert = true;
       going.forEach((page) => page.didLeave());
     }
-    moveFocus(element, focus);
+    moveFocus(view, focus);
     coming.forEach((page) => page.didEnter());
     this.changes.next();
   }
@@ -304,15 +304,10 @@ function focusedElement(page: HTMLElement): HTMLElement | undefined {
  * The focus has gone with the page that had it. It comes back to where it was, or starts at the title of the new page,
  * which a screen reader then reads.
  */
-function moveFocus(page: HTMLElement, earlier?: HTMLElement): void {
-  const title = page.querySelector<HTMLElement>(':scope > ion-header ion-title');
-  title?.setAttribute('role', 'heading');
-  title?.setAttribute('aria-level', '1');
-  title?.setAttribute('tabindex', '-1');
-
+function moveFocus(page: CorePageView, earlier?: HTMLElement): void {
   const focused = document.activeElement;
   if (!focused || focused === document.body || focused.closest('[inert]')) {
-    (earlier?.isConnected ? earlier : title)?.focus({ preventScroll: true });
+    (earlier?.isConnected ? earlier : page.title)?.focus({ preventScroll: true });
   }
 }
 

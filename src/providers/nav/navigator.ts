@@ -96,7 +96,12 @@ export class CoreNavigatorProvider {
     defineCustomElement();
 
     return this.present<T>(page, params, injector, (overlay) =>
-      popoverController.create({ ...overlay, event, cssClass: ['core-popover', options.cssClass ?? ''].filter(Boolean) }),
+      popoverController.create({
+        ...overlay,
+        event,
+        cssClass: ['core-popover', options.cssClass ?? ''].filter(Boolean),
+        htmlAttributes: { role: 'dialog', 'aria-label': nameOf(event?.target) },
+      }),
     );
   }
 
@@ -141,6 +146,7 @@ export class CoreNavigatorProvider {
           view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
           container.appendChild(view.element);
           view.willEnter();
+          nameDialog(element);
 
           return view.element;
         },
@@ -163,6 +169,7 @@ export class CoreNavigatorProvider {
 
     await element.present();
     view?.didEnter();
+    // Titles that are texts of a site come a little later.
     nameDialog(element);
 
     const { data, role } = await element.onDidDismiss();
@@ -181,19 +188,30 @@ function nameDialog(overlay: HTMLElement): void {
   }
 }
 
+/** What a button is called for those who can't see it. */
+function nameOf(target?: EventTarget | null): string | undefined {
+  const button = target instanceof Element ? target.closest('button, [aria-label]') : null;
+
+  return button?.getAttribute('aria-label') ?? button?.textContent?.trim();
+}
+
 /** The screen framework animates modals with its own animation objects. */
 function lateralAnimation(leaving: boolean) {
   return (host: HTMLElement): any => {
     const root = host.shadowRoot ?? host;
-    const { wrapper, backdrop } = CoreModalLateralTransition.frames(leaving);
-    const part = (selector: string, frames: Record<string, string | number>[]) =>
+    const { wrapper, backdrop, content } = CoreModalLateralTransition.frames(leaving);
+    const part = (element: Element | null, frames: Record<string, string | number>[]) =>
       createAnimation()
-        .addElement(root.querySelector(selector)!)
+        .addElement(element!)
         .keyframes(frames.map((frame, offset) => ({ ...frame, offset })));
 
     return createAnimation()
       .duration(CoreModalLateralTransition.duration)
       .easing(CoreModalLateralTransition.easing)
-      .addAnimation([part('.modal-wrapper', wrapper), part('ion-backdrop', backdrop)]);
+      .addAnimation([
+        part(root.querySelector('.modal-wrapper'), wrapper),
+        part(root.querySelector('ion-backdrop'), backdrop),
+        part(host.querySelector('.ion-page'), content),
+      ]);
   };
 }

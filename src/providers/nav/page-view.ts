@@ -42,6 +42,10 @@ export class CorePageView {
     this.page = component.instance as CorePage;
   }
 
+  get title(): HTMLElement | null {
+    return this.element.querySelector<HTMLElement>(':scope > ion-header ion-title');
+  }
+
   /** A template that throws leaves its own page as it is and every other page alone. */
   check(): void {
     if (this.state !== 'hidden') {
@@ -62,6 +66,7 @@ export class CorePageView {
       this.state = 'entering';
       // The page's own start comes first.
       this.check();
+      this.markTitle();
       this.page.ionViewWillEnter?.();
       this.check();
     }
@@ -87,6 +92,13 @@ export class CorePageView {
       this.check();
       this.state = 'hidden';
     }
+  }
+
+  /** Readers of the screen start at the title of a new page. */
+  private markTitle(): void {
+    this.title?.setAttribute('role', 'heading');
+    this.title?.setAttribute('aria-level', '1');
+    this.title?.setAttribute('tabindex', '-1');
   }
 
   async canLeave(): Promise<boolean> {

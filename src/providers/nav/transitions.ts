@@ -127,13 +127,16 @@ export class CorePageTransition {
 export class CoreModalLateralTransition {
   static readonly NAME = 'core-modal-lateral-transition';
 
-  static frames(leaving: boolean): { wrapper: Frames; backdrop: Frames } {
+  static frames(leaving: boolean): { wrapper: Frames; backdrop: Frames; content: Frames } {
     const wrapper = move([100, BEHIND_OPACITY], [0, 1]);
-    const backdrop = [{ opacity: leaving ? 0 : 0.01 }, { opacity: 0.4 }];
 
     return leaving
-      ? { wrapper: wrapper.reverse(), backdrop: backdrop.reverse() }
-      : { wrapper, backdrop };
+      ? {
+          wrapper: wrapper.reverse(),
+          backdrop: [{ opacity: 0.4 }, { opacity: 0 }],
+          content: [{ opacity: 1 }, { opacity: 0 }],
+        }
+      : { wrapper, backdrop: [{ opacity: 0.01 }, { opacity: 0.4 }], content: [{ opacity: 1 }, { opacity: 1 }] };
   }
 
   static readonly duration = MODAL_DURATION;

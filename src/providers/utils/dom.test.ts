@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { describe, expect, it, vi } from 'vitest';
 
-import { CoreCanceledError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreFileErrorCode, CoreWSError } from '@classes/errors';
+import { FileSystemError } from '@platform/files/file-error';
 
 import { createServices } from '../../testing/services';
 import { CoreDialogs } from './dialogs';
@@ -24,6 +25,8 @@ describe('an error', () => {
     ['an error of the site', new CoreWSError('nopermissions', 'You may not do this.'), 'You may not do this.'],
     ['a record with a message', { message: 'No.' }, 'No.'],
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
+    ['a full disk', new FileSystemError(CoreFileErrorCode.QuotaExceeded), 'core.errordiskfull'],
+    ['a file that a device misses', { code: 1, message: 'NOT_FOUND_ERR' }, 'core.whoops'],
     ['nothing', undefined, undefined],
   ])('that is %s', (_, error, text) => {
     const { dialogs, domUtils } = createDomUtils();

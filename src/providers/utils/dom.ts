@@ -22,10 +22,6 @@ export interface CoreScrollableContent {
 
 type ContentArea = CoreScrollableContent | HTMLElement | null | undefined;
 
-const MEGABYTE = 1048576;
-/** From these sizes on a download is confirmed first. */
-const CONFIRM_LIMITED = 2 * MEGABYTE;
-const CONFIRM_UNLIMITED = 20 * MEGABYTE;
 const TOAST_DURATION = 2500;
 const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 /** Members of a form that hold no value of the user. */
@@ -134,9 +130,7 @@ export class CoreDomUtilsProvider {
 
   /** Asks before a large download; `total` says whether the size covers all of it. */
   async confirmDownloadSize({ size, total }: { size: number; total: boolean }): Promise<void> {
-    const limit = this.app.isLimitedConnection() ? CONFIRM_LIMITED : CONFIRM_UNLIMITED;
-
-    if (!total || size >= limit) {
+    if (!total || this.app.isLargeTransfer(size)) {
       const key = total ? 'core.confirmdownload' : size > 0 ? 'core.confirmdownloadpartial' : 'core.confirmdownloadunknown';
       await this.showConfirm(
         this.translate.instant(key, { size: this.textUtils.bytesToSize(size) }),

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreFileErrorCode } from '@classes/errors';
+import { FileSystemError } from '@platform/files/file-error';
 
 import { CoreTranslateProvider } from '../translate';
 
@@ -11,7 +12,9 @@ const TEXT_KEYS: Record<string, string> = {
 };
 
 /** Their messages speak to developers. */
-const PROGRAMMING_ERRORS = [TypeError, ReferenceError, RangeError, SyntaxError];
+const PROGRAMMING_ERRORS = [TypeError, ReferenceError, RangeError, SyntaxError, FileSystemError];
+/** How a device words the errors of its files. */
+const DEVICE_ERROR = /^[A-Z_]+_ERR$/;
 
 /** Knows what an error says to the user. */
 @Injectable({ providedIn: 'root' })
@@ -25,14 +28,16 @@ export class CoreErrorTexts {
     if (!error || typeof error !== 'object' || error instanceof CoreCanceledError) {
       return undefined;
     }
-    const { message, errorcode } = error as { message?: unknown; errorcode?: string };
-    if (PROGRAMMING_ERRORS.some((type) => error instanceof type)) {
-      return undefined;
-    }
+    const { code, message, errorcode, name } = error as Partial<Error> & { code?: unknown; errorcode?: string };
     // The databases of a device have no codes of ours, only their own words.
-    const isFull = (error as Error).name === 'QuotaExceededError' || /\bdisk is full\b/.test(String(message));
+    const isFull =
+      name === 'QuotaExceededError' || code === CoreFileErrorCode.QuotaExceeded || /\bdisk is full\b/.test(String(message));
     const key = TEXT_KEYS[isFull ? 'diskfull' : (errorcode ?? '')];
+    if (key) {
+      return this.translate.instant(key);
+    }
+    const isTechnical = PROGRAMMING_ERRORS.some((type) => error instanceof type) || DEVICE_ERROR.test(String(message));
 
-    return key ? this.translate.instant(key) : typeof message === 'string' && message ? message : undefined;
+    return !isTechnical && typeof message === 'string' && message ? message : undefined;
   }
 }

@@ -29,15 +29,31 @@ function eventsOf({ site, world, user }: PracticeContext): AddonBlockTimelineEve
   );
 }
 
+function since(daysback: number, { world }: PracticeContext): (event: AddonBlockTimelineEventRecord) => boolean {
+  return ({ timesort }) => timesort >= world.now - daysback * DAY;
+}
+
 export default definePractice({
   functions: {
-    core_calendar_get_action_events: ({ courseid, timesortfrom, aftereventid, limitnum }, context) => {
-      const events = eventsOf(context).filter(
-        ({ course, timesort }) => (!courseid || course.id === courseid) && timesort >= timesortfrom,
-      );
+    core_calendar_get_action_events: ({ courseid, daysback, aftereventid, limitnum }, context) => {
+      const events = eventsOf(context)
+        .filter(since(daysback, context))
+        .filter(({ course }) => !courseid || course.id === courseid);
       const start = aftereventid ? events.findIndex(({ id }) => id === aftereventid) + 1 : 0;
 
       return { events: events.slice(start, start + limitnum), canloadmore: start + limitnum < events.length };
+    },
+
+    core_calendar_get_action_events_by_courses: ({ courseids, daysback, limitnum }, context) => {
+      const events = eventsOf(context).filter(since(daysback, context));
+
+      return {
+        courses: courseids.map((courseid) => {
+          const own = events.filter(({ course }) => course.id === courseid);
+
+          return { courseid, events: own.slice(0, limitnum), canloadmore: own.length > limitnum };
+        }),
+      };
     },
   },
 });

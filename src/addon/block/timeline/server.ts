@@ -23,10 +23,15 @@ export interface AddonBlockTimelinePageRecord {
 
 declare module '@classes/server' {
   interface ServerFunctions {
-    /** The user's events in order of time; of one course where one is given. */
+    /** The user's events in order of time, from `daysback` days ago on; of one course where one is given. */
     core_calendar_get_action_events: {
-      params: { courseid?: number; timesortfrom: number; aftereventid?: number; limitnum: number };
+      params: { courseid?: number; daysback: number; aftereventid?: number; limitnum: number };
       answer: AddonBlockTimelinePageRecord;
+    };
+    /** The first events of each of several courses. Courses without events may be left out. */
+    core_calendar_get_action_events_by_courses: {
+      params: { courseids: number[]; daysback: number; limitnum: number };
+      answer: { courses: (AddonBlockTimelinePageRecord & { courseid: number })[] };
     };
   }
 }

@@ -30,6 +30,7 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   await app.keyboard.type('cells');
   await expect(button('Bold')).toHaveAttribute('aria-pressed', 'true');
   await app.keyboard.press('Enter');
+  await app.keyboard.type('mostly ');
   await button('Bulleted list').click();
   await paste(app, '<p class="MsoNormal"><span style="font-weight:bold">small</span> ones<o:p></o:p><script>steal()</script></p>');
 
@@ -40,7 +41,7 @@ test('a new user writes about herself with headings, lists and a pasted text', a
   await app.setViewportSize({ width: 844, height: 390 });
   await expect(source).toHaveValue(/cells.*small/);
   await button('HTML source').click();
-  await expect(editor.getByRole('listitem')).toHaveText('small ones');
+  await expect(editor.getByRole('listitem')).toHaveText('mostly small ones');
 
   await page.getByLabel('User name').fill('nova');
   await page.getByRole('textbox', { name: 'Password' }).fill('practice1');

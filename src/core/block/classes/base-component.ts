@@ -1,5 +1,6 @@
 import { Directive, Input, type OnInit, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreLoggerProvider } from '@providers/logger';
 
 import type { CoreBlockRecord } from '../server';
@@ -8,7 +9,10 @@ import type { CoreBlockRecord } from '../server';
  * What every component that shows a block has. A block that loads its content says how in `fetchContent` and
  * `invalidateContent`; the pages that hold blocks refresh them through `doRefresh`.
  */
-@Directive()
+@Directive({
+  // What was shown without a connection may be old by now.
+  host: { '(window:online)': 'load()' },
+})
 export abstract class CoreBlockBaseComponent implements OnInit {
   @Input() title = '';
   @Input() block?: CoreBlockRecord;
@@ -20,11 +24,12 @@ export abstract class CoreBlockBaseComponent implements OnInit {
   @Input() downloadEnabled = false;
 
   loaded = false;
-  /** The last load failed, and what is shown may be incomplete. */
-  failed = false;
+  /** Why the last load failed. What is shown may be incomplete then. */
   error?: unknown;
 
-  protected readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockBaseComponent');
+  /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
+  protected readonly storedFirst: CoreSiteWSPreSets = { acceptStale: true, onNewer: () => void this.load() };
+  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
 
   ngOnInit(): void {
     void this.load();
@@ -32,23 +37,23 @@ export abstract class CoreBlockBaseComponent implements OnInit {
 
   /** Loads the block again from the server. It never rejects: a page refreshes all of its blocks at once. */
   async doRefresh(): Promise<void> {
-    await this.invalidateContent().catch((error) => this.logger.warn(`The stored data of block "${this.block?.name}" could not be marked old`, error));
+    await this.invalidateContent().catch((error) => this.logger.warn('The stored data could not be marked old', error));
     await this.load();
   }
 
-  async load(): Promise<void> {
+  async load(preSets = this.loaded ? {} : this.storedFirst): Promise<void> {
     try {
-      await this.fetchContent();
-      this.failed = false;
+      await this.fetchContent(preSets);
+      this.error = undefined;
     } catch (error) {
-      this.failed = true;
-      this.error = error;
-      this.logger.warn(`Block "${this.block?.name}" could not be loaded`, error);
+      this.error = error ?? true;
+      this.logger.warn('The block could not be loaded', error);
     }
     this.loaded = true;
   }
 
-  protected async fetchContent(): Promise<void> {
+  /** @param _preSets For everything that is read from the site. */
+  protected async fetchContent(_preSets: CoreSiteWSPreSets): Promise<void> {
     // Blocks that show only what they are given load nothing.
   }
 

@@ -1,36 +1,33 @@
 import { Directive, type OnDestroy, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreBlockBaseComponent } from './base-component';
 
-/** The state of the control that downloads all courses of a list. */
-export interface CoreBlockPrefetchData {
-  /** An icon's name; "spinner" while a download runs. */
-  icon: string;
-  /** How far a download has come, as in "2 / 5". */
-  badge: string;
-}
-
-/** What the blocks that list the user's courses share: their data, and the download of a whole list. */
+/** What the blocks that list the user's courses share. */
 @Directive()
 export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseComponent implements OnDestroy {
   downloadCourseEnabled = false;
   downloadCoursesEnabled = false;
 
-  protected readonly courses$ = inject(CoreCoursesProvider);
   protected readonly coursesHelper = inject(CoreCoursesHelperProvider);
-  protected readonly domUtils = inject(CoreDomUtilsProvider);
-  protected readonly events = inject(CoreEventsProvider);
   protected readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  /** All of the user's courses. */
+  protected userCourses: CoreCourseRecord[] = [];
 
+  private readonly coursesProvider = inject(CoreCoursesProvider);
+  private readonly events = inject(CoreEventsProvider);
   private readonly observers = [
-    this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, () => void this.load(), this.siteId),
+    this.events.on<{ course: CoreCourseRecord }>(
+      CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,
+      ({ course }) => this.courseUpdated(course),
+      this.siteId,
+    ),
     this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.load(), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSiteFlags(), this.siteId),
   ];
@@ -44,35 +41,32 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
     this.observers.forEach((observer) => observer.off());
   }
 
-  protected override invalidateContent(): Promise<void> {
-    return this.courses$.invalidateUserCourses();
+  /** Takes from the user's courses what the block shows. */
+  protected abstract showCourses(): void;
+
+  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
+    this.userCourses = await this.getCourses(preSets);
+    this.showCourses();
   }
 
-  /** Downloads the courses, showing in `state` how far it has come. */
-  protected async prefetch(courses: CoreCourseRecord[], state: CoreBlockPrefetchData): Promise<void> {
-    if (state.icon === 'spinner') {
-      return;
-    }
-    const { icon } = state;
-    state.icon = 'spinner';
+  protected getCourses(preSets: CoreSiteWSPreSets): Promise<CoreCourseRecord[]> {
+    return this.coursesProvider.getUserCourses(this.siteId, preSets);
+  }
 
-    try {
-      await this.coursesHelper.prefetchCourses(courses, (done, total) => (state.badge = `${done} / ${total}`));
-      state.icon = 'refresh';
-    } catch (error) {
-      state.icon = icon;
-      this.domUtils.showErrorModal(error);
-    } finally {
-      state.badge = '';
+  protected override invalidateContent(): Promise<void> {
+    return this.coursesProvider.invalidateUserCourses();
+  }
+
+  private courseUpdated(course: CoreCourseRecord): void {
+    if (this.coursesHelper.takeOver(course, this.userCourses)) {
+      this.showCourses();
+    } else {
+      void this.load();
     }
   }
 
   private readSiteFlags(): void {
-    this.downloadCourseEnabled = !this.courses$.isDownloadCourseDisabledInSite();
-    this.downloadCoursesEnabled = !this.courses$.isDownloadCoursesDisabledInSite();
+    this.downloadCourseEnabled = !this.coursesProvider.isDownloadCourseDisabledInSite();
+    this.downloadCoursesEnabled = !this.coursesProvider.isDownloadCoursesDisabledInSite();
   }
-}
-
-export function newPrefetchData(): CoreBlockPrefetchData {
-  return { icon: 'cloud-download', badge: '' };
 }

@@ -46,8 +46,4 @@ export class CoreBlockDelegate extends CoreDelegate<CoreBlockHandler> {
 
     return this.getEnabledHandler(block.name)?.getDisplayData(injector, block, contextLevel, instanceId);
   }
-
-  isBlockSupported(name: string): boolean {
-    return !!this.getEnabledHandler(name);
-  }
 }

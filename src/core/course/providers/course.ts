@@ -99,19 +99,20 @@ export class CoreCourseProvider {
   }
 
   /** @param courseId Lets the module be found in its course when the site can't be reached. */
-  async getModule(moduleId: number, courseId?: number, siteId?: string, ignoreCache = false): Promise<CoreCourseModuleRecord> {
+  async getModule(
+    moduleId: number,
+    courseId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
     try {
-      const { module } = await site.read(
-        'core_course_get_module',
-        { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...(ignoreCache && ONLY_FROM_SITE) },
-      );
+      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, { cacheKey: moduleKey(moduleId), ...preSets });
 
       return { ...module };
     } catch (error) {
-      const sections = courseId && !ignoreCache ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
+      const sections = courseId && preSets !== ONLY_FROM_SITE ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
         throw error;
@@ -143,7 +144,7 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache)).contents ?? [];
+      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
     }
   }
 
@@ -193,9 +194,6 @@ export class CoreCourseProvider {
    */
   async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    const canComplete =
-      completiondata?.tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC &&
-      completiondata.state === CoreCourseProvider.COMPLETION_INCOMPLETE;
 
     try {
       const { completiondata: completion } = await site.write('core_course_view_module', { cmid: id });
@@ -203,8 +201,18 @@ export class CoreCourseProvider {
         await this.completionChanged({ courseId, moduleId: id, completion }, site);
       }
     } catch (error) {
-      if (error instanceof CoreNetworkError && canComplete) {
+      if (error instanceof CoreNetworkError && canComplete(completiondata)) {
         await this.offline.keep(id, courseId, null, site.getId());
+      }
+    }
+  }
+
+  /** Asks the site whether what the user has done in an activity has completed it. */
+  async checkModuleCompletion({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+    if (canComplete(completiondata)) {
+      const { completiondata: completion } = await this.getModule(id, undefined, siteId, ONLY_FROM_SITE);
+      if (completion && completion.state !== completiondata!.state) {
+        await this.completionChanged({ courseId, moduleId: id, completion }, await this.sites.getSite(siteId));
       }
     }
   }
@@ -314,6 +322,14 @@ function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
 
+
+/** The site completes the activity by itself, and has not done so yet. */
+function canComplete(completion?: CoreCourseCompletionRecord): boolean {
+  return (
+    completion?.tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC &&
+    completion.state === CoreCourseProvider.COMPLETION_INCOMPLETE
+  );
+}
 
 /** Only 0 hides a module; a server that says nothing shows it. */
 export function isShown(flag: unknown): boolean {

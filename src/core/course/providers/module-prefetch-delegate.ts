@@ -36,7 +36,7 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   invalidateContent(moduleId: number, courseId: number): Promise<void>;
   loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache?: boolean): Promise<void>;
   /** What a download would fetch. */
-  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize>;
+  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize | undefined>;
   /** What is stored beside the files of the handler's component, in bytes. */
   getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number): Promise<number>;
   /** Deletes what is stored beside the files of the handler's component. */

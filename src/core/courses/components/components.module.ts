@@ -1,5 +1,6 @@
 import { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 import { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
+import { CoreCoursesFilterComponent } from './filter/filter';
 import { CoreCoursesGridComponent } from './grid/grid';
 import { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
@@ -8,6 +9,7 @@ import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
 export const CoreCoursesComponentsModule = [
   CoreCoursesCourseListItemComponent,
   CoreCoursesCourseProgressComponent,
+  CoreCoursesFilterComponent,
   CoreCoursesGridComponent,
   CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
@@ -16,6 +18,7 @@ export const CoreCoursesComponentsModule = [
 // The compiler reaches each of them through this file, which is the one that screens import.
 export { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
 export { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
+export { CoreCoursesFilterComponent } from './filter/filter';
 export { CoreCoursesGridComponent } from './grid/grid';
 export { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 export { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';

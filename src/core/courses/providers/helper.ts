@@ -5,6 +5,7 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -23,6 +24,18 @@ export type CoreCoursesGroup =
 
 export type CoreCoursesSort = 'fullname' | 'lastaccess';
 
+/** How a control that downloads several courses looks. */
+export interface CoreCoursesPrefetchData {
+  /** "spinner" while the download runs. */
+  icon: string;
+  /** How far it has come, as in "2 / 5". */
+  badge: string;
+}
+
+export function newPrefetchData(): CoreCoursesPrefetchData {
+  return { icon: 'cloud-download', badge: '' };
+}
+
 /** What screens do with the user's list of courses. */
 @Injectable({ providedIn: 'root' })
 export class CoreCoursesHelperProvider {
@@ -30,6 +43,7 @@ export class CoreCoursesHelperProvider {
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   /** The user's courses of one group, in order. */
@@ -42,43 +56,59 @@ export class CoreCoursesHelperProvider {
     return this.sortCourses(this.filterByGroup(await this.courses.getUserCourses(siteId, preSets), group), sort);
   }
 
-  /** The courses that the user chooses among, as in a filter of events. */
-  async getCourseChoices(siteId?: string): Promise<CoreCourseRecord[]> {
-    return this.getUserCourses('allincludinghidden', 'fullname', siteId);
+  /**
+   * Downloads courses one after another, so that the first of them can soon be used. When some can't be downloaded, the
+   * user is told and the others are kept.
+   *
+   * @param state Of the control that the user has tapped, which follows the download.
+   */
+  async prefetchCourses(courses: CoreCourseRecord[], state: CoreCoursesPrefetchData): Promise<void> {
+    if (state.icon === 'spinner') {
+      return;
+    }
+    const siteId = this.sites.getCurrentSiteId();
+    const { icon } = state;
+    state.icon = 'spinner';
+
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.courses.confirmdownloadcourses', { $a: courses.length }),
+        undefined,
+        this.translate.instant('core.download'),
+      );
+      const errors: unknown[] = [];
+      for (const [index, course] of courses.entries()) {
+        // Another account has other courses under the same ids.
+        if (siteId !== this.sites.getCurrentSiteId()) {
+          return;
+        }
+        state.badge = `${index} / ${courses.length}`;
+        await this.prefetchCourse(course).catch((error) => errors.push(error));
+      }
+      if (errors.length) {
+        throw this.incompleteDownload(errors);
+      }
+      state.icon = 'cloud-done';
+    } catch (error) {
+      state.icon = icon;
+      this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
+    } finally {
+      state.badge = '';
+    }
   }
 
   /**
-   * Downloads courses one after another, so that the first of them can soon be used. Rejects when some could not be
-   * downloaded; the others are kept.
-   *
-   * @param progress Told how many are done, of how many.
+   * Takes what the user has changed about a course into a list with a record of its own for it. False when the list
+   * lacks the course.
    */
-  async prefetchCourses(courses: CoreCourseRecord[], progress: (done: number, total: number) => void): Promise<void> {
-    await this.domUtils.showConfirm(
-      this.translate.instant('core.courses.confirmdownloadcourses', { $a: courses.length }),
-      undefined,
-      this.translate.instant('core.download'),
-    );
-    let failed = 0;
-    let firstError: unknown;
-
-    for (const [index, course] of courses.entries()) {
-      progress(index, courses.length);
-      const status = await this.course.getCourseStatus(course.id);
-      if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
-        await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false).catch((error) => {
-          failed++;
-          firstError ??= error;
-        });
-      }
+  takeOver({ id, hidden, isfavourite }: CoreCourseRecord, courses: CoreCourseRecord[]): boolean {
+    const own = courses.find((course) => course.id === id);
+    if (own) {
+      own.hidden = hidden ?? own.hidden;
+      own.isfavourite = isfavourite ?? own.isfavourite;
     }
 
-    if (failed) {
-      const reason = this.domUtils.getErrorMessage(firstError) ?? '';
-      throw new CoreError(
-        [this.translate.instant('core.courses.errordownloadcourses', { $a: failed }), reason].filter(Boolean).join('\n\n'),
-      );
-    }
+    return !!own;
   }
 
   filterByGroup(courses: CoreCourseRecord[], group: CoreCoursesGroup, now = Date.now() / 1000): CoreCourseRecord[] {
@@ -136,6 +166,20 @@ export class CoreCoursesHelperProvider {
   /** The name under which lists show a course, without markup. */
   plainName(course: CoreCourseRecord): string {
     return (course.displayname || course.fullname || '').replace(/<[^>]*>/g, ' ').trim();
+  }
+
+  private async prefetchCourse(course: CoreCourseRecord): Promise<void> {
+    const status = await this.course.getCourseStatus(course.id);
+    if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
+      await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false);
+    }
+  }
+
+  private incompleteDownload(errors: unknown[]): CoreError {
+    const text = this.translate.instant('core.courses.errordownloadcourses', { $a: errors.length });
+    const reason = this.domUtils.getErrorMessage(errors[0]);
+
+    return new CoreError(reason ? `${text}\n\n${reason}` : text);
   }
 }
 

@@ -13,7 +13,7 @@ import {
 } from '@awesome-cordova-plugins/file/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
-import { resolveEntry, storageAddress } from '@platform/files/entries';
+import { folderAt, resolveEntry, storageAddress } from '@platform/files/entries';
 import { FileSystemError, fileErrorMessage } from '@platform/files/file-error';
 import { WebFiles } from '@platform/files/web-files';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -48,37 +48,37 @@ export class FileMock extends File {
   }
 
   override async createDir(path: string, dirName: string, replace: boolean): Promise<DirectoryEntry> {
-    return this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: true, exclusive: !replace });
+    return this.inFolder(path, (parent) => this.getDirectory(parent, dirName, { create: true, exclusive: !replace }));
   }
 
   override async removeDir(path: string, dirName: string): Promise<RemoveResult> {
-    const folder = await this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: false });
+    const folder = await this.findFolder(path, dirName);
     await this.call<void>((resolve, reject) => folder.remove(resolve as () => void, reject));
 
     return { success: true, fileRemoved: folder };
   }
 
   override async removeRecursively(path: string, dirName: string): Promise<RemoveResult> {
-    const folder = await this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: false });
+    const folder = await this.findFolder(path, dirName);
     await this.call<void>((resolve, reject) => folder.removeRecursively(resolve as () => void, reject));
 
     return { success: true, fileRemoved: folder };
   }
 
   override async moveDir(path: string, dirName: string, newPath: string, newDirName: string): Promise<Entry> {
-    const source = await this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: false });
+    const source = await this.findFolder(path, dirName);
 
-    return this.moveMock(source, await this.resolveDirectoryUrl(newPath), newDirName);
+    return this.inFolder(newPath, (target) => this.moveMock(source, target, newDirName));
   }
 
   override async copyDir(path: string, dirName: string, newPath: string, newDirName: string): Promise<Entry> {
-    const source = await this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: false });
+    const source = await this.findFolder(path, dirName);
 
-    return this.copyMock(source, await this.resolveDirectoryUrl(newPath), newDirName);
+    return this.inFolder(newPath, (target) => this.copyMock(source, target, newDirName));
   }
 
   override async listDir(path: string, dirName: string): Promise<Entry[]> {
-    const folder = await this.getDirectory(await this.resolveDirectoryUrl(path), dirName, { create: false });
+    const folder = await this.findFolder(path, dirName);
     const reader = folder.createReader();
     const entries: Entry[] = [];
 
@@ -102,26 +102,26 @@ export class FileMock extends File {
   }
 
   override async createFile(path: string, fileName: string, replace: boolean): Promise<FileEntry> {
-    return this.getFile(await this.resolveDirectoryUrl(path), fileName, { create: true, exclusive: !replace });
+    return this.inFolder(path, (parent) => this.getFile(parent, fileName, { create: true, exclusive: !replace }));
   }
 
   override async removeFile(path: string, fileName: string): Promise<RemoveResult> {
-    const file = await this.getFile(await this.resolveDirectoryUrl(path), fileName, { create: false });
+    const file = await this.findFile(path, fileName);
     await this.call<void>((resolve, reject) => file.remove(resolve as () => void, reject));
 
     return { success: true, fileRemoved: file };
   }
 
   override async moveFile(path: string, fileName: string, newPath: string, newFileName = fileName): Promise<Entry> {
-    const source = await this.getFile(await this.resolveDirectoryUrl(path), fileName, { create: false });
+    const source = await this.findFile(path, fileName);
 
-    return this.moveMock(source, await this.resolveDirectoryUrl(newPath), newFileName || fileName);
+    return this.inFolder(newPath, (target) => this.moveMock(source, target, newFileName || fileName));
   }
 
   override async copyFile(path: string, fileName: string, newPath: string, newFileName = fileName): Promise<Entry> {
-    const source = await this.getFile(await this.resolveDirectoryUrl(path), fileName, { create: false });
+    const source = await this.findFile(path, fileName);
 
-    return this.copyMock(source, await this.resolveDirectoryUrl(newPath), newFileName || fileName);
+    return this.inFolder(newPath, (target) => this.copyMock(source, target, newFileName || fileName));
   }
 
   override async writeFile(
@@ -131,13 +131,13 @@ export class FileMock extends File {
     options: IWriteOptions = {},
   ): Promise<FileEntry> {
     const flags = { create: !options.append, exclusive: !options.replace };
-    const file = await this.getFile(await this.resolveDirectoryUrl(path), fileName, flags);
+    const file = await this.inFolder(path, (parent) => this.getFile(parent, fileName, flags));
 
     return this.writeFileEntryMock(file, content, options);
   }
 
   override async writeExistingFile(path: string, fileName: string, content: string | Blob): Promise<void> {
-    const file = await this.getFile(await this.resolveDirectoryUrl(path), fileName, { create: false });
+    const file = await this.findFile(path, fileName);
     await this.writeFileEntryMock(file, content, {});
   }
 
@@ -184,7 +184,7 @@ export class FileMock extends File {
   }
 
   async readFileMock<T extends string | ArrayBuffer>(path: string, name: string, mode: ReadMode): Promise<T> {
-    const entry = await this.getFile(await this.resolveDirectoryUrl(path), name, { create: false });
+    const entry = await this.findFile(path, name);
 
     return new Promise<T>((resolve, reject) => {
       const reader = new FileReader();
@@ -236,18 +236,19 @@ export class FileMock extends File {
   writeMock(writer: FileWriter, content: string | Blob | ArrayBuffer): Promise<void> {
     return typeof content === 'string'
       ? this.written(writer, () => writer.write(content))
-      : this.writeFileInChunksMock(writer, content instanceof Blob ? content : new Blob([content]));
+      : this.writeFileInChunksMock(writer, content);
   }
 
   /** A large content never goes to the disk in one piece. */
-  async writeFileInChunksMock(writer: FileWriter, content: Blob): Promise<void> {
+  async writeFileInChunksMock(writer: FileWriter, content: Blob | ArrayBuffer): Promise<void> {
+    const size = content instanceof Blob ? content.size : content.byteLength;
     let written = 0;
 
     do {
-      const chunk = content.slice(written, written + CHUNK_SIZE);
+      const chunk = size > CHUNK_SIZE ? content.slice(written, written + CHUNK_SIZE) : content;
       await this.written(writer, () => writer.write(chunk));
-      written += chunk.size;
-    } while (written < content.size);
+      written += CHUNK_SIZE;
+    } while (written < size);
   }
 
   /** Errors of the device's file system have numbers only. */
@@ -258,6 +259,24 @@ export class FileMock extends File {
       } catch {
         // Some errors can't be written to.
       }
+    }
+  }
+
+  private findFile(path: string, name: string): Promise<FileEntry> {
+    return this.inFolder(path, (parent) => this.getFile(parent, name, { create: false }));
+  }
+
+  private findFolder(path: string, name: string): Promise<DirectoryEntry> {
+    return this.inFolder(path, (parent) => this.getDirectory(parent, name, { create: false }));
+  }
+
+  /** Work in a folder that isn't one fails by itself. Only then is there a look at what the path leads to, for the error. */
+  private async inFolder<T>(path: string, work: (folder: DirectoryEntry) => Promise<T>): Promise<T> {
+    try {
+      return await work(folderAt(this.files, path));
+    } catch (error) {
+      await this.resolveDirectoryUrl(path);
+      throw error;
     }
   }
 

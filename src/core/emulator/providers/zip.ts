@@ -5,10 +5,8 @@ import type { FileEntry as ZipFileEntry } from '@zip.js/zip.js';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { FileSystemError } from '@platform/files/file-error';
+import { LargePieces } from '@platform/files/large-pieces';
 import { inParallel } from '@platform/files/web-files';
-
-/** Larger files go to the disk in parts of this size, so that no archive fills the memory. */
-const PART_SIZE = 4 * 1024 * 1024;
 
 /** Unpacks archives through the file system's stand-in. */
 @Injectable()
@@ -72,29 +70,15 @@ export class ZipMock extends Zip {
   }
 
   private async writeEntry(entry: ZipFileEntry, folder: DirectoryEntry, name: string): Promise<void> {
-    let parts: Uint8Array<ArrayBuffer>[] = [];
-    let size = 0;
     let started = false;
-    const flush = async (): Promise<void> => {
-      await this.file.writeFile(folder.toURL(), name, new Blob(parts), started ? { append: true, replace: true } : { replace: true });
+    const pieces = new LargePieces(async (content) => {
+      await this.file.writeFile(folder.toURL(), name, content, started ? { append: true, replace: true } : { replace: true });
       started = true;
-      parts = [];
-      size = 0;
-    };
+    });
 
-    await entry.getData(
-      new WritableStream<Uint8Array<ArrayBuffer>>({
-        write: async (part) => {
-          parts.push(part);
-          size += part.length;
-          if (size >= PART_SIZE) {
-            await flush();
-          }
-        },
-      }),
-    );
-    if (size || !started) {
-      await flush();
+    await entry.getData(new WritableStream<Uint8Array>({ write: (piece) => pieces.add(piece) }));
+    if (!pieces.isEmpty || !started) {
+      await pieces.flush();
     }
   }
 }

@@ -87,11 +87,41 @@ describe('CoreFileUploaderProvider', () => {
     expect(sent.sort()).toEqual([['b (1).txt', 'c'], ['b.txt', 'b'], ['old.txt', 'old']]);
   });
 
-  it('stops when the user cancels', async () => {
-    site.faults.set('upload', { kind: 'stall' });
+  it('keeps what lay on the device already when there is no space for more', async () => {
+    const files = services.get(CoreFileProvider);
+    const kept = await uploader.storeFilesToUpload('offline/1', [await files.writeFile('tmp/1/a.txt', 'a')]);
+    const list = [await files.writeFile('tmp/2/b.txt', 'b'), await files.writeFile('tmp/2/c.txt', 'c')];
+    vi.spyOn(files, 'copyFile').mockImplementationOnce(files.copyFile.bind(files)).mockRejectedValueOnce(new Error('full'));
+
+    await expect(uploader.storeFilesToUpload('offline/1', list)).rejects.toThrow('full');
+    expect((await uploader.getStoredFiles('offline/1', kept)).map(({ name }) => name)).toEqual(['a.txt']);
+    expect((await files.getDirectoryContents('offline')).map(({ name }) => name)).toEqual(['1']);
+  });
+
+  it('takes a film from a device in parts', async () => {
+    const film = new Blob(['a'.repeat(5_000_000), 'b'.repeat(5_000_000)], { type: 'video/mp4' });
+    const parts: number[] = [];
+    const slice = (start: number, end: number): Blob => {
+      const part = film.slice(start, end);
+      parts.push(part.size);
+
+      return part;
+    };
+    const file = { size: film.size, type: film.type, slice };
+    vi.spyOn(services.get(CoreFileProvider), 'getFile').mockResolvedValue({ file: (done: (file: unknown) => void) => done(file) } as any);
+
+    const itemid = await uploader.uploadFiles([{ name: 'film.mp4', fullPath: 'tmp/film.mp4' }]);
+    const [sent] = site.drafts.list(mina(), itemid);
+    expect(sent.mimetype).toBe('video/mp4');
+    expect(String(sent.content)).toBe(await film.text());
+    expect(Math.max(...parts)).toBeLessThan(5_000_000);
+  });
+
+  it.each([{ kind: 'stall' }, { kind: 'drop' }] as const)('stops when the user cancels, also between two tries ($kind)', async (fault) => {
+    site.faults.set('upload', fault);
     const abort = new AbortController();
     const upload = send('one', 0, { signal: abort.signal });
-    setTimeout(() => abort.abort(), 50);
+    setTimeout(() => abort.abort(), 300);
 
     await expect(upload).rejects.toBeInstanceOf(CoreCanceledError);
   });

@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment, CoreSiteFile } from '@classes/attachment';
 import { CoreNetworkError } from '@classes/errors';
-import { CoreAppProvider } from '@providers/app';
 import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -23,12 +22,13 @@ export interface CoreFileUploadOptions {
 }
 
 /** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
-const PAUSES = [1000, 4000];
+const PAUSES = [1000, 4000, 15000];
+/** In bytes. */
+const PART = 4194304;
 
 /** Sends, keeps and tidies up the attachment lists of forms. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderProvider {
-  private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
 
@@ -49,17 +49,12 @@ export class CoreFileUploaderProvider {
     return before.length !== now.length || before.some((file, index) => key(file) !== key(now[index]));
   }
 
-  /** In bytes; -1 when the size of a file can't be told. */
+  /** How many bytes have to be sent for the list; -1 when the size of a file can't be told. */
   async getFilesSize(files: CoreAttachment[]): Promise<number> {
-    try {
-      const sizes = await Promise.all(
-        files.map(({ name, fullPath, filesize }) => (name && fullPath ? this.file.getFileSize(fullPath) : (filesize ?? 0))),
-      );
+    const added = files.filter(({ name }) => name);
+    const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!))).catch(() => [-1]);
 
-      return sizes.reduce((sum, size) => sum + size, 0);
-    } catch {
-      return -1;
-    }
+    return sizes.reduce((sum, size) => sum + size, 0);
   }
 
   /**
@@ -105,10 +100,13 @@ export class CoreFileUploaderProvider {
       try {
         return await site.uploadFile<CoreFileUploadResult>(content, params, options);
       } catch (error) {
-        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length || !this.app.isOnline()) {
+        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length) {
           throw error;
         }
-        await new Promise((resolve) => setTimeout(resolve, PAUSES[attempt]));
+        await new Promise<unknown>((resolve) => {
+          setTimeout(resolve, PAUSES[attempt]);
+          options.signal?.addEventListener('abort', resolve);
+        });
       }
     }
   }
@@ -150,15 +148,32 @@ export class CoreFileUploaderProvider {
 
   private async getContent({ fullPath }: CoreAttachment): Promise<Blob> {
     const entry = await this.file.getFile(fullPath!);
-    const content = await new Promise<unknown>((resolve, reject) => entry.file(resolve, reject));
+    const file = await new Promise<File>((resolve, reject) => entry.file(resolve as (file: unknown) => void, reject));
 
-    // The device's files are no files of the web view.
-    return content instanceof Blob
-      ? content
-      : new Blob([await this.file.readFile<ArrayBuffer>(fullPath!, CoreFileProvider.FORMATARRAYBUFFER)], {
-          type: (content as { type?: string }).type,
-        });
+    return file instanceof Blob ? file : takeOver(file);
   }
+}
+
+/** A device has files of its own kind. Read as a whole, a film would not fit into the web view's memory. */
+async function takeOver(file: File): Promise<Blob> {
+  const parts: Blob[] = [];
+  for (let start = 0; start < file.size; start += PART) {
+    parts.push(new Blob([await read(file.slice(start, start + PART))]));
+  }
+
+  return new Blob(parts, { type: file.type });
+}
+
+function read(file: Blob): Promise<ArrayBuffer> {
+  const reader: FileReader & { __zone_symbol__originalInstance?: FileReader } = new FileReader();
+  // What wraps the reader hides the plugin's events.
+  const target = reader.__zone_symbol__originalInstance ?? reader;
+
+  return new Promise((resolve, reject) => {
+    target.onload = () => resolve(target.result as ArrayBuffer);
+    target.onerror = () => reject(target.error);
+    target.readAsArrayBuffer(file);
+  });
 }
 
 function isTemporary(path: string): boolean {

@@ -17,10 +17,6 @@ import type { CoreFileUploadResult } from '../server';
 import { CoreFileUploaderProvider } from './fileuploader';
 import { type CoreChosenFile, CoreFileSources } from './sources';
 
-const MEGABYTE = 1048576;
-/** From these sizes on an upload is confirmed first. */
-const CONFIRM_LIMITED = 2 * MEGABYTE;
-const CONFIRM_UNLIMITED = 20 * MEGABYTE;
 /** Shorter uploads are over before anybody has read how far they are. */
 const PROGRESS_DELAY = 1000;
 
@@ -82,16 +78,14 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
    */
   async confirmUploadFile(size: number, confirmUnknown = false, allowOffline = false): Promise<void> {
     this.checkOnline(allowOffline);
-    const isLimited = this.app.isLimitedConnection();
-
     if (!this.app.isOnline()) {
       return;
     }
     if (size < 0) {
-      if (confirmUnknown && isLimited) {
+      if (confirmUnknown && this.app.isLimitedConnection()) {
         await this.domUtils.showConfirm(this.translate.instant('core.fileuploader.confirmuploadunknownsize'));
       }
-    } else if (size >= (isLimited ? CONFIRM_LIMITED : CONFIRM_UNLIMITED)) {
+    } else if (this.app.isLargeTransfer(size)) {
       await this.domUtils.showConfirm(
         this.translate.instant('core.fileuploader.confirmuploadfile', { size: this.textUtils.bytesToSize(size) }),
       );
@@ -107,7 +101,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
         signal: progress.signal,
         onProgress: (loaded, total) =>
           progress.update(
-            loaded / total,
+            loaded / (total || 1),
             this.translate.instant('core.fileuploader.uploadingprogress', {
               loaded: this.textUtils.bytesToSize(loaded),
               total: this.textUtils.bytesToSize(total),

@@ -1,8 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '@core/course/server';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreSiteHomeItemsRecord } from '../server';
@@ -17,6 +19,7 @@ const FRONT_PAGE_SECTION = 1;
 export class CoreSiteHomeProvider {
   private readonly course = inject(CoreCourseProvider);
   private readonly courseHelper = inject(CoreCourseHelperProvider);
+  private readonly courses = inject(CoreCoursesProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   /** Whether the front page has anything to show. */
@@ -25,37 +28,54 @@ export class CoreSiteHomeProvider {
     if (site.isFeatureDisabled('CoreMainMenuDelegate_CoreSiteHome')) {
       return false;
     }
+    // The dashboard waits for the answer, so that what was known last time has to do.
+    const preSets = { acceptStale: true };
     const [items, section] = await Promise.all([
-      this.getItems().catch(() => ({ items: [] })),
-      this.getFrontPageSection().catch(() => undefined),
+      this.getItems(preSets).catch(() => []),
+      this.getFrontPageSection(preSets).catch(() => undefined),
     ]);
 
-    return items.items.length > 0 || !!section?.hasContent;
+    return items.length > 0 || !!section?.hasContent;
   }
 
-  async getItems(): Promise<CoreSiteHomeItemsRecord> {
-    const site = await this.sites.getSite();
+  /** Names of the lines that the front page lists below its section, in order. */
+  async getItems(preSets: CoreSiteWSPreSets = {}): Promise<string[]> {
+    const { items, newsforumid } = await this.readItems(preSets);
 
-    return site.wsAvailable('core_sitehome_get_items')
-      ? site.read('core_sitehome_get_items', {}, { cacheKey: ITEMS_KEY })
-      : { items: [] };
+    return items.filter((item) => (item === 'news' ? !!newsforumid : this.isLinkOffered(item)));
   }
 
-  getFrontPageSection(): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(FRONT_PAGE_SECTION);
+  /** Whether the site lets the user go where a line of the front page leads. */
+  isLinkOffered(item: string): boolean {
+    switch (item) {
+      case 'all-course-list':
+      case 'categories':
+        return true;
+      case 'course-search':
+        return !this.courses.isSearchCoursesDisabledInSite();
+      case 'enrolled-course-list':
+        return !this.courses.isMyCoursesDisabledInSite();
+      default:
+        return false;
+    }
   }
 
-  getMenuSection(): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(MENU_SECTION);
+  getFrontPageSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(FRONT_PAGE_SECTION, preSets);
+  }
+
+  getMenuSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(MENU_SECTION, preSets);
   }
 
   /** The activity that holds the site's news. */
   async getNewsForum(): Promise<CoreCourseModuleRecord | undefined> {
-    const { newsforumid } = await this.getItems();
+    const preSets = { acceptStale: true };
+    const { newsforumid } = await this.readItems(preSets);
     if (!newsforumid) {
       return undefined;
     }
-    const sections = await this.getSections();
+    const sections = await this.getSections(preSets);
 
     return sections
       .flatMap(({ modules }) => modules)
@@ -70,15 +90,21 @@ export class CoreSiteHomeProvider {
     ]);
   }
 
-  private async getSection(number: number): Promise<CoreCourseSectionRecord | undefined> {
-    const section = (await this.getSections()).find((candidate) => candidate.section === number);
+  private async readItems(preSets: CoreSiteWSPreSets): Promise<CoreSiteHomeItemsRecord> {
+    const site = await this.sites.getSite();
 
-    return section && { ...section, hasContent: !!section.summary || section.modules.length > 0 };
+    return site.wsAvailable('core_sitehome_get_items')
+      ? site.read('core_sitehome_get_items', {}, { cacheKey: ITEMS_KEY, ...preSets })
+      : { items: [] };
   }
 
-  private async getSections(): Promise<CoreCourseSectionRecord[]> {
+  private async getSection(number: number, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return (await this.getSections(preSets)).find((candidate) => candidate.section === number);
+  }
+
+  private async getSections(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord[]> {
     const siteHomeId = this.sites.getCurrentSiteHomeId();
-    const sections = await this.course.getSections(siteHomeId, false, true);
+    const sections = await this.course.getSections(siteHomeId, false, true, undefined, preSets);
     this.courseHelper.addHandlerDataForModules(sections, siteHomeId);
 
     return sections;

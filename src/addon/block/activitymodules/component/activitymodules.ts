@@ -3,6 +3,7 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCourseComponentsModule } from '@core/course/components/components.module';
@@ -48,10 +49,10 @@ export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
     void this.nav?.push('CoreCourseListModTypePage', { title: name, courseId: this.instanceId, modName });
   }
 
-  protected override async fetchContent(): Promise<void> {
+  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
     const entries = new Map<string, Entry>();
 
-    for (const { modules } of await this.course.getSections(this.instanceId, false, true)) {
+    for (const { modules } of await this.course.getSections(this.instanceId, false, true, undefined, preSets)) {
       for (const { modname, modnametranslated, uservisible } of modules) {
         // A label is part of the course page and has no page of its own.
         if (uservisible !== false && modname !== 'label' && !entries.has(modname)) {

@@ -1,15 +1,22 @@
-import { Component, type ElementRef, ViewChild } from '@angular/core';
+import { Component, type OnChanges, type SimpleChanges, ViewChild, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
-import { newPrefetchData, CoreBlockCoursesBaseComponent, type CoreBlockPrefetchData } from '@core/block/classes/courses-base-component';
+import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
 import { CoreBlockDownloadCoursesComponent } from '@core/block/components/download-courses/download-courses';
-import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
-import type { CoreCoursesGroup, CoreCoursesSort } from '@core/courses/providers/helper';
+import { CoreCoursesComponentsModule, CoreCoursesFilterComponent } from '@core/courses/components/components.module';
+import {
+  type CoreCoursesGroup,
+  type CoreCoursesPrefetchData,
+  type CoreCoursesSort,
+  newPrefetchData,
+} from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreConfigProvider } from '@providers/config';
-import { inject } from '@angular/core';
+
+import type { AddonBlockMyOverviewConfig } from '../server';
 
 type FilterState = 'hidden' | 'disabled' | 'show';
 
@@ -17,7 +24,8 @@ type FilterState = 'hidden' | 'disabled' | 'show';
 const MANY_COURSES = 6;
 const SETTING_FILTER = 'AddonBlockMyOverviewFilter';
 const SETTING_SORT = 'AddonBlockMyOverviewSort';
-const GROUPS: CoreCoursesGroup[] = ['allincludinghidden', 'all', 'inprogress', 'future', 'past', 'favourite', 'hidden'];
+/** The first two can always be chosen, the others while they hold a course. */
+const GROUPS: CoreCoursesGroup[] = ['all', 'allincludinghidden', 'inprogress', 'future', 'past', 'favourite', 'hidden'];
 
 /** The user's courses: one card each, by group, sorted, and narrowed by typing. */
 @Component({
@@ -25,84 +33,105 @@ const GROUPS: CoreCoursesGroup[] = ['allincludinghidden', 'all', 'inprogress', '
   imports: [CoreBlockDownloadCoursesComponent, CoreComponentsModule, CoreCoursesComponentsModule, CorePipesModule, FormsModule],
   templateUrl: 'myoverview.html',
 })
-export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent {
-  @ViewChild('searchbar') private searchbar?: ElementRef<HTMLInputElement>;
+export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent implements OnChanges {
+  @ViewChild(CoreCoursesFilterComponent) private searchbar?: CoreCoursesFilterComponent;
 
-  courses: { all: CoreCourseRecord[]; filter: string } = { all: [], filter: '' };
+  /** The courses of each group, in order, and the text that narrows the chosen one. */
+  courses: { groups: Record<string, CoreCourseRecord[]>; filter: string } = { groups: {}, filter: '' };
   filteredCourses: CoreCourseRecord[] = [];
   selectedFilter = 'all';
-  showFilters: Record<string, FilterState> = Object.fromEntries([...GROUPS, 'custom'].map((group) => [group, 'show']));
-  customFilter: { name: string; courseIds: number[] }[] = [];
+  showFilters: Record<string, FilterState> = {};
+  customFilter: { name: string; courseids: number[] }[] = [];
   showSelectorFilter = false;
   showFilter = false;
   showSortFilter = false;
   sort: CoreCoursesSort = 'fullname';
-  prefetchCoursesData: Record<string, CoreBlockPrefetchData> = Object.fromEntries(
-    GROUPS.map((group) => [group, newPrefetchData()]),
-  );
+  /** By the values of the filter. */
+  prefetchCoursesData: Record<string, CoreCoursesPrefetchData> = {};
 
   private readonly config = inject(CoreConfigProvider);
   private readonly choicesRead = this.readChoices();
 
+  ngOnChanges({ block }: SimpleChanges): void {
+    if (block && this.loaded) {
+      this.showCourses();
+    }
+  }
+
   prefetchCourses(): void {
-    void this.prefetch(this.filteredCourses, this.prefetchCoursesData[this.selectedFilter]);
+    void this.coursesHelper.prefetchCourses(this.filteredCourses, this.prefetchCoursesData[this.selectedFilter]);
   }
 
   /** Asked at every check of the page, so it only looks at what is there. */
   showFilterSwitchButton(): boolean {
-    return this.showFilter || this.courses.all.length >= MANY_COURSES;
+    return this.showFilter || this.userCourses.length >= MANY_COURSES;
   }
 
   switchFilter(): void {
     this.showFilter = !this.showFilter;
     this.courses.filter = '';
-    this.update();
+    this.filterCourses();
   }
 
   switchFilterClosed(): void {
-    this.searchbar?.nativeElement.focus();
+    this.searchbar?.focus();
   }
 
   switchSort(sort: CoreCoursesSort): void {
     this.sort = sort;
     this.keep(SETTING_SORT, sort);
-    this.update();
+    this.showCourses();
   }
 
   selectedChanged(): void {
     this.keep(SETTING_FILTER, this.selectedFilter);
-    this.update();
+    this.filterCourses();
   }
 
+  /** @param event Of the search box; without it the box is closed. */
   filterChanged(event?: Event): void {
-    this.courses.filter = event ? (event.target as HTMLInputElement).value : '';
-    this.update();
+    if (event) {
+      this.courses.filter = (event.target as HTMLInputElement).value;
+      this.filterCourses();
+    } else {
+      this.switchFilter();
+    }
   }
 
-  protected override async fetchContent(): Promise<void> {
-    const [all] = await Promise.all([this.coursesHelper.getUserCourses('allincludinghidden'), this.choicesRead]);
-    this.courses.all = all;
-    this.showSelectorFilter = all.length > 0;
-    this.showSortFilter = all.length > 1;
+  protected override async getCourses(preSets: CoreSiteWSPreSets): Promise<CoreCourseRecord[]> {
+    const [courses] = await Promise.all([super.getCourses(preSets), this.choicesRead]);
 
-    for (const group of ['inprogress', 'future', 'past', 'favourite', 'hidden'] as const) {
-      this.showFilters[group] = this.coursesHelper.filterByGroup(all, group).length ? 'show' : 'disabled';
+    return courses;
+  }
+
+  protected override showCourses(): void {
+    const { hiddengroups = [], groups = [] }: AddonBlockMyOverviewConfig = this.block?.config ?? {};
+    const sorted = this.coursesHelper.sortCourses(this.userCourses, this.sort);
+    this.courses.groups = {};
+
+    GROUPS.forEach((group, index) => {
+      const courses = this.coursesHelper.filterByGroup(sorted, group);
+      this.courses.groups[group] = courses;
+      this.showFilters[group] = hiddengroups.includes(group) ? 'hidden' : index > 1 && !courses.length ? 'disabled' : 'show';
+    });
+    groups.forEach(({ courseids }, index) => {
+      this.courses.groups[`custom-${index}`] = this.courses.groups['all'].filter(({ id }) => courseids.includes(id));
+    });
+    this.customFilter = groups;
+    this.showFilters['custom'] = groups.length ? 'show' : 'hidden';
+    Object.keys(this.courses.groups).forEach((value) => (this.prefetchCoursesData[value] ??= newPrefetchData()));
+    this.showSelectorFilter = this.userCourses.length > 0;
+    this.showSortFilter = this.userCourses.length > 1;
+
+    if (!this.courses.groups[this.selectedFilter] || (this.showFilters[this.selectedFilter] ?? 'show') !== 'show') {
+      this.selectedFilter = GROUPS.find((group) => this.showFilters[group] === 'show') ?? 'all';
     }
-    if (this.showFilters[this.selectedFilter] === 'disabled') {
-      this.selectedFilter = 'all';
-    }
-    this.update();
+    this.filterCourses();
   }
 
   /** The text narrows the chosen group's courses, which stay in their order. */
-  private update(): void {
-    const custom = /^custom-(\d+)$/.exec(this.selectedFilter);
-    const group = custom
-      ? this.courses.all.filter(({ id }) => this.customFilter[Number(custom[1])]?.courseIds.includes(id))
-      : this.coursesHelper.filterByGroup(this.courses.all, this.selectedFilter as CoreCoursesGroup);
-    const sorted = this.coursesHelper.sortCourses(group, this.sort);
-
-    this.filteredCourses = this.showFilter ? this.coursesHelper.filterByText(sorted, this.courses.filter) : sorted;
+  private filterCourses(): void {
+    this.filteredCourses = this.coursesHelper.filterByText(this.courses.groups[this.selectedFilter] ?? [], this.courses.filter);
   }
 
   private async readChoices(): Promise<void> {
@@ -111,7 +140,7 @@ export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent
         this.config.get(this.settingName(SETTING_FILTER), this.selectedFilter),
         this.config.get(this.settingName(SETTING_SORT), this.sort),
       ]);
-      this.selectedFilter = GROUPS.includes(filter as CoreCoursesGroup) ? filter : 'all';
+      this.selectedFilter = String(filter);
       this.sort = sort === 'lastaccess' ? sort : 'fullname';
     } catch {
       // The usual order serves as well.

@@ -1,7 +1,8 @@
 import { Component } from '@angular/core';
 
 import { CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
-import { CoreBlockCoursesBaseComponent, newPrefetchData } from '@core/block/classes/courses-base-component';
+import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
+import { newPrefetchData } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 
 const MOST_COURSES = 10;
@@ -15,10 +16,12 @@ const MOST_COURSES = 10;
     emptyMessage="addon.block_recentlyaccessedcourses.nocourses"
     cardClass="core-recentlyaccessedcourses"
     [loaded]="loaded"
+    [error]="error"
     [courses]="courses"
     [showDownload]="downloadCourseEnabled && downloadEnabled"
     [prefetchCoursesData]="downloadCoursesEnabled && downloadEnabled ? prefetchCoursesData : undefined"
     (download)="prefetchCourses()"
+    (retry)="load()"
   />`,
 })
 export class AddonBlockRecentlyAccessedCoursesComponent extends CoreBlockCoursesBaseComponent {
@@ -26,10 +29,13 @@ export class AddonBlockRecentlyAccessedCoursesComponent extends CoreBlockCourses
   readonly prefetchCoursesData = newPrefetchData();
 
   prefetchCourses(): void {
-    void this.prefetch(this.courses, this.prefetchCoursesData);
+    void this.coursesHelper.prefetchCourses(this.courses, this.prefetchCoursesData);
   }
 
-  protected override async fetchContent(): Promise<void> {
-    this.courses = (await this.coursesHelper.getUserCourses('all', 'lastaccess')).filter(({ lastaccess }) => lastaccess).slice(0, MOST_COURSES);
+  protected override showCourses(): void {
+    this.courses = this.coursesHelper
+      .sortCourses(this.coursesHelper.filterByGroup(this.userCourses, 'all'), 'lastaccess')
+      .filter(({ lastaccess }) => lastaccess)
+      .slice(0, MOST_COURSES);
   }
 }

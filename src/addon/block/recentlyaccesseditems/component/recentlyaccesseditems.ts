@@ -1,9 +1,11 @@
 import { Component, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -16,7 +18,7 @@ import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 /** The activities that the user opened last. */
 @Component({
   selector: 'addon-block-recentlyaccesseditems',
-  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreCoursesComponentsModule, CoreDirectivesModule, CorePipesModule],
   templateUrl: 'recentlyaccesseditems.html',
   styleUrl: 'recentlyaccesseditems.scss',
 })
@@ -43,8 +45,8 @@ export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseCompo
     }
   }
 
-  protected override async fetchContent(): Promise<void> {
-    this.items = await this.provider.getRecentItems();
+  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
+    this.items = await this.provider.getRecentItems(preSets);
   }
 
   protected override invalidateContent(): Promise<void> {

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -13,9 +14,9 @@ export class AddonBlockRecentlyAccessedItemsProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** The activities that the user opened last. */
-  async getRecentItems(): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
+  async getRecentItems(preSets: CoreSiteWSPreSets = {}): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
     const site = await this.sites.getSite();
-    const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY });
+    const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY, ...preSets });
 
     return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
   }

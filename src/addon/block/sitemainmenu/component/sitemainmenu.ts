@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCourseComponentsModule } from '@core/course/components/components.module';
@@ -23,8 +24,8 @@ export class AddonBlockSiteMainMenuComponent extends CoreBlockBaseComponent {
 
   private readonly siteHome = inject(CoreSiteHomeProvider);
 
-  protected override async fetchContent(): Promise<void> {
-    this.mainMenuBlock = await this.siteHome.getMenuSection();
+  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
+    this.mainMenuBlock = await this.siteHome.getMenuSection(preSets);
   }
 
   protected override invalidateContent(): Promise<void> {

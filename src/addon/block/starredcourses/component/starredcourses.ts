@@ -1,7 +1,8 @@
 import { Component } from '@angular/core';
 
 import { CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
-import { CoreBlockCoursesBaseComponent, newPrefetchData } from '@core/block/classes/courses-base-component';
+import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
+import { newPrefetchData } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 
 /** The courses that the user has starred. */
@@ -13,10 +14,12 @@ import type { CoreCourseRecord } from '@core/courses/server';
     emptyMessage="addon.block_starredcourses.nocourses"
     cardClass="core-block_starredcourses"
     [loaded]="loaded"
+    [error]="error"
     [courses]="courses"
     [showDownload]="downloadCourseEnabled && downloadEnabled"
     [prefetchCoursesData]="downloadCoursesEnabled && downloadEnabled ? prefetchCoursesData : undefined"
     (download)="prefetchCourses()"
+    (retry)="load()"
   />`,
 })
 export class AddonBlockStarredCoursesComponent extends CoreBlockCoursesBaseComponent {
@@ -24,10 +27,10 @@ export class AddonBlockStarredCoursesComponent extends CoreBlockCoursesBaseCompo
   readonly prefetchCoursesData = newPrefetchData();
 
   prefetchCourses(): void {
-    void this.prefetch(this.courses, this.prefetchCoursesData);
+    void this.coursesHelper.prefetchCourses(this.courses, this.prefetchCoursesData);
   }
 
-  protected override async fetchContent(): Promise<void> {
-    this.courses = await this.coursesHelper.getUserCourses('favourite');
+  protected override showCourses(): void {
+    this.courses = this.coursesHelper.sortCourses(this.coursesHelper.filterByGroup(this.userCourses, 'favourite'), 'fullname');
   }
 }

@@ -1,6 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
@@ -10,12 +11,11 @@ import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonBlockTimelineEventsComponent, filterByRange } from '../components/events/events';
-import { type AddonBlockTimelinePage, AddonBlockTimelineProvider, startOfDay } from '../providers/timeline';
-import type { AddonBlockTimelineEventRecord } from '../server';
+import { type AddonBlockTimelineEvents, AddonBlockTimelineProvider } from '../providers/timeline';
 
 type Sort = 'sortbydates' | 'sortbycourses';
 type Filter = 'all' | 'overdue' | 'next7days' | 'next30days' | 'next3months' | 'next6months';
-type TimelineCourse = CoreCourseRecord & { events: AddonBlockTimelineEventRecord[]; canLoadMore: boolean };
+type TimelineCourse = CoreCourseRecord & AddonBlockTimelineEvents;
 
 /** Days from today on that a filter reaches. */
 const DAYS_AHEAD: Partial<Record<Filter, number>> = { next7days: 7, next30days: 30, next3months: 90, next6months: 180 };
@@ -27,14 +27,15 @@ const MAX_PAGES_AT_ONCE = 10;
   selector: 'addon-block-timeline',
   imports: [AddonBlockTimelineEventsComponent, CoreComponentsModule, CoreCoursesComponentsModule, CorePipesModule, FormsModule],
   templateUrl: 'timeline.html',
+  styleUrl: 'timeline.scss',
 })
 export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
   sort: Sort = 'sortbydates';
   filter: Filter = 'next30days';
   dataFrom = 0;
   dataTo?: number;
-  timeline = { events: [] as AddonBlockTimelineEventRecord[], canLoadMore: false, loaded: false };
-  timelineCourses = { courses: [] as TimelineCourse[], loaded: false };
+  timeline: AddonBlockTimelineEvents & { loaded: boolean } = { events: [], canLoadMore: false, loaded: false };
+  timelineCourses: { courses: TimelineCourse[]; loaded: boolean } = { courses: [], loaded: false };
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -47,75 +48,92 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
 
   switchSort(sort: Sort): void {
     this.sort = sort;
-    void this.loadView();
+    void this.showView();
   }
 
   switchFilter(): void {
     this.setRange();
-    void this.loadView();
+    void this.showView();
   }
 
-  async loadMoreTimeline(): Promise<void> {
-    await this.loadMore(this.timeline);
-    this.timeline = { ...this.timeline };
+  loadMoreTimeline(): Promise<void> {
+    return this.loadMore(this.timeline);
   }
 
-  async loadMoreCourse(course: TimelineCourse): Promise<void> {
-    await this.loadMore(course, course.id);
+  loadMoreCourse(course: TimelineCourse): Promise<void> {
+    return this.loadMore(course, course.id);
   }
 
-  protected override async fetchContent(): Promise<void> {
-    this.timeline = { events: [], canLoadMore: true, loaded: false };
-    this.timelineCourses = { courses: [], loaded: false };
-    await this.loadView(true);
+  /** Whether the next page can hold something that the chosen range would show. */
+  protected hasMore({ events, canLoadMore }: AddonBlockTimelineEvents): boolean {
+    const last = events[events.length - 1];
+
+    return canLoadMore && (!last || last.timesort < (this.dataTo ?? Infinity));
+  }
+
+  /** Loads the chosen view anew. What it has shown stays until then, and the other view is loaded when it is chosen. */
+  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
+    if (this.sort === 'sortbydates') {
+      const events = await this.provider.getEvents(undefined, undefined, preSets);
+      await this.fill(events);
+      this.timeline = { ...events, loaded: true };
+      this.timelineCourses.loaded = false;
+    } else {
+      const courses = await this.coursesHelper.getUserCourses('inprogress', 'fullname', undefined, preSets);
+      const events = await this.provider.getEventsByCourses(courses.map(({ id }) => id), preSets);
+      const withEvents = courses.map((course) =>
+        Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }),
+      );
+      await Promise.all(withEvents.map((course) => this.fill(course, course.id)));
+      this.timelineCourses = { courses: withEvents, loaded: true };
+      this.timeline.loaded = false;
+    }
   }
 
   protected override invalidateContent(): Promise<void> {
     return this.provider.invalidate();
   }
 
-  /** Loads what the chosen view lacks for the chosen range. */
-  private async loadView(rethrow = false): Promise<void> {
+  private async showView(): Promise<void> {
+    const isByDate = this.sort === 'sortbydates';
+    if (!(isByDate ? this.timeline : this.timelineCourses).loaded) {
+      return this.load(this.storedFirst);
+    }
     try {
-      if (this.sort === 'sortbydates') {
-        await this.fill(this.timeline);
-        this.timeline = { ...this.timeline, loaded: true };
-      } else {
-        if (!this.timelineCourses.loaded) {
-          const courses = await this.coursesHelper.getUserCourses('inprogress');
-          this.timelineCourses.courses = courses.map((course) => ({ ...course, events: [], canLoadMore: true }));
-        }
-        await Promise.all(this.timelineCourses.courses.map((course) => this.fill(course, course.id)));
-        this.timelineCourses.loaded = true;
-      }
+      await (isByDate
+        ? this.fill(this.timeline)
+        : Promise.all(this.timelineCourses.courses.map((course) => this.fill(course, course.id))));
     } catch (error) {
-      this.timeline.loaded = this.timelineCourses.loaded = true;
-      if (rethrow) {
-        throw error;
-      }
-      this.domUtils.showErrorModalDefault(error, 'core.networkerrormsg', true);
+      this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
   }
 
   /** The events of a range may stand on a later page: an empty list is only shown when there are none. */
-  private async fill(list: { events: AddonBlockTimelineEventRecord[]; canLoadMore: boolean }, courseId?: number): Promise<void> {
-    for (let page = 0; page < MAX_PAGES_AT_ONCE && list.canLoadMore; page++) {
-      const last = list.events[list.events.length - 1];
-      if (filterByRange(list.events, this.dataFrom, this.dataTo).length || (last && last.timesort >= (this.dataTo ?? Infinity))) {
+  private async fill(list: AddonBlockTimelineEvents, courseId?: number): Promise<void> {
+    for (let page = 0; page < MAX_PAGES_AT_ONCE && this.hasMore(list); page++) {
+      if (filterByRange(list.events, this.dataFrom, this.dataTo).length) {
         return;
       }
-      append(list, await this.provider.getEvents(courseId, last));
+      await this.addPage(list, courseId);
     }
   }
 
   /** A list gets new events, or a new copy of its old ones after a failure: either ends its waiting. */
-  private async loadMore(list: { events: AddonBlockTimelineEventRecord[]; canLoadMore: boolean }, courseId?: number): Promise<void> {
+  private async loadMore(list: AddonBlockTimelineEvents, courseId?: number): Promise<void> {
     try {
-      append(list, await this.provider.getEvents(courseId, list.events[list.events.length - 1]));
+      await this.addPage(list, courseId);
     } catch (error) {
       list.events = [...list.events];
-      this.domUtils.showErrorModalDefault(error, 'core.networkerrormsg', true);
+      this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
+  }
+
+  private async addPage(list: AddonBlockTimelineEvents, courseId?: number): Promise<void> {
+    const { events, canLoadMore } = await this.provider.getEvents(courseId, list.events[list.events.length - 1]);
+    const known = new Set(list.events.map(({ id }) => id));
+    list.events = [...list.events, ...events.filter(({ id }) => !known.has(id))];
+    // A page without events is the last one, whatever the site says.
+    list.canLoadMore = canLoadMore && events.length > 0;
   }
 
   private setRange(): void {
@@ -125,8 +143,12 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
   }
 }
 
-function append(list: { events: AddonBlockTimelineEventRecord[]; canLoadMore: boolean }, page: AddonBlockTimelinePage): void {
-  const known = new Set(list.events.map(({ id }) => id));
-  list.events = [...list.events, ...page.events.filter(({ id }) => !known.has(id))];
-  list.canLoadMore = page.canLoadMore && page.events.length > 0;
+/** In seconds, some days from today. */
+export function startOfDay(days = 0): number {
+  const day = new Date();
+  day.setHours(0, 0, 0, 0);
+  // The calendar's own step, since a day with a change of the clock has not 24 hours.
+  day.setDate(day.getDate() + days);
+
+  return day.getTime() / 1000;
 }

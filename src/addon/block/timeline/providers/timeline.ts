@@ -1,18 +1,19 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreConstants } from '@core/constants';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
-import type { AddonBlockTimelineEventRecord } from '../server';
+import type { AddonBlockTimelineEventRecord, AddonBlockTimelinePageRecord } from '../server';
 
 const CACHE_KEY = 'AddonBlockTimeline:';
-const PAGE_SIZE = 20;
-/** What fell due longer ago than this is no longer of interest. */
-const DAYS_BACK = 14;
+/** What fell due longer ago than this is no longer of interest. Not a date: tomorrow's request finds today's answer. */
+const PAGE = { daysback: 14, limitnum: 20 };
 
-export interface AddonBlockTimelinePage {
+/** Some of the user's events, in order of time. */
+export interface AddonBlockTimelineEvents {
   events: AddonBlockTimelineEventRecord[];
+  /** Whether there are more behind the last of them. */
   canLoadMore: boolean;
 }
 
@@ -22,25 +23,43 @@ export class AddonBlockTimelineProvider {
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly sites = inject(CoreSitesProvider);
 
-  isAvailable(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_calendar_get_action_events');
+  /** @param after The last event of the page before. */
+  async getEvents(
+    courseId?: number,
+    after?: AddonBlockTimelineEventRecord,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonBlockTimelineEvents> {
+    const site = await this.sites.getSite();
+
+    return this.toEvents(
+      await site.read(
+        'core_calendar_get_action_events',
+        { ...PAGE, ...(courseId && { courseid: courseId }), ...(after && { aftereventid: after.id }) },
+        { cacheKey: CACHE_KEY, ...preSets },
+      ),
+    );
   }
 
-  /** @param after The last event of the page before. */
-  async getEvents(courseId?: number, after?: AddonBlockTimelineEventRecord): Promise<AddonBlockTimelinePage> {
+  /** The first page of each course, by course id. */
+  async getEventsByCourses(
+    courseIds: number[],
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Map<number, AddonBlockTimelineEvents>> {
     const site = await this.sites.getSite();
-    const { events, canloadmore } = await site.read(
-      'core_calendar_get_action_events',
-      {
-        ...(courseId && { courseid: courseId }),
-        ...(after && { aftereventid: after.id }),
-        // The same moment for a whole day, so that a later visit finds the stored answer.
-        timesortfrom: startOfDay() - DAYS_BACK * CoreConstants.SECONDS_DAY,
-        limitnum: PAGE_SIZE,
-      },
-      { cacheKey: CACHE_KEY },
+    const { courses } = await site.read(
+      'core_calendar_get_action_events_by_courses',
+      { ...PAGE, courseids: courseIds },
+      { cacheKey: CACHE_KEY, ...preSets },
     );
 
+    return new Map(courses.map((page) => [page.courseid, this.toEvents(page)]));
+  }
+
+  async invalidate(): Promise<void> {
+    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+  }
+
+  private toEvents({ events, canloadmore }: AddonBlockTimelinePageRecord): AddonBlockTimelineEvents {
     return {
       events: events.map((event) => ({
         ...event,
@@ -49,17 +68,4 @@ export class AddonBlockTimelineProvider {
       canLoadMore: canloadmore,
     };
   }
-
-  async invalidate(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
-  }
-}
-
-export function startOfDay(days = 0): number {
-  const day = new Date();
-  day.setHours(0, 0, 0, 0);
-  // The calendar's own step, since a day with a change of the clock has not 24 hours.
-  day.setDate(day.getDate() + days);
-
-  return day.getTime() / 1000;
 }

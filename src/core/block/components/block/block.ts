@@ -18,7 +18,16 @@ import type { CoreBlockRecord } from '../../server';
       <core-dynamic-component [component]="componentClass" [data]="data" />
     </div>
   }`,
-  styles: ':host { display: block; }',
+  styles: `
+    :host {
+      --core-column: 100%;
+      --core-empty-height: 0;
+      --core-empty-image: 96px;
+      display: block;
+      max-width: 72rem;
+      margin-inline: auto;
+    }
+  `,
 })
 export class CoreBlockComponent implements OnInit, OnChanges, OnDestroy {
   @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;

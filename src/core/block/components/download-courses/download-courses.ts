@@ -2,9 +2,8 @@ import { Component, EventEmitter, Input, Output } from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreComponentsModule } from '@components/components.module';
+import type { CoreCoursesPrefetchData } from '@core/courses/providers/helper';
 import { CorePipesModule } from '@pipes/pipes.module';
-
-import type { CoreBlockPrefetchData } from '../../classes/courses-base-component';
 
 /** The control in a block's header that downloads every course of its list. */
 @Component({
@@ -34,6 +33,6 @@ import type { CoreBlockPrefetchData } from '../../classes/courses-base-component
   `,
 })
 export class CoreBlockDownloadCoursesComponent {
-  @Input() state?: CoreBlockPrefetchData;
+  @Input() state?: CoreCoursesPrefetchData;
   @Output() readonly download = new EventEmitter<void>();
 }

@@ -1,4 +1,4 @@
-import { Component, type ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -7,21 +7,22 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesProvider } from '../../providers/courses';
-import { CoreCoursesHelperProvider } from '../../providers/helper';
+import { CoreCoursesHelperProvider, newPrefetchData } from '../../providers/helper';
 import type { CoreCourseRecord } from '../../server';
+import { CoreCoursesFilterComponent } from '../filter/filter';
 import { CoreCoursesGridComponent } from '../grid/grid';
 import { CoreCoursesLoadErrorComponent } from '../load-error/load-error';
 
 /** The user's courses as cards. The page around it builds its menu from the members. */
 @Component({
   selector: 'core-courses-my-courses',
-  imports: [CoreComponentsModule, CoreCoursesGridComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
+  imports: [CoreComponentsModule, CoreCoursesFilterComponent, CoreCoursesGridComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
   templateUrl: 'my-courses.html',
   styleUrl: 'my-courses.scss',
   host: { '(window:online)': 'connected()' },
 })
 export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
-  @ViewChild('searchbar') searchbar?: ElementRef<HTMLInputElement>;
+  @ViewChild(CoreCoursesFilterComponent) searchbar?: CoreCoursesFilterComponent;
 
   /** All of the user's courses. */
   courses?: CoreCourseRecord[];
@@ -36,7 +37,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   loadError?: unknown;
   searchEnabled = false;
   downloadAllCoursesEnabled = false;
-  readonly prefetchCoursesData = { icon: 'cloud-download', badge: '' };
+  readonly prefetchCoursesData = newPrefetchData();
 
   private readonly coursesProvider = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -66,13 +67,14 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   }
 
   async load(): Promise<void> {
-    this.loadError = undefined;
     try {
       // What is stored shows at once, however slow the site is.
-      this.show(await this.coursesProvider.getUserCourses(this.siteId, { acceptStale: true }));
-      await this.reload();
+      this.show(
+        await this.coursesProvider.getUserCourses(this.siteId, { acceptStale: true, onNewer: () => void this.reload() }),
+      );
+      this.loadError = undefined;
     } catch (error) {
-      this.loadError = error;
+      this.loadError = error ?? true;
     }
     this.coursesLoaded = true;
   }
@@ -104,7 +106,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
 
   /** For when the menu has closed that the filter was opened from: until then it holds the focus. */
   focusFilter(): void {
-    setTimeout(() => this.searchbar?.nativeElement.focus());
+    setTimeout(() => this.searchbar?.focus());
   }
 
   /** @param event Of the search bar; without it the filter is closed. */
@@ -117,24 +119,8 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     }
   }
 
-  async prefetchCourses(): Promise<void> {
-    const data = this.prefetchCoursesData;
-    if (data.icon === 'spinner') {
-      return;
-    }
-    const { icon } = data;
-    data.icon = 'spinner';
-    try {
-      await this.helper.prefetchCourses(this.courses ?? [], (done, total) => (data.badge = `${done} / ${total}`));
-      data.icon = 'cloud-done';
-    } catch (error) {
-      data.icon = icon;
-      if (!this.destroyed) {
-        this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
-      }
-    } finally {
-      data.badge = '';
-    }
+  prefetchCourses(): Promise<void> {
+    return this.helper.prefetchCourses(this.courses ?? [], this.prefetchCoursesData);
   }
 
   /** Shows the site's list as it is now. Without an answer, what is shown stays. */
@@ -152,12 +138,8 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     this.update();
   }
 
-  /** Another screen may hold a record of its own for the course. */
   private courseUpdated(course: CoreCourseRecord): void {
-    const own = this.courses?.find(({ id }) => id === course.id);
-    if (own) {
-      own.hidden = course.hidden ?? own.hidden;
-      own.isfavourite = course.isfavourite ?? own.isfavourite;
+    if (this.helper.takeOver(course, this.courses ?? [])) {
       this.update();
     } else {
       void this.reload();

@@ -18,6 +18,8 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
+import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** Where the user of a stored account signs in again, and goes on where the session had ended. */
@@ -26,6 +28,8 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginIdentityProvidersComponent,
+    CoreLoginSiteTitleComponent,
     CorePipesModule,
     IonButton,
     IonContent,
@@ -41,7 +45,6 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
       height: 88px;
     }
     .core-login-user {
-      margin: 0;
       font-weight: 700;
     }
   `,

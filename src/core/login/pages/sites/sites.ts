@@ -18,6 +18,7 @@ import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreLoginSettingsButtonComponent } from '../../components/settings-button/settings-button';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** The accounts stored on the device. */
@@ -26,6 +27,7 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginSettingsButtonComponent,
     CorePipesModule,
     IonButton,
     IonContent,
@@ -66,10 +68,6 @@ export class CoreLoginSitesPage implements OnInit {
 
   toggleDelete(): void {
     this.showDelete = !this.showDelete;
-  }
-
-  openSettings(): void {
-    void this.nav.push('CoreSettingsListPage');
   }
 
   /** With one address fixed by the build there is nothing to choose. */

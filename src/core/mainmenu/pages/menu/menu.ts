@@ -28,6 +28,9 @@ interface Redirect {
 export class CoreMainMenuPage implements OnInit, OnDestroy {
   @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
 
+  /** Each entry has a tab, so that what is open in one stays when there is no longer room for its button. */
+  handlers: CoreMainMenuHandlerData[] = [];
+  /** The entries whose tabs have a button. */
   tabs: CoreMainMenuHandlerData[] = [];
   loaded = false;
   showTabs = false;
@@ -52,7 +55,6 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private urlToOpen?: string = this.params.get('urlToOpen');
   private opened = false;
   private networkTimer?: ReturnType<typeof setTimeout>;
-  private handlers: CoreMainMenuHandlerData[] = [];
 
   private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
     this.handlers = handlers;
@@ -64,15 +66,13 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.siteId,
   );
   private readonly onResize = (): void => this.updateTabs();
-  private readonly onNetwork = (): void => this.networkChanged();
+  private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => this.networkChanged(isOnline));
 
   ngOnInit(): void {
     this.isOnline = this.app.isOnline();
     this.showTabs = true;
     this.app.setMainMenuOpen(this.mainMenuId, true);
     addEventListener('resize', this.onResize);
-    addEventListener('online', this.onNetwork);
-    addEventListener('offline', this.onNetwork);
   }
 
   ionViewDidEnter(): void {
@@ -83,8 +83,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.handlersSubscription.unsubscribe();
     this.redirectObserver.off();
     removeEventListener('resize', this.onResize);
-    removeEventListener('online', this.onNetwork);
-    removeEventListener('offline', this.onNetwork);
+    this.networkSubscription.unsubscribe();
     clearTimeout(this.networkTimer);
     this.app.setMainMenuOpen(this.mainMenuId, false);
   }
@@ -128,8 +127,8 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     setTimeout(() => void this.tabBar.selectRedirect());
   }
 
-  private networkChanged(): void {
-    this.isOnline = this.app.isOnline();
+  private networkChanged(isOnline: boolean): void {
+    this.isOnline = isOnline;
     this.showNetwork = true;
     clearTimeout(this.networkTimer);
     // Being offline stays in view: what the user does now is sent later.

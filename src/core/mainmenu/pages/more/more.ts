@@ -15,6 +15,7 @@ import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
@@ -50,6 +51,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   /** The entries that the main menu has no room for. */
   handlers: CoreMainMenuHandlerData[] = [];
   handlersLoaded = false;
+  readonly hasSettings = inject(CorePagesProvider).has('CoreSettingsListPage');
 
   private readonly delegate = inject(CoreMainMenuDelegate);
   private readonly events = inject(CoreEventsProvider);

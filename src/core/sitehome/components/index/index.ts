@@ -1,6 +1,7 @@
 import { Component, Input, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreBlockCourseBlocksComponent } from '@core/block/components/components.module';
 import { CoreCourseComponentsModule } from '@core/course/components/components.module';
@@ -18,8 +19,6 @@ import {
   CoreSiteHomeEnrolledCourseListComponent,
 } from '../link-item/link-item';
 import { CoreSiteHomeNewsComponent } from '../news/news';
-
-const KNOWN_ITEMS = new Set(['all-course-list', 'categories', 'course-search', 'enrolled-course-list', 'news']);
 
 /** The site's front page. */
 @Component({
@@ -54,7 +53,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
   private readonly siteHome = inject(CoreSiteHomeProvider);
 
   ngOnInit(): void {
-    void this.loadContent();
+    void this.loadContent({ acceptStale: true, onNewer: () => void this.loadContent() });
   }
 
   async doRefresh(refresher?: { complete(): void }): Promise<void> {
@@ -63,11 +62,15 @@ export class CoreSiteHomeIndexComponent implements OnInit {
     refresher?.complete();
   }
 
-  private async loadContent(): Promise<void> {
-    const [items, section] = await Promise.allSettled([this.siteHome.getItems(), this.siteHome.getFrontPageSection()]);
+  /** What is stored shows at once, however slow the site is, and what is newer as soon as it has come. */
+  private async loadContent(preSets: CoreSiteWSPreSets = {}): Promise<void> {
+    const [items, section] = await Promise.allSettled([
+      this.siteHome.getItems(preSets),
+      this.siteHome.getFrontPageSection(preSets),
+    ]);
 
     if (items.status === 'fulfilled') {
-      this.items = items.value.items.filter((item) => KNOWN_ITEMS.has(item));
+      this.items = items.value;
     }
     if (section.status === 'fulfilled') {
       this.section = section.value;

@@ -3,9 +3,10 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
 import { CoreComponentsModule } from '@components/components.module';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
+
+import { CoreSiteHomeProvider } from '../../providers/sitehome';
 
 const TEMPLATE = `@if (show) {
   <ion-item button detail (click)="open()">
@@ -18,7 +19,7 @@ const IMPORTS = [CoreComponentsModule, CorePipesModule, IonItem, IonLabel];
 /** A line of the front page that leads to one of the course lists. */
 @Directive()
 abstract class LinkItem {
-  protected readonly courses = inject(CoreCoursesProvider);
+  protected readonly siteHome = inject(CoreSiteHomeProvider);
   private readonly nav = inject(CoreNavController);
 
   abstract readonly show: boolean;
@@ -33,7 +34,7 @@ abstract class LinkItem {
 
 @Component({ selector: 'core-sitehome-all-course-list', imports: IMPORTS, template: TEMPLATE })
 export class CoreSiteHomeAllCourseListComponent extends LinkItem {
-  readonly show = true;
+  readonly show = this.siteHome.isLinkOffered('all-course-list');
   readonly icon = 'fa-graduation-cap';
   readonly title = 'core.courses.availablecourses';
   protected readonly page = 'CoreCoursesAvailableCoursesPage';
@@ -41,7 +42,7 @@ export class CoreSiteHomeAllCourseListComponent extends LinkItem {
 
 @Component({ selector: 'core-sitehome-categories', imports: IMPORTS, template: TEMPLATE })
 export class CoreSiteHomeCategoriesComponent extends LinkItem {
-  readonly show = true;
+  readonly show = this.siteHome.isLinkOffered('categories');
   readonly icon = 'folder';
   readonly title = 'core.courses.categories';
   protected readonly page = 'CoreCoursesCategoriesPage';
@@ -49,7 +50,7 @@ export class CoreSiteHomeCategoriesComponent extends LinkItem {
 
 @Component({ selector: 'core-sitehome-course-search', imports: IMPORTS, template: TEMPLATE })
 export class CoreSiteHomeCourseSearchComponent extends LinkItem {
-  readonly show = !this.courses.isSearchCoursesDisabledInSite();
+  readonly show = this.siteHome.isLinkOffered('course-search');
   readonly icon = 'search';
   readonly title = 'core.courses.searchcourses';
   protected readonly page = 'CoreCoursesSearchPage';
@@ -57,7 +58,7 @@ export class CoreSiteHomeCourseSearchComponent extends LinkItem {
 
 @Component({ selector: 'core-sitehome-enrolled-course-list', imports: IMPORTS, template: TEMPLATE })
 export class CoreSiteHomeEnrolledCourseListComponent extends LinkItem {
-  readonly show = !this.courses.isMyCoursesDisabledInSite();
+  readonly show = this.siteHome.isLinkOffered('enrolled-course-list');
   readonly icon = 'fa-graduation-cap';
   readonly title = 'core.courses.mycourses';
   protected readonly page = 'CoreCoursesMyCoursesPage';
