@@ -34,9 +34,9 @@ test('the main menu shows its tabs by name to those who cannot see the icons', a
   await signIn();
   const menu = app.getByRole('navigation', { name: 'Main menu' });
 
-  await expect(menu.getByRole('tab')).toHaveCount(2);
+  await expect(menu.getByRole('tab')).toHaveCount(5);
   await menu.getByRole('tab', { name: 'Gallery' }).focus();
-  await app.keyboard.press('ArrowRight');
+  await app.keyboard.press('ArrowLeft');
   await app.keyboard.press('Enter');
   await expect(menu.getByRole('tab', { name: 'More' })).toHaveAttribute('aria-selected', 'true');
   await expect(app.getByRole('heading', { name: 'More' })).toBeVisible();

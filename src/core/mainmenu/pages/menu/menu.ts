@@ -28,6 +28,8 @@ interface Redirect {
 export class CoreMainMenuPage implements OnInit, OnDestroy {
   @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
 
+  handlers: CoreMainMenuHandlerData[] = [];
+  /** Those of the entries that have a button here; the others stand on the more page. */
   tabs: CoreMainMenuHandlerData[] = [];
   loaded = false;
   showTabs = false;
@@ -52,7 +54,6 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private urlToOpen?: string = this.params.get('urlToOpen');
   private opened = false;
   private networkTimer?: ReturnType<typeof setTimeout>;
-  private handlers: CoreMainMenuHandlerData[] = [];
 
   private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
     this.handlers = handlers;
