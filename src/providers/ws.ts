@@ -55,10 +55,10 @@ export class CoreWSProvider {
     params: Record<string, string>,
     { onProgress, signal }: CoreUploadOptions = {},
   ): Promise<any> {
-    this.checkOnline();
     if (signal?.aborted) {
       throw new CoreCanceledError();
     }
+    this.checkOnline();
     const url = `${this.textUtils.concatenatePaths(siteUrl, UPLOAD_ENDPOINT)}?${new URLSearchParams(params)}`;
 
     const { status, text } = await new Promise<{ status: number; text: string }>((resolve, reject) => {

@@ -68,7 +68,6 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   toolbarHidden = false;
   isEmpty = true;
   isDisabled = false;
-
   /** What was typed here before a reload or a crash. */
   recovered?: Draft;
 
@@ -279,9 +278,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     const text = typeof value === 'string' ? value : '';
     if (text !== this.text) {
       // A form that is emptied has been sent.
-      if (this.isRecovered && !text) {
-        this.recovered = undefined;
-      }
+      this.recovered = text ? this.recovered : undefined;
       this.text = text;
       this.given = text;
       this.fill(text);

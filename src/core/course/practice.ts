@@ -209,11 +209,13 @@ function moduleRecord(
 
 function completionRecord(module: PracticeModule, { world, user }: PracticeContext): CoreCourseCompletionRecord | undefined {
   const completion = world.getCompletion(user.id, module);
+  const setter = completion?.overrideby ? world.getUser(completion.overrideby) : undefined;
 
   return completion && {
     tracking: module.completion!,
     state: completion.state,
     timecompleted: completion.time,
     overrideby: completion.overrideby ?? null,
+    overridebyname: setter && `${setter.firstname} ${setter.lastname}`,
   };
 }

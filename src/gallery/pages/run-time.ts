@@ -1,4 +1,5 @@
 import { Component, type ComponentRef, type DoCheck, type Type, ViewChild, ViewContainerRef, inject, ɵɵsetComponentScope as setScope } from '@angular/core';
+import { FormControl } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
@@ -17,7 +18,24 @@ const TEMPLATE = `
   </core-context-menu>
 </core-navbar-buttons>
 <core-tabs selectedIndex="1" hideUntil="true" parentScrollable="true">
-  <core-tab title="First"><ng-template><p>The first panel</p></ng-template></core-tab>
+  <core-tab title="First">
+    <ng-template>
+      <p core-mark-required="true">Caption</p>
+      <core-rich-text-editor placeholder="Caption" name="caption" component="mod_poster" componentId="3" [control]="caption" />
+      <core-input-errors [control]="caption" errorText="Too short" />
+      <p>Caption: {{ caption.value }}</p>
+      <core-attachments component="mod_poster" componentId="3" maxSize="1048576" maxSubmissions="1" allowOffline="true" acceptedTypes="image" required="false" [files]="[]" />
+      <core-file canDelete="true" canDownload="false" showSize="false" showTime="false" [file]="{ filename: 'poster.pdf', filesize: 2048 }" (onDelete)="told = 'delete'" />
+      <core-local-file manage="false" overrideClick="true" [file]="{ name: 'sketch.png' }" (onClick)="told = 'sketch'" />
+      <core-files showInline="true" canDownload="false" showSize="false" [files]="[{ filename: 'list.txt', filesize: 2048 }]" />
+      <core-download-refresh status="outdated" enabled="true" loading="false" canTrustDownload="true" (action)="told = 'again ' + $event" />
+      <core-iframe src="" iframeHeight="20" allowFullscreen="true" />
+      <core-recaptcha publicKey="" [model]="{}" />
+      <core-site-picker (siteSelected)="told = $event" />
+      <core-send-message-form message="Hello" placeholder="Message" showKeyboard="false" sendDisabled="false" (onSubmit)="told = $event" />
+      <p>Told: {{ told }}</p>
+    </ng-template>
+  </core-tab>
   <core-tab title="Second">
     <ng-template>
       <core-search-box placeholder="Site search" lengthCheck="1" showClear="false" spellcheck="false" (onSubmit)="found = $event" />
@@ -76,6 +94,8 @@ export class GalleryRunTimePage implements DoCheck {
       finished = 0;
       ended = 0;
       chapter = '';
+      caption = new FormControl('');
+      told = '';
     }
     const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
     Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);

@@ -52,3 +52,20 @@ test('what was typed and chosen survives a reload, and is gone once it has been 
   await expect(editor(app)).toHaveText('');
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toHaveCount(0);
 });
+
+test('on a full device the user hears that nothing can be kept, and loses nothing by a slip', async ({ app, open }) => {
+  await open('Form');
+  const devtools = await app.context().newCDPSession(app);
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin: new URL(app.url()).origin, quotaSize: 1000 });
+
+  await editor(app).fill('Water follows salt. '.repeat(10000));
+  await choose(app, 'notes.txt', 'x'.repeat(100000));
+  await expect(app.getByRole('alertdialog').getByText('There is no space left on this device.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK' }).click();
+
+  const question = app.waitForEvent('dialog');
+  await app.evaluate(() => void setTimeout(() => location.reload()));
+  expect((await question).type()).toBe('beforeunload');
+  await (await question).dismiss();
+  await expect(editor(app)).toContainText('Water follows salt.');
+});

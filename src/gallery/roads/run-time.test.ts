@@ -34,3 +34,29 @@ test('a template that a site sends uses the parts with its switches written as t
   await expect(app.getByRole('img', { name: 'Not starred' })).toBeVisible();
   await expect(app.getByText('No part for this')).toBeVisible();
 });
+
+test('a template that a site sends has a form with files', async ({ app, open }) => {
+  await open('Run-time template');
+  await app.getByRole('tab', { name: 'First', exact: true }).click();
+  const panel = app.getByRole('tabpanel').filter({ hasText: 'Told:' });
+
+  await panel.getByRole('textbox', { name: 'Caption' }).fill('A cell');
+  await expect(panel.getByText('Caption: <p>A cell</p>')).toBeVisible();
+  await expect(panel.getByRole('img', { name: 'Required' })).toHaveCount(1);
+  await expect(panel.getByRole('alert')).toHaveText('Too short');
+  await expect(panel.getByText('Largest file: 1 MB. Number of files: 1.')).toBeVisible();
+  await expect(panel.getByText('Images .')).toBeVisible();
+  await expect(panel.getByRole('button', { name: 'Download' })).toHaveCount(0);
+  await expect(panel.getByText('2 kB')).toHaveCount(0);
+  await expect(panel.locator('iframe')).toHaveAttribute('allowfullscreen');
+
+  for (const [name, told] of [
+    ['Delete', 'delete'],
+    ['sketch.png', 'sketch'],
+    ['Refresh', 'again true'],
+    ['Send', 'Hello'],
+  ]) {
+    await panel.getByRole('button', { name }).click();
+    await expect(panel.getByText('Told:')).toHaveText(`Told: ${told}`);
+  }
+});

@@ -55,7 +55,8 @@ export default definePractice({
     );
     const drawing = add(1, 'Draw a cell from memory', { content: '' }, { completion: 1 });
     addLabel(world, 2, '<h3>This week</h3><p>Two short texts and one experiment in your kitchen.</p>');
-    add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 1 });
+    const doors = add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 2, needsMoreThanView: true });
+    world.setCompletion(world.getUser('mina')!.id, doors.id, 1, world.getUser('ada')!.id);
     add(2, 'Solutions for teachers', { content: '<p>42</p>' }, { visible: false });
     const energy = add(3, 'How cells store energy', { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' }, {
       availabilityinfo: 'Not available unless: the activity <strong>What is a cell?</strong> is marked complete',

@@ -65,6 +65,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** What the activity occupies on the device, ready to be read; empty when that is nothing. */
   size = '';
 
+  /** Translation key of the menu's refresh item. */
+  readonly refreshText: string = 'core.refresh';
   /** Where the items stand in the page's menu. */
   readonly downloadPriority: number = 600;
   readonly removeFilesPriority: number = 500;
@@ -96,6 +98,16 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** Whether the menu offers to refresh the screen. */
   get showsRefresh(): boolean {
     return true;
+  }
+
+  /** Whether the menu offers the whole description. */
+  get showsExpandDescription(): boolean {
+    return !!this.description;
+  }
+
+  /** Whether the menu offers to delete what is stored. */
+  get showsRemoveFiles(): boolean {
+    return !!this.size;
   }
 
   ngOnInit(): void {

@@ -51,6 +51,8 @@ export class CoreCourseHelperProvider {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly running = new Map<string, Promise<void>>();
+  /** The records that show the download of a section now. */
+  private readonly shownSections = new Map<string, CoreCourseSectionRecord>();
   /** Of the courses that are being downloaded. */
   private readonly progress = new Map<number, CoreCourseDownloadProgress>();
 
@@ -140,16 +142,24 @@ export class CoreCourseHelperProvider {
     return COURSE_STATUS[status] ?? COURSE_STATUS[CoreConstants.NOT_DOWNLOADED];
   }
 
-  /** Works out the download fields of sections from the state of their modules. */
-  async loadSectionsStatus(sections: CoreCourseSectionRecord[], courseId: number): Promise<void> {
-    await Promise.all(
-      sections.map(async (section) => {
-        const { status } = await this.prefetchDelegate.getModulesStatus(section.modules, courseId);
-        section.downloadStatus = status;
-        section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
-        section.isCalculating = false;
-      }),
-    );
+  /** Works out the download fields of a section from the state of its modules. */
+  async loadSectionStatus(section: CoreCourseSectionRecord, modules: CoreCourseModuleRecord[], courseId: number): Promise<void> {
+    const { status } = await this.prefetchDelegate.getModulesStatus(modules, courseId);
+    section.downloadStatus = status;
+    section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
+    section.isCalculating = false;
+  }
+
+  /** A screen has new records of a course's sections: a download that is going on shows in them from now on. */
+  followSectionDownloads(sections: CoreCourseSectionRecord[], courseId: number): void {
+    for (const section of sections) {
+      const key = sectionKey(section, courseId);
+      const shown = this.shownSections.get(key);
+      if (shown) {
+        const { isCalculating, isDownloading, count, total } = shown;
+        this.shownSections.set(key, Object.assign(section, { isCalculating, isDownloading, count, total }));
+      }
+    }
   }
 
   /**
@@ -175,20 +185,18 @@ export class CoreCourseHelperProvider {
     courseId: number,
     refresh = false,
   ): Promise<void> {
-    await this.once(`section:${courseId}:${section.id}`, async () => {
-      section.isCalculating = true;
+    const key = sectionKey(section, courseId);
+    await this.once(key, async () => {
+      const show = (fields: Partial<CoreCourseSectionRecord>): unknown => Object.assign(this.shownSections.get(key)!, fields);
+      this.shownSections.set(key, section);
+      show({ isCalculating: true });
       try {
         await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh));
-        section.isDownloading = true;
-        await this.prefetchDelegate.prefetchModules(
-          modules,
-          courseId,
-          (count, total) => Object.assign(section, { count, total }),
-          refresh,
-        );
+        show({ isDownloading: true });
+        await this.prefetchDelegate.prefetchModules(modules, courseId, (count, total) => show({ count, total }), refresh);
       } finally {
-        section.isDownloading = false;
-        section.isCalculating = false;
+        show({ isDownloading: false, isCalculating: false });
+        this.shownSections.delete(key);
       }
     });
   }
@@ -328,4 +336,8 @@ export class CoreCourseHelperProvider {
 
     return running;
   }
+}
+
+function sectionKey({ id }: CoreCourseSectionRecord, courseId: number): string {
+  return `section:${courseId}:${id}`;
 }

@@ -9,7 +9,7 @@ test('a course opens, shows its sections and takes marks, also without a connect
   const mark = course.getByRole('checkbox', { name: /Before you start/ });
   await mark.click();
   await expect(mark).toBeChecked();
-  await expect(course.getByText('1 of 4 done')).toBeVisible();
+  await expect(course.getByText('2 of 4 done')).toBeVisible();
 
   await context.setOffline(true);
   await mark.click();

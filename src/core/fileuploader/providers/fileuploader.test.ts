@@ -117,11 +117,11 @@ describe('CoreFileUploaderProvider', () => {
     expect(Math.max(...parts)).toBeLessThan(5_000_000);
   });
 
-  it('stops when the user cancels', async () => {
-    site.faults.set('upload', { kind: 'stall' });
+  it.each([{ kind: 'stall' }, { kind: 'drop' }] as const)('stops when the user cancels, also between two tries ($kind)', async (fault) => {
+    site.faults.set('upload', fault);
     const abort = new AbortController();
     const upload = send('one', 0, { signal: abort.signal });
-    setTimeout(() => abort.abort(), 50);
+    setTimeout(() => abort.abort(), 300);
 
     await expect(upload).rejects.toBeInstanceOf(CoreCanceledError);
   });

@@ -2,7 +2,6 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment, CoreSiteFile } from '@classes/attachment';
 import { CoreNetworkError } from '@classes/errors';
-import { CoreAppProvider } from '@providers/app';
 import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -23,14 +22,13 @@ export interface CoreFileUploadOptions {
 }
 
 /** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
-const PAUSES = [1000, 4000];
+const PAUSES = [1000, 4000, 15000];
 /** In bytes. */
 const PART = 4194304;
 
 /** Sends, keeps and tidies up the attachment lists of forms. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderProvider {
-  private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
 
@@ -102,10 +100,13 @@ export class CoreFileUploaderProvider {
       try {
         return await site.uploadFile<CoreFileUploadResult>(content, params, options);
       } catch (error) {
-        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length || !this.app.isOnline()) {
+        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length) {
           throw error;
         }
-        await new Promise((resolve) => setTimeout(resolve, PAUSES[attempt]));
+        await new Promise<unknown>((resolve) => {
+          setTimeout(resolve, PAUSES[attempt]);
+          options.signal?.addEventListener('abort', resolve);
+        });
       }
     }
   }

@@ -101,7 +101,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
         signal: progress.signal,
         onProgress: (loaded, total) =>
           progress.update(
-            loaded / total,
+            loaded / (total || 1),
             this.translate.instant('core.fileuploader.uploadingprogress', {
               loaded: this.textUtils.bytesToSize(loaded),
               total: this.textUtils.bytesToSize(total),

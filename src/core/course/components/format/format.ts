@@ -147,8 +147,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
       this.setSections(this.courseSections);
     }
     if (changes['downloadEnabled'] && this.downloadEnabled) {
-      this.realSections.forEach((section) => (section.isCalculating = true));
-      void this.loadStatus(true);
+      this.sections.forEach((section) => (section.isCalculating = true));
+      void this.loadStatus();
     }
     this.data = {
       course: this.course,
@@ -285,13 +285,14 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private setSections(sections: CoreCourseSectionRecord[]): void {
     const previous = new Map(this.sections.map((section) => [section.id, section]));
     for (const section of sections) {
-      const { downloadStatus, canCheckUpdates, isDownloading, count, total } = previous.get(section.id) ?? {};
-      Object.assign(section, { downloadStatus, canCheckUpdates, isDownloading, count, total });
+      const { downloadStatus, canCheckUpdates } = previous.get(section.id) ?? {};
+      Object.assign(section, { downloadStatus, canCheckUpdates });
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
     this.allSections ??= { id: ALL_SECTIONS_ID, name: this.translate.instant('core.course.allsections'), modules: [], hasContent: true };
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
+    this.helper.followSectionDownloads(this.sections, this.course.id);
 
     const current = this.sections.find(({ id }) => id === this.selectedSection?.id);
     const first = current ?? this.chooseFirstSection();
@@ -337,27 +338,17 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     this.progressText = isTracked ? this.translate.instant('core.course.sectionprogress', { complete, total }) : '';
   }
 
-  /** @param checkUpdates Asks the site too whether what is stored is still current. */
-  private async loadStatus(checkUpdates = false): Promise<void> {
+  private async loadStatus(): Promise<void> {
     if (!this.downloadEnabled || this.destroyed) {
       return;
     }
     const { sections, course } = this;
-    const real = this.realSections;
     try {
-      await this.helper.loadSectionsStatus(real, course.id);
-      if (this.allSections) {
-        const modules = this.modulesOf(this.allSections);
-        await this.helper.loadSectionsStatus([Object.assign(this.allSections, { modules })], course.id);
-        this.allSections.modules = [];
-      }
+      await Promise.all(sections.map((section) => this.helper.loadSectionStatus(section, this.modulesOf(section), course.id)));
       await this.loadDownloadedSize();
-      if (checkUpdates && sections === this.sections) {
-        await this.prefetchDelegate.checkUpdates(real.flatMap(({ modules }) => modules), course.id);
-      }
     } catch {
       // The controls then offer the download, which tells what is wrong.
-      real.forEach((section) => (section.isCalculating = false));
+      sections.forEach((section) => (section.isCalculating = false));
     }
   }
 

@@ -28,8 +28,9 @@ interface Redirect {
 export class CoreMainMenuPage implements OnInit, OnDestroy {
   @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
 
+  /** Each entry has a tab, so that what is open in one stays when there is no longer room for its button. */
   handlers: CoreMainMenuHandlerData[] = [];
-  /** Those of the entries that have a button here; the others stand on the more page. */
+  /** The entries whose tabs have a button. */
   tabs: CoreMainMenuHandlerData[] = [];
   loaded = false;
   showTabs = false;
