@@ -489,8 +489,8 @@ export class CoreFilepoolProvider {
 
     try {
       const fetched = await this.fetcher.fetch({
+        site,
         url: download.url,
-        token: site.containsUrl(download.url) ? site.getToken() : undefined,
         partPath,
         storedTag: isThere && !download.force ? old.tag : undefined,
         maxSize: download.maxsize,
