@@ -173,7 +173,7 @@ describe('CoreFilepoolProvider', () => {
     ['a file that is gone', 'filegone', (url: string) => void site.world.files.delete(decodeURIComponent(new URL(url).pathname).slice(12))],
     ['a file that the user may not have', 'filerefused', () => site.world.files.forEach((own) => (own.allowed = () => false))],
     ['a site that is not there', 'networkerror', () => void site.faults.set('file', { kind: 'drop' })],
-    ['a session that has ended', 'invalidtoken', () => site.tokens.clear()],
+    ['a session that has ended', 'invalidtoken', () => [site.tokens, site.fileKeys].forEach((keys) => keys.clear())],
     ['a full disk', 'notenoughspace', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
     [
       'a disk that gets full on the way, and has not said so before',
@@ -263,22 +263,25 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
   });
 
-  it('sends the token to the account\'s own site only', async () => {
+  it('opens files with the account\'s key or its token, and gives neither to other sites', async () => {
     const stranger = await PracticeSite.start();
     stranger.world.addFile('open.txt', 'open', 'text/plain', { isPublic: true });
-    const headers: unknown[] = [];
+    const requests: { key: string | null; token?: string }[] = [];
     const fetch = globalThis.fetch;
     vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
-      headers.push((options.headers as Record<string, string>)['Authorization']);
+      requests.push({ key: new URL(url).searchParams.get('filekey'), token: (options.headers as Record<string, string>)['Authorization'] });
 
       return fetch(url, options);
     });
     await pool.downloadFile(siteId, stranger.fileUrl('open.txt'));
     await pool.downloadFile(siteId, addFile('own.txt', 'own'));
+    site.fileKeys.clear();
+    await pool.downloadFile(siteId, addFile('second.txt', 'own'));
     vi.unstubAllGlobals();
     await stranger.stop();
 
-    expect(headers).toEqual([undefined, expect.stringMatching(/^Bearer /)]);
+    const key = expect.any(String);
+    expect(requests).toEqual([{ key: null }, { key }, { key }, { key: null, token: expect.stringMatching(/^Bearer /) }]);
   });
 
   it('forgets a deleted account, and what a site has stored when it is cleared', async () => {

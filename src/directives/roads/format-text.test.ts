@@ -117,3 +117,30 @@ test('the pictures of a text that was read once show without a connection, and t
   await app.context().setOffline(false);
   await expect(app.frameLocator('core-format-text iframe').getByText('There is no such page.')).toBeVisible();
 });
+
+test.describe('on a dark page', () => {
+  test.use({ colorScheme: 'dark' });
+
+  test('the colours of authors leave their words readable, and a tooltip opens with the keyboard', async ({ app, site, signIn }) => {
+    await show(
+      app,
+      site,
+      signIn,
+      `<p><b style="color: black">Ink</b> <b style="background: yellow">Marker</b>
+       <b data-toggle="tooltip" title="From Greek">Word</b></p>`,
+    );
+    const lightness = (text: string): Promise<number> =>
+      app.getByText(text, { exact: true }).evaluate((element) => {
+        const canvas = document.createElement('canvas').getContext('2d')!;
+        canvas.fillStyle = getComputedStyle(element).color;
+        canvas.fillRect(0, 0, 1, 1);
+
+        return canvas.getImageData(0, 0, 1, 1).data[1];
+      });
+    expect(await lightness('Ink')).toBeGreaterThan(180);
+    expect(await lightness('Marker')).toBeLessThan(60);
+
+    await app.getByRole('button', { name: 'Word' }).press('Enter');
+    await expect(app.getByText('From Greek')).toBeVisible();
+  });
+});
