@@ -19,6 +19,10 @@ const MAX_INSERT_FACTOR = 1.3;
 const SLOW_DOWN = 4;
 const MAX_START_MS = 1500;
 const STARTS = 9;
+/** The browser keeps the compiled code of an application that is used again, once it has been open for a moment. */
+const WARM_UPS = 3;
+const WARM_UP_MS = 3000;
+const SHOWN = 'Main menu shown: ';
 /** Of 100 sections with 2,000 activities. */
 const LARGE_COURSE = 'Mathematics in a thousand steps';
 const MAX_COURSE_MS = 1000;
@@ -57,10 +61,10 @@ async function measureInserts(page: Page): Promise<boolean> {
           id: -1,
         });
       });
-    const time = async (first: number, insert: (id: number) => Promise<unknown>): Promise<number> => {
+    const time = async (first: number, work: (id: number) => Promise<unknown>): Promise<number> => {
       const start = performance.now();
       for (let id = first; id < first + TURN; id++) {
-        await insert(id);
+        await work(id);
       }
 
       return performance.now() - start;
@@ -68,9 +72,12 @@ async function measureInserts(page: Page): Promise<boolean> {
 
     await db.execute('DROP TABLE IF EXISTS bench');
     await db.execute('CREATE TABLE bench (id INTEGER PRIMARY KEY, name TEXT, value TEXT)');
+    const insert = (id: number): Promise<unknown> => db.insertRecord('bench', row(id));
+    // At first the page is still busy with what it shows.
+    await time(-TURN, insert);
     const times: [number[], number[]] = [[], []];
     for (let id = 0; id < 2 * count; id += 2 * TURN) {
-      times[0].push(await time(id, (next) => db.insertRecord('bench', row(next))));
+      times[0].push(await time(id, insert));
       times[1].push(await time(id + TURN, send));
       worker.onmessage = receive;
     }
@@ -100,22 +107,33 @@ async function signIn(page: Page, site: PracticeSite, username = 'mina'): Promis
 
 async function measureStart(context: BrowserContext, address: string): Promise<boolean> {
   const times: number[] = [];
-  await context.addInitScript((menu) => {
-    const look = (): void => {
-      if (document.querySelector(menu)?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
-        (window as any).menuShown = performance.now();
-      } else {
-        requestAnimationFrame(look);
-      }
-    };
-    requestAnimationFrame(look);
-  }, MAIN_MENU);
+  // The page tells by itself: asking it would load a large script of the browser's driver into it first.
+  await context.addInitScript(
+    ([menu, shown]) => {
+      const look = (): void => {
+        if (document.querySelector(menu)?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
+          console.log(shown + performance.now());
+        } else {
+          requestAnimationFrame(look);
+        }
+      };
+      requestAnimationFrame(look);
+    },
+    [MAIN_MENU, SHOWN],
+  );
 
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < WARM_UPS + STARTS; i++) {
+    const isWarmUp = i < WARM_UPS;
     const page = await context.newPage();
-    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
+    const told = page.waitForEvent('console', (message) => message.text().startsWith(SHOWN));
     await page.goto(address, { waitUntil: 'commit' });
-    times.push(await (await page.waitForFunction(() => (window as any).menuShown)).jsonValue());
+    const time = Number((await told).text().slice(SHOWN.length));
+    if (isWarmUp) {
+      await page.waitForTimeout(WARM_UP_MS);
+    } else {
+      times.push(time);
+    }
     await page.close();
   }
 

@@ -240,6 +240,11 @@ export class CoreFilepoolProvider {
     return (await this.open(siteId)).records.getOwnedSize(linkOf(component, componentId)!);
   }
 
+  /** The same for every owner of a component, by component id. */
+  async getFilesSizesByComponent(siteId: string, component: string): Promise<Map<string, number>> {
+    return (await this.open(siteId)).records.getOwnedSizes(component);
+  }
+
   async invalidateFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
     const pool = await this.open(siteId);
     const ids = (await pool.records.getOwned(linkOf(component, componentId)!)).map(({ fileId }) => fileId);
@@ -484,8 +489,8 @@ export class CoreFilepoolProvider {
 
     try {
       const fetched = await this.fetcher.fetch({
+        site,
         url: download.url,
-        token: site.containsUrl(download.url) ? site.getToken() : undefined,
         partPath,
         storedTag: isThere && !download.force ? old.tag : undefined,
         maxSize: download.maxsize,

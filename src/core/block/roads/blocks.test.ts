@@ -32,7 +32,13 @@ test('every kind of block has its place on the dashboard', async ({ app, signIn 
   await expect(starred.getByRole('article')).toHaveText(/Cell biology/);
   await expect(app.locator('addon-block-myoverview').getByRole('img', { name: 'Favourite' })).toBeVisible();
 
-  await expect(app.getByRole('heading', { name: 'Recently accessed items' })).toBeVisible();
+  await app.locator('addon-block-recentlyaccesseditems').getByRole('button', { name: /^Before you start/ }).click();
+  await expect(app.getByRole('heading', { name: 'Before you start' })).toBeVisible();
+  await app.goBack();
+  await app.getByRole('button', { name: /^Essay outline is due/ }).click();
+  await expect(app.locator('page-core-course-section')).toContainText('History of the Baltic');
+  await app.goBack();
+
   await expect(app.getByRole('heading', { name: 'From the library' })).toBeVisible();
   await expect(app.getByText('until ten')).toBeVisible();
   await expect(app.getByRole('heading', { name: 'Timeline' })).toHaveCount(1);

@@ -3,7 +3,6 @@ import { Injectable, inject } from '@angular/core';
 import { CoreNetworkError } from '@classes/errors';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
-import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
 
@@ -55,7 +54,6 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
 
-  private readonly app = inject(CoreAppProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -168,21 +166,10 @@ export class CoreCourseProvider {
     siteId?: string,
   ): Promise<CoreCourseCompletionRecord> {
     const site = await this.sites.getSite(siteId);
-    let completion: CoreCourseCompletionRecord;
-
-    try {
-      if (!this.app.isOnline()) {
-        throw new CoreNetworkError('');
-      }
-      completion = (await site.write('core_completion_set_module_state', { cmid: moduleId, completed })).completiondata;
-      await this.offline.delete(moduleId, site.getId());
-    } catch (error) {
-      if (!(error instanceof CoreNetworkError)) {
-        throw error;
-      }
-      await this.offline.keep(moduleId, courseId, completed, site.getId());
-      completion = manualCompletion(completed);
-    }
+    const answer = await this.sendOrKeep(moduleId, courseId, completed, site, () =>
+      site.write('core_completion_set_module_state', { cmid: moduleId, completed }),
+    );
+    const completion = answer?.completiondata ?? manualCompletion(completed);
     await this.completionChanged({ courseId, moduleId, completion }, site);
 
     return completion;
@@ -195,15 +182,11 @@ export class CoreCourseProvider {
   async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
 
-    try {
-      const { completiondata: completion } = await site.write('core_course_view_module', { cmid: id });
-      if (completion && completion.state !== completiondata?.state) {
-        await this.completionChanged({ courseId, moduleId: id, completion }, site);
-      }
-    } catch (error) {
-      if (error instanceof CoreNetworkError && canComplete(completiondata)) {
-        await this.offline.keep(id, courseId, null, site.getId());
-      }
+    const view = () => site.write('core_course_view_module', { cmid: id });
+    const answer = canComplete(completiondata) ? await this.sendOrKeep(id, courseId, null, site, view) : await view();
+    const completion = answer?.completiondata;
+    if (completion && completion.state !== completiondata?.state) {
+      await this.completionChanged({ courseId, moduleId: id, completion }, site);
     }
   }
 
@@ -277,6 +260,33 @@ export class CoreCourseProvider {
       { courseId: CoreCourseProvider.ALL_COURSES_CLEARED, status: CoreConstants.NOT_DOWNLOADED },
       site.getId(),
     );
+  }
+
+  /**
+   * What may change a completion is stored before it is sent: the site may be slow, and the user gone before it answers.
+   * Resolves with nothing when it has to wait.
+   */
+  private async sendOrKeep<T>(
+    moduleId: number,
+    courseId: number,
+    completed: boolean | null,
+    site: CoreSite,
+    send: () => Promise<T>,
+  ): Promise<T | undefined> {
+    await this.offline.keep(moduleId, courseId, completed, site.getId());
+    let answer: T;
+    try {
+      answer = await send();
+    } catch (error) {
+      if (error instanceof CoreNetworkError) {
+        return undefined;
+      }
+      await this.offline.delete(moduleId, site.getId());
+      throw error;
+    }
+    await this.offline.delete(moduleId, site.getId());
+
+    return answer;
   }
 
   private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {

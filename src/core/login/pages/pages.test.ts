@@ -164,7 +164,7 @@ describe('the reconnect page', () => {
   it.each([
     ['a wrong password', 'getUserToken', new CoreWSError('invalidlogin', 'Wrong'), false],
     ['an account that was taken away', 'getUserToken', Object.assign(new CoreWSError('usersuspended', 'Gone'), { loggedout: true }), true],
-    ['a site that fails after the new token', 'updateSiteInfoByUrl', new CoreNetworkError('No answer'), true],
+    ['a site that fails after the new token', 'updateSiteInfoByUrl', new CoreWSError('servererror', 'Broken'), true],
   ] as const)('after %s tells why and stays or leaves', async (_, step, error, leaves) => {
     open({ siteId: 'site', infoSiteUrl: 'https://one.example.org' });
     vi.spyOn(sites, 'getUserToken').mockResolvedValue({ siteUrl: '', token: 'new' });

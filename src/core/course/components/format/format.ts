@@ -29,6 +29,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { countCompletion } from '../../classes/completion-count';
+import { sumContentsSize } from '../../classes/contents-size';
 import { CoreCourseProvider } from '../../providers/course';
 import { type CoreCourseComponent, CoreCourseFormatDelegate } from '../../providers/format-delegate';
 import { type CoreCourseDownloadProgress, CoreCourseHelperProvider } from '../../providers/helper';
@@ -41,8 +42,8 @@ import { CoreCourseSectionDownloadComponent } from '../section/section-download'
 const ALL_SECTIONS_ID = -2;
 /** How many sections appear at a time when all are shown. */
 const SECTIONS_PER_LOAD = 20;
-/** Downloads of many modules end close together; the sections follow once, in milliseconds. */
-const STATUS_DELAY = 250;
+/** Downloads of many modules end close together; the sections follow this often, in milliseconds. */
+const STATUS_DELAY = 500;
 
 /** The contents of a course: one section or all of them, as the course's format lays them out. */
 @Component({
@@ -96,6 +97,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   blocksData: Record<string, unknown> = {};
   /** "4 of 7 done", for what is shown. */
   progressText = '';
+  /** What the site's files of what is shown take up. */
+  selectedSize = '';
   /** What is stored of what is shown, ready to be read. */
   downloadedSize = '';
 
@@ -195,6 +198,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     this.previousSection = steps[position - 1];
     this.nextSection = position < 0 ? undefined : steps[position + 1];
     this.updateProgress();
+    const size = sumContentsSize(this.modulesOf(section));
+    this.selectedSize = size ? this.textUtils.bytesToSize(size) : '';
     void this.loadDownloadedSize();
 
     if (isNew) {
@@ -243,8 +248,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   }
 
   onModuleStatusChange(_change?: CoreCourseModuleStatusChange): void {
-    clearTimeout(this.statusTimer);
-    this.statusTimer = setTimeout(() => void this.loadStatus(), STATUS_DELAY);
+    this.statusTimer ??= setTimeout(() => {
+      this.statusTimer = undefined;
+      void this.loadStatus();
+    }, STATUS_DELAY);
   }
 
   /** The user refreshes the page. */
@@ -355,10 +362,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private async loadDownloadedSize(): Promise<void> {
     const section = this.selectedSection;
     if (section && this.downloadEnabled) {
-      const sizes = await Promise.all(
-        this.modulesOf(section).map((module) => this.prefetchDelegate.getModuleDownloadedSize(module, this.course.id).catch(() => 0)),
-      );
-      const size = sizes.reduce((sum, bytes) => sum + (Number(bytes) || 0), 0);
+      const size = await this.prefetchDelegate.getModulesDownloadedSize(this.modulesOf(section), this.course.id).catch(() => 0);
       this.downloadedSize = size ? this.textUtils.bytesToSize(size) : '';
     }
   }
