@@ -69,3 +69,23 @@ test('on a full device the user hears that nothing can be kept, and loses nothin
   await (await question).dismiss();
   await expect(editor(app)).toContainText('Water follows salt.');
 });
+
+test('whoever is signed out in the middle of the work finds it again', async ({ app, open, site }) => {
+  await open('Form');
+  await editor(app).fill('Water follows salt');
+  await choose(app, 'notes.txt', 'My notes');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
+
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.getByRole('button', { name: 'Send' }).click();
+  await expect(app.getByRole('alertdialog')).toHaveText(/^Error\s*Your account is suspended.\s*OK$/);
+  await app.getByRole('button', { name: 'OK' }).click();
+  site.faults.clear();
+
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await app.getByRole('button', { name: 'Form', exact: true }).click();
+  await expect(editor(app)).toHaveText('Water follows salt');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
+});
