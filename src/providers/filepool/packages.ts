@@ -23,6 +23,14 @@ export class CorePackageStatuses {
     return records.map((record) => this.correct(site.getId(), record));
   }
 
+  /** What was being downloaded when the application was closed. */
+  async getInterrupted(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const records = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { status: CoreConstants.DOWNLOADING });
+
+    return records.filter((record) => !this.downloading.has(keyOf(site.getId(), record)));
+  }
+
   async get(siteId: string, link: CoreFileLink): Promise<CoreFilepoolPackageRecord | undefined> {
     const site = await this.sites.getSite(siteId);
     const [record] = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { ...link });
