@@ -8,7 +8,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryFiles } from '../testing/memory-files';
-import { createServices } from '../testing/services';
+import { createServices, fakeDomUtils } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
@@ -16,6 +16,7 @@ import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
 import { CorePluginFileDelegate } from './plugin-file-delegate';
 import { CoreSitesProvider } from './sites';
+import { CoreDomUtilsProvider } from './utils/dom';
 
 const { NOT_DOWNLOADED, DOWNLOADING, DOWNLOADED, OUTDATED } = CoreConstants;
 const MEGABYTE = 1048576;
@@ -236,6 +237,14 @@ describe('CoreFilepoolProvider', () => {
     expect([await state(files[0].fileurl), await state(files[1].fileurl)]).toEqual([DOWNLOADED, NOT_DOWNLOADED]);
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
+
+  it('tells that little space is left', async () => {
+    (services.get(WebFiles) as MemoryFiles).disk.space = 200 * MEGABYTE;
+    const { showToast } = services.get(CoreDomUtilsProvider) as unknown as ReturnType<typeof fakeDomUtils>;
+    await pool.downloadFile(siteId, addFile('a.txt', 'a'));
+
+    await vi.waitFor(() => expect(showToast).toHaveBeenCalledOnce());
+  });
 
   it('gives up on a site that answers none of its downloads, and not for a single file', async () => {
     CoreFileFetcher.firstPause = 20;
