@@ -263,6 +263,15 @@ describe('CoreFilepoolProvider', () => {
 
     await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADING);
+    // Another tab has finished it meanwhile.
+    const changes: string[] = [];
+    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    const db = (await services.get(CoreSitesProvider).getSite(siteId)).getDb();
+    await db.updateRecords('filepool_packages', { status: DOWNLOADED });
+    await pool.storePackageStatus(siteId, DOWNLOADED, 'mod_page', 1);
+    expect(changes).toEqual([DOWNLOADED]);
+
+    await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     await restart();
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADED);
     await pool.clearAllPackagesStatus(siteId);
