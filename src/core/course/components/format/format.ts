@@ -57,6 +57,7 @@ const STATUS_DELAY = 500;
   ],
   templateUrl: 'format.html',
   styleUrl: 'format.scss',
+  host: { '[class.core-has-blocks]': '!!blocksHost?.instance?.blocks?.length' },
 })
 export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   @Input({ required: true }) course!: CoreCourseRecord;
@@ -71,7 +72,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   @Output() readonly completionChanged = new EventEmitter<CoreCourseCompletionRecord>();
 
   @ViewChildren(CoreDynamicComponent) dynamicComponents?: QueryList<CoreDynamicComponent>;
-  @ViewChild('blocks') private blocksHost?: CoreDynamicComponent;
+  @ViewChild('blocks') protected blocksHost?: CoreDynamicComponent;
 
   /** The course's sections, behind the entry that stands for all of them where the format has one. */
   sections: CoreCourseSectionRecord[] = [];
@@ -129,6 +130,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   get showsSelector(): boolean {
     return this.displaySectionSelector && !!this.courseSections?.length;
+  }
+
+  get isEmpty(): boolean {
+    return !this.realSections.some((section) => isListed(section) && section.hasContent);
   }
 
   get showsProgress(): boolean {
