@@ -237,6 +237,23 @@ describe('CoreFilepoolProvider', () => {
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
 
+  it('gives up on a site that answers none of its downloads, and not for a single file', async () => {
+    CoreFileFetcher.firstPause = 20;
+    const files = Array.from({ length: 40 }, (_, index) => ({ fileurl: addFile(`${index}.txt`, 'x') }));
+    site.world.files.get('3.txt')!.content = () => {
+      throw new Error('broken');
+    };
+    await expect(pool.downloadFiles(siteId, files, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    expect(await pool.getFilesByComponent(siteId, 'mod_page', 1)).toHaveLength(39);
+
+    await pool.clearFilepool(siteId);
+    site.faults.set('file', { kind: 'drop' });
+    const fetch = vi.spyOn(globalThis, 'fetch');
+    await expect(pool.downloadFiles(siteId, files, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    expect(fetch.mock.calls.length).toBeLessThan(files.length);
+    fetch.mockRestore();
+  });
+
   it('gives a package its status back when its download fails or the application was closed', async () => {
     const good = { fileurl: addFile('good.txt', 'good') };
     await pool.downloadPackage(siteId, [good], 'mod_page', 1, { extra: 'kept' });
@@ -246,6 +263,15 @@ describe('CoreFilepoolProvider', () => {
 
     await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADING);
+    // Another tab has finished it meanwhile.
+    const changes: string[] = [];
+    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    const db = (await services.get(CoreSitesProvider).getSite(siteId)).getDb();
+    await db.updateRecords('filepool_packages', { status: DOWNLOADED });
+    await pool.storePackageStatus(siteId, DOWNLOADED, 'mod_page', 1);
+    expect(changes).toEqual([DOWNLOADED]);
+
+    await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     await restart();
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADED);
     await pool.clearAllPackagesStatus(siteId);

@@ -328,6 +328,11 @@ export class CoreFilepoolProvider {
     return this.packages.getAll(siteId);
   }
 
+  /** Packages whose download the end of the application has interrupted. Whoever knows them can go on with them. */
+  getInterruptedPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    return this.packages.getInterrupted(siteId);
+  }
+
   /** Triggers `CoreEventsProvider.PACKAGE_STATUS_CHANGED` when the status is a new one. */
   storePackageStatus(
     siteId: string,

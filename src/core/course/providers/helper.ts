@@ -253,7 +253,7 @@ export class CoreCourseHelperProvider {
     return this.progress.get(courseId);
   }
 
-  /** Goes on with interrupted downloads of courses, unless the user may have to pay for that. */
+  /** Goes on with interrupted downloads of courses and single activities, unless the user may have to pay for that. */
   async resumeCourseDownloads(): Promise<void> {
     if (this.app.isLimitedConnection()) {
       return;
@@ -276,6 +276,7 @@ export class CoreCourseHelperProvider {
         );
       }
     }
+    await this.prefetchDelegate.resumeDownloads();
   }
 
   /** Opens the file that a module consists of, from its stored copy where there is a current one. */

@@ -325,6 +325,7 @@ function withImage(course: CoreCourseRecord): CoreCourseRecord {
     ({ mimetype, filename }) => mimetype?.startsWith('image/') || /\.(png|jpe?g|gif|webp|svg)$/i.test(filename),
   );
   course.courseImage ??= image?.fileurl;
+  course.imageThumb ??= image?.fileurl;
   course.imageThumb ??= course.courseImage;
 
   return course;

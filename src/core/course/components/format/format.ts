@@ -57,7 +57,6 @@ const STATUS_DELAY = 500;
   ],
   templateUrl: 'format.html',
   styleUrl: 'format.scss',
-  host: { '[class.core-has-blocks]': '!!blocksHost?.instance?.blocks?.length' },
 })
 export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   @Input({ required: true }) course!: CoreCourseRecord;
@@ -72,7 +71,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   @Output() readonly completionChanged = new EventEmitter<CoreCourseCompletionRecord>();
 
   @ViewChildren(CoreDynamicComponent) dynamicComponents?: QueryList<CoreDynamicComponent>;
-  @ViewChild('blocks') protected blocksHost?: CoreDynamicComponent;
+  @ViewChild('blocks') private blocksHost?: CoreDynamicComponent;
 
   /** The course's sections, behind the entry that stands for all of them where the format has one. */
   sections: CoreCourseSectionRecord[] = [];

@@ -211,7 +211,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async paypalEnrol(): Promise<void> {
-    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!);
+    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!).catch(() => undefined);
+    if (!browser) {
+      return;
+    }
     const subscriptions: (Subscription | undefined)[] = [];
     let hasPaid = false;
 
@@ -224,11 +227,11 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
         hasPaid = true;
       } else if (hasPaid && this.courseUrl && url.includes(this.courseUrl)) {
         closed();
-        browser?.close();
+        browser.close();
       }
     };
 
-    if (browser && (this.isMobile || this.isDesktop)) {
+    if (this.isMobile || this.isDesktop) {
       subscriptions.push(
         browser.on('loadstart').subscribe(checkAddress),
         browser.on('exit').subscribe(closed),

@@ -13,7 +13,7 @@ import { CorePipesModule } from '@pipes/pipes.module';
     @for (provider of providers; track provider) {
       <ion-button expand="block" fill="outline" [attr.title]="provider.name" (click)="chosen.emit(provider)">
         @if (provider.iconurl) {
-          <img slot="start" [src]="provider.iconurl" alt="" width="32" height="32" />
+          <img #icon slot="start" [src]="provider.iconurl" alt="" width="32" height="32" (error)="icon.hidden = true" />
         }
         {{ provider.name }}
       </ion-button>
