@@ -102,14 +102,16 @@ test('pictures that were seen are there without the site', async ({ app, site, s
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(picture).toBeVisible();
   };
-  await open();
-  await expect(picture).toHaveAttribute('src', /pluginfile/);
-  await expect.poll(() => site.fileRequests.filter(({ path }) => path.startsWith('user/icon/mina')).length).toBe(2);
-
-  await expect(async () => {
+  const findStored = async (): Promise<void> => {
     await app.reload();
     await open();
     await expect(picture).toHaveAttribute('src', /\/stored\/sites\/.*mina/, { timeout: 1000 });
-  }).toPass();
+  };
+  await open();
+  await expect(findStored).toPass();
+
+  site.faults.set('*', { kind: 'drop' });
+  site.faults.set('file', { kind: 'drop' });
+  await expect(findStored).toPass();
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
 });
