@@ -129,6 +129,11 @@ export class CoreWSProvider {
     return this.readAnswer(status, text);
   }
 
+  /** Something has answered, but not as a site does. */
+  invalidAnswer(): CoreNetworkError {
+    return new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
+  }
+
   private checkOnline(): void {
     if (!this.app.isOnline()) {
       throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
@@ -146,7 +151,7 @@ export class CoreWSProvider {
       // A proxy or a login page of the network answers for a site that can't be reached.
       throw status >= 500
         ? new CoreNetworkError(this.translate.instant('core.servererror'))
-        : new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
+        : this.invalidAnswer();
     }
 
     return answer.data;

@@ -54,6 +54,7 @@ describe('the edited text', () => {
     ['an emptied area', '<p><br></p>', ''],
     ['lines without a paragraph', 'one<div>two</div><b>three</b>', '<p>one</p><p>two</p><p><strong>three</strong></p>'],
     ['styles of joined lines', '<p>a<span style="font-size: 1rem">b</span></p>', '<p>ab</p>'],
+    ['a word in bold', '<p>a<b>&nbsp;b&nbsp;</b>c d&nbsp;: e</p>', '<p>a<strong> b </strong>c d&nbsp;: e</p>'],
     ['a picture shown from its stored copy', '<img src="blob:1">', '<p><img src="https://learn.example.org/a.png"></p>'],
   ])('is clean after %s', (_, html, expected) => {
     area.innerHTML = html;

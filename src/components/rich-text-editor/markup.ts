@@ -94,7 +94,10 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresse
   copy.querySelectorAll('strong:empty, em:empty, u:empty, s:empty').forEach((element) => element.remove());
   wrapLines(copy);
 
-  return copy.innerHTML;
+  // Browsers put fixed spaces where the style changes, at which no line can end.
+  return copy.innerHTML
+    .replace(/([^\s>;])((?:<\/?(?:strong|em|u|s)>)+)&nbsp;(?=[^\s<&])/g, '$1$2 ')
+    .replace(/([^\s>;])&nbsp;((?:<\/?(?:strong|em|u|s)>)+)(?=[^\s<&])/g, '$1 $2');
 }
 
 /** A text from the clipboard: its words and their meaning, and not the looks of the program that it comes from. */

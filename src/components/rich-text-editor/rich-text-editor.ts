@@ -366,6 +366,10 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
       return;
     }
     this.selection = selection.getRangeAt(0).cloneRange();
+    if (this.toolbarHidden && !selection.isCollapsed) {
+      // Whoever selects something wants to do something with it.
+      this.zone.run(() => (this.toolbarHidden = false));
+    }
     const node = selection.anchorNode!;
     const element = node instanceof Element ? node : node.parentElement!;
     const isInHeading = !!element.closest('h1, h2, h3, h4, h5, h6');

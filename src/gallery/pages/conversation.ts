@@ -10,11 +10,13 @@ import { GALLERY_PARTS } from '../gallery-page';
       <ion-toolbar core-back-button><ion-title>Conversation</ion-title></ion-toolbar>
     </ion-header>
     <ion-content>
-      <ul class="core-narrow core-padding">
-        @for (message of messages; track $index) {
-          <li>{{ message }}</li>
-        }
-      </ul>
+      <div class="core-narrow core-padding">
+        <ul>
+          @for (message of messages; track $index) {
+            <li>{{ message }}</li>
+          }
+        </ul>
+      </div>
     </ion-content>
     <ion-footer>
       <core-send-message-form placeholder="New message" showKeyboard="true" (onSubmit)="messages.push($event)" />

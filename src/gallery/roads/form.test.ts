@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { expectKept, findService } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/roads';
 
 async function choose(app: Page, name: string, content: string, mimeType = 'text/plain'): Promise<void> {
@@ -21,7 +22,7 @@ test('what was typed and chosen survives a reload, and is gone once it has been 
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 
   // The application is gone in the middle of the work, without a word.
-  await app.waitForTimeout(1000);
+  await expectKept(app);
   await app.reload();
   await app.getByRole('button', { name: 'Form', exact: true }).click();
   await expect(editor(app)).toHaveText('Water follows salt');
@@ -43,14 +44,10 @@ test('what was typed and chosen survives a reload, and is gone once it has been 
   expect(sent.answer).toBe('<p>Water follows salt</p>');
   expect(site.drafts.list(site.world.getUser('mina')!, sent.itemid).map(({ content }) => String(content))).toEqual(['My notes']);
   await expect(editor(app)).toHaveText('');
-
-  await app.waitForTimeout(1000);
-  await app.reload();
-  await app.getByRole('button', { name: 'Form', exact: true }).click();
-  await expect(app.getByRole('button', { name: 'Add file' })).toBeVisible();
-  await app.waitForTimeout(500);
-  await expect(editor(app)).toHaveText('');
-  await expect(app.getByRole('heading', { name: 'notes.txt' })).toHaveCount(0);
+  const sites = await findService(app, 'getSiteDb');
+  await expect
+    .poll(() => sites.evaluate(async (service) => (await service.getSiteDb()).countRecords('form_drafts')))
+    .toBe(0);
 });
 
 test('on a full device the user hears that nothing can be kept, and loses nothing by a slip', async ({ app, open }) => {
@@ -68,4 +65,24 @@ test('on a full device the user hears that nothing can be kept, and loses nothin
   expect((await question).type()).toBe('beforeunload');
   await (await question).dismiss();
   await expect(editor(app)).toContainText('Water follows salt.');
+});
+
+test('whoever is signed out in the middle of the work finds it again', async ({ app, open, site }) => {
+  await open('Form');
+  await editor(app).fill('Water follows salt');
+  await choose(app, 'notes.txt', 'My notes');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
+
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.getByRole('button', { name: 'Send' }).click();
+  await expect(app.getByRole('alertdialog')).toHaveText(/^Error\s*Your account is suspended.\s*OK$/);
+  await app.getByRole('button', { name: 'OK' }).click();
+  site.faults.clear();
+
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await app.getByRole('button', { name: 'Form', exact: true }).click();
+  await expect(editor(app)).toHaveText('Water follows salt');
+  await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 });

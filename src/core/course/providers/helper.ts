@@ -253,7 +253,7 @@ export class CoreCourseHelperProvider {
     return this.progress.get(courseId);
   }
 
-  /** Goes on with interrupted downloads of courses, unless the user may have to pay for that. */
+  /** Goes on with interrupted downloads of courses and single activities, unless the user may have to pay for that. */
   async resumeCourseDownloads(): Promise<void> {
     if (this.app.isLimitedConnection()) {
       return;
@@ -276,6 +276,7 @@ export class CoreCourseHelperProvider {
         );
       }
     }
+    await this.prefetchDelegate.resumeDownloads();
   }
 
   /** Opens the file that a module consists of, from its stored copy where there is a current one. */
@@ -293,7 +294,7 @@ export class CoreCourseHelperProvider {
     if (!file) {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
-    // A module that can be downloaded is stored as a whole, so that its file is not fetched twice.
+    // An old copy is replaced as a whole, so that the module counts as current again.
     if ((await this.prefetchDelegate.getModuleStatus(module, courseId)) === CoreConstants.OUTDATED) {
       await this.prefetchDelegate.prefetchModule(module, courseId).catch(() => undefined);
     }

@@ -170,3 +170,16 @@ test('a change on the site makes the stored copy outdated, and removing it takes
   expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
   expect(await services.get(CoreFilepoolProvider).getPackageStatus(services.get(CoreSitesProvider).getCurrentSiteId(), 'Test', page.id)).toBe('notdownloaded');
 });
+
+test('a module whose download was interrupted by a restart goes on', async () => {
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const filepool = services.get(CoreFilepoolProvider);
+  // As the application before this one has left it.
+  await services.get(CoreSitesProvider).getCurrentSite()!.getDb().insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloading' });
+  expect(await filepool.getPackageStatus(siteId, 'Test', page.id)).toBe('notdownloaded');
+
+  await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
+  expect(download).toHaveBeenCalledTimes(1);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
+});

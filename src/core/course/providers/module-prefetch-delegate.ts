@@ -330,6 +330,27 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
   }
 
+  /** Goes on with modules whose download the end of the application has interrupted. */
+  async resumeDownloads(): Promise<void> {
+    await this.handlersLoaded();
+    const siteId = this.sites.getCurrentSiteId();
+    const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));
+
+    for (const { component, componentId } of await this.filepool.getInterruptedPackages(siteId)) {
+      if (!components.has(component) || siteId !== this.sites.getCurrentSiteId()) {
+        continue;
+      }
+      try {
+        const module = await this.course.getModule(Number(componentId));
+        await this.prefetchModule(module, module.course ?? 0, false);
+      } catch (error) {
+        // The row offers the download again.
+        this.logger.debug('An interrupted download could not go on', error);
+        await this.filepool.setPackagePreviousStatus(siteId, component, componentId);
+      }
+    }
+  }
+
   private async getFurtherSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
     const handler = this.getEnabledHandler(module.modname);
     const status = await this.getModuleStatus(module, courseId);

@@ -2,7 +2,7 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreNetworkError } from '@classes/errors';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
@@ -51,6 +51,26 @@ describe('CoreFileUploaderProvider', () => {
 
     expect(add).toHaveBeenCalledTimes(3);
     expect(site.drafts.list(mina(), itemid)).toHaveLength(2);
+  });
+
+  it('goes on where a broken connection has stopped it, unless the list has changed', async () => {
+    const files = services.get(CoreFileProvider);
+    const list = [await files.writeFile('tmp/1/a.txt', 'a'), await files.writeFile('tmp/2/b.txt', 'b')];
+    const sent = (itemid: number) => site.drafts.list(mina(), itemid).map(({ content }) => String(content)).sort();
+    const works = uploader.uploadFile.bind(uploader);
+    const breakAtSecond = () =>
+      vi.spyOn(uploader, 'uploadFile').mockImplementationOnce(works).mockRejectedValueOnce(new CoreNetworkError('gone'));
+
+    const upload = breakAtSecond();
+    await expect(uploader.uploadFiles(list)).rejects.toThrow('gone');
+    expect(sent(await uploader.uploadFiles(list))).toEqual(['a', 'b']);
+    expect(upload).toHaveBeenCalledTimes(3);
+    vi.restoreAllMocks();
+
+    breakAtSecond();
+    await expect(uploader.uploadFiles(list)).rejects.toThrow('gone');
+    list.shift();
+    expect(sent(await uploader.uploadFiles(list))).toEqual(['b']);
   });
 
   it('says why the site refuses a file, and asks for a login where that is the reason', async () => {

@@ -21,6 +21,13 @@ export interface CoreFileUploadOptions {
   signal?: AbortSignal;
 }
 
+interface UploadArea {
+  itemid: number;
+  /** The site, and the files that lay there before. */
+  key: string;
+  sent: Set<CoreAttachment>;
+}
+
 /** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
 const PAUSES = [1000, 4000, 15000];
 /** In bytes. */
@@ -31,6 +38,8 @@ const PART = 4194304;
 export class CoreFileUploaderProvider {
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
+  /** By the list that belongs into the area. */
+  private readonly unfinished = new WeakMap<CoreAttachment[], UploadArea>();
 
   /** Deletes the copies of the files that the user chose during this edit. Nobody waits for it. */
   clearTmpFiles(files: CoreAttachment[] | null | undefined): void {
@@ -58,30 +67,39 @@ export class CoreFileUploaderProvider {
   }
 
   /**
-   * Brings a whole attachment list to the site: sends what is new, and keeps what lies there already.
+   * Brings a whole attachment list to the site: sends what is new, and keeps what lies there already. When the
+   * connection has broken, the next try with the same list sends only what is missing.
    *
    * @returns The id of the area that holds the files until a function of the site takes them.
    */
   async uploadFiles(files: CoreAttachment[], siteId?: string, options: CoreFileUploadOptions = {}): Promise<number> {
-    const site = await this.sites.getSite(siteId);
-    const fileurls = files.flatMap(({ name, fileurl }) => (!name && fileurl ? [fileurl] : []));
-    const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
-
+    const area = await this.getArea(files, siteId);
     const added = await Promise.all(
-      files.filter(({ name }) => name).map(async (file) => ({ name: file.name!, content: await this.getContent(file) })),
+      files.filter(({ name }) => name).map(async (file) => ({ file, content: await this.getContent(file) })),
     );
     const total = added.reduce((sum, { content }) => sum + content.size, 0);
     let sent = 0;
 
-    for (const { name, content } of added) {
-      await this.uploadFile(content, name, itemid, siteId, {
-        signal: options.signal,
-        onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, content.size), total),
-      });
-      sent += content.size;
+    try {
+      for (const { file, content } of added) {
+        if (!area.sent.has(file)) {
+          await this.uploadFile(content, file.name!, area.itemid, siteId, {
+            signal: options.signal,
+            onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, content.size), total),
+          });
+          area.sent.add(file);
+        }
+        sent += content.size;
+      }
+      this.unfinished.delete(files);
+    } catch (error) {
+      if (!(error instanceof CoreNetworkError)) {
+        this.unfinished.delete(files);
+      }
+      throw error;
     }
 
-    return itemid;
+    return area.itemid;
   }
 
   /** @param itemid The area to add it to; 0 for a new one. */
@@ -144,6 +162,22 @@ export class CoreFileUploaderProvider {
     const entries = stored?.offline ? await this.file.getDirectoryContents(folder) : [];
 
     return [...(stored?.online ?? []), ...entries.map((entry) => Object.assign(entry, { offline: true }))];
+  }
+
+  private async getArea(files: CoreAttachment[], siteId?: string): Promise<UploadArea> {
+    const site = await this.sites.getSite(siteId);
+    const fileurls = files.flatMap(({ name, fileurl }) => (!name && fileurl ? [fileurl] : []));
+    const key = JSON.stringify([site.getId(), fileurls]);
+    const known = this.unfinished.get(files);
+    // A file that the user has taken out since must not arrive.
+    if (known?.key === key && [...known.sent].every((file) => files.includes(file))) {
+      return known;
+    }
+    const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
+    const area = { itemid, key, sent: new Set<CoreAttachment>() };
+    this.unfinished.set(files, area);
+
+    return area;
   }
 
   private async getContent({ fullPath }: CoreAttachment): Promise<Blob> {

@@ -15,6 +15,7 @@ import { CoreLoginHelperProvider } from '../providers/helper';
 import { CoreLoginCredentialsPage } from './credentials/credentials';
 import { CoreLoginInitPage } from './init/init';
 import { CoreLoginReconnectPage } from './reconnect/reconnect';
+import { CoreLoginSitePolicyPage } from './site-policy/site-policy';
 import { CoreLoginSitePage } from './site/site';
 
 const build = CoreConfigConstants as { siteurl: typeof CoreConfigConstants.siteurl; multisitesdisplay: string };
@@ -157,6 +158,26 @@ describe('the start page', () => {
     await inServices(services, () => new CoreLoginInitPage()).loadPage();
     expect((setRoot.mock.lastCall as unknown[])[0]).toBe('CoreLoginSitesPage');
     setRoot.mockImplementation(async () => true);
+  });
+});
+
+describe('the page for the policy of a site', () => {
+  it.each([
+    ['opens the site', true, 1],
+    ['leaves open what the user would lose', false, 0],
+  ])('%s after the user has agreed', async (_, mayLeave, opened) => {
+    open({ siteId: 'site' });
+    const write = vi.fn(async () => ({ status: true }));
+    const site = { write, getConfig: async () => Promise.reject(new CoreNetworkError('No answer')), getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }), invalidateWsCache: async () => undefined };
+    vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
+    vi.spyOn(nav, 'canLeave').mockResolvedValueOnce(mayLeave);
+    const page = inServices(services, () => new CoreLoginSitePolicyPage());
+    await page.ngOnInit();
+    expect(page.sitePolicy).toBe('https://one.example.org/policy');
+
+    await page.accept();
+    expect(write).toHaveBeenCalledOnce();
+    expect(setRoot).toHaveBeenCalledTimes(opened);
   });
 });
 

@@ -16,7 +16,8 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
+import { CoreLoginType } from '@providers/site-checker';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
