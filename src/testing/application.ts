@@ -1,4 +1,4 @@
-import type { JSHandle, Page } from '@playwright/test';
+import { type JSHandle, type Page, expect } from '@playwright/test';
 
 /**
  * A service of the application that runs in the page, for what no user can do. The optimised build has no class names,
@@ -12,4 +12,9 @@ export function findService(page: Page, method: string): Promise<JSHandle> {
 
     return injector.get([...injector.records.keys()].find((token) => token.prototype && name in token.prototype));
   }, method);
+}
+
+/** Waits until the user could leave the page without being asked, because everything typed has been kept. */
+export async function expectKept(page: Page): Promise<void> {
+  await expect.poll(() => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))).toBe(true);
 }

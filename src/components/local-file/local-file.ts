@@ -85,7 +85,7 @@ export class CoreLocalFileComponent implements OnChanges {
   }
 
   async changeName(typed: string): Promise<void> {
-    const name = this.completeName(typed);
+    const name = this.mimetypeUtils.completeFileName(typed, this.fileExtension);
     if (!name || name === this.fileName) {
       this.editMode = false;
 
@@ -130,13 +130,6 @@ export class CoreLocalFileComponent implements OnChanges {
       this.size = info?.size;
       this.timemodified = info?.timemodified;
     }
-  }
-
-  /** A file that loses its extension can't be opened any more, and no site takes it. */
-  private completeName(typed: string): string {
-    const name = typed.trim().replace(/[\\/:*?"<>|]+/g, '-');
-
-    return !name || !this.fileExtension || this.mimetypeUtils.getExtension(name) ? name : `${name}.${this.fileExtension}`;
   }
 
   private async change(work: (file: CoreAttachment) => Promise<void>, errorKey: string): Promise<void> {

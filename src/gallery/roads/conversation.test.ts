@@ -1,3 +1,4 @@
+import { expectKept } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/roads';
 
 test('a message is sent with the enter key, and half a message survives a reload', async ({ app, open }) => {
@@ -22,7 +23,7 @@ test('a message is sent with the enter key, and half a message survives a reload
   await expect(app.getByRole('listitem')).toHaveCount(3);
 
   await app.keyboard.type('Half a');
-  await app.waitForTimeout(1000);
+  await expectKept(app);
   await app.reload();
   await app.getByRole('button', { name: 'Conversation', exact: true }).click();
   await expect(field).toHaveValue('Half a');

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { expectKept, findService } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/roads';
 
 async function choose(app: Page, name: string, content: string, mimeType = 'text/plain'): Promise<void> {
@@ -21,7 +22,7 @@ test('what was typed and chosen survives a reload, and is gone once it has been 
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 
   // The application is gone in the middle of the work, without a word.
-  await app.waitForTimeout(1000);
+  await expectKept(app);
   await app.reload();
   await app.getByRole('button', { name: 'Form', exact: true }).click();
   await expect(editor(app)).toHaveText('Water follows salt');
@@ -43,14 +44,10 @@ test('what was typed and chosen survives a reload, and is gone once it has been 
   expect(sent.answer).toBe('<p>Water follows salt</p>');
   expect(site.drafts.list(site.world.getUser('mina')!, sent.itemid).map(({ content }) => String(content))).toEqual(['My notes']);
   await expect(editor(app)).toHaveText('');
-
-  await app.waitForTimeout(1000);
-  await app.reload();
-  await app.getByRole('button', { name: 'Form', exact: true }).click();
-  await expect(app.getByRole('button', { name: 'Add file' })).toBeVisible();
-  await app.waitForTimeout(500);
-  await expect(editor(app)).toHaveText('');
-  await expect(app.getByRole('heading', { name: 'notes.txt' })).toHaveCount(0);
+  const sites = await findService(app, 'getSiteDb');
+  await expect
+    .poll(() => sites.evaluate(async (service) => (await service.getSiteDb()).countRecords('form_drafts')))
+    .toBe(0);
 });
 
 test('on a full device the user hears that nothing can be kept, and loses nothing by a slip', async ({ app, open }) => {

@@ -42,6 +42,8 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const old = await this.get(siteId, link);
     const isDownloaded = status === CoreConstants.DOWNLOADED;
+    // Another tab may have gone on with it and stored its status, of which the screens here know nothing.
+    const shown = this.downloading.has(keyOf(site.getId(), link)) ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
     this.follow(site.getId(), link, status);
 
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
@@ -52,7 +54,7 @@ export class CorePackageStatuses {
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
       extra: extra ?? old?.extra,
     });
-    if (status !== (old?.status ?? CoreConstants.NOT_DOWNLOADED)) {
+    if (status !== shown) {
       this.announce(site.getId(), link, status);
     }
   }

@@ -69,6 +69,13 @@ export class CoreMimetypeUtilsProvider {
     return EXTENSIONS_OF.get(plainType(mimetype)) ?? [];
   }
 
+  /** A name that every file system takes. It gets the extension when it has none, or no program would open the file. */
+  completeFileName(name: string, extension?: string): string {
+    const clean = name.trim().replace(/[\\/:*?"<>|]+/g, '-');
+
+    return !clean || !extension || this.getExtension(clean) ? clean : `${clean}.${extension}`;
+  }
+
   /** Only an extension that is known goes: the name "Version 1.2" keeps its end. */
   removeExtension(fileName: string): string {
     const extension = this.getExtension(fileName);

@@ -129,7 +129,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     }
     const entry = (await this.deviceFiles.resolveLocalFilesystemUrl(chosen.url)) as FileEntry;
     const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) => entry.file(resolve, reject));
-    const name = chosen.name || entry.name;
+    // The pictures of some albums have numbers for names.
+    const name = this.mimetypeUtils.completeFileName(chosen.name || entry.name, this.mimetypeUtils.getExtensionsOfMimetype(type)[0]);
     this.check(name, type, size, maxSize, mimetypes);
     const destination = await this.file.createDir(folder);
     await new Promise((resolve, reject) => entry.copyTo(destination, name, resolve, reject));
