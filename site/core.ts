@@ -56,7 +56,12 @@ export default definePractice({
     tool_mobile_get_config: (_, { site }) => ({
       sitepolicy: `${site.url}/policy.html`,
       tool_mobile_disabledfeatures: '',
-      tool_mobile_custommenuitems: '',
+      tool_mobile_custommenuitems: [
+        `Opening hours|${site.url}/hours|embedded||time`,
+        `Lunch|${site.url}/lunch|inappbrowser||restaurant`,
+        `Mittagessen|${site.url}/lunch|browser|de|restaurant`,
+        `Course of the month|${site.url}/course?id=2|app||ribbon`,
+      ].join('\n'),
     }),
 
     tool_mobile_create_autologin_key: ({ privatetoken }, { site, user }) => {

@@ -17,6 +17,8 @@ export type PracticeFault =
   | { kind: 'late'; ms: number }
   | { kind: 'stall' }
   | { kind: 'drop' }
+  /** Does what it is asked to, but the answer gets lost, once. */
+  | { kind: 'lost' }
   /** Breaks off behind this many bytes of a file. */
   | { kind: 'cut'; bytes: number }
   | { kind: 'text'; text: string }
@@ -30,6 +32,8 @@ const ALWAYS_ALLOWED = new Set([
   'tool_mobile_get_config',
 ]);
 const BODY_LIMIT = 1048576;
+/** How many calls the site recognises when they arrive again. */
+const CALLS_TO_REMEMBER = 100;
 const SOURCES = join(import.meta.dirname, '../src');
 
 /**
@@ -57,6 +61,7 @@ export class PracticeSite {
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
   private readonly captchaAnswers = new Map<string, number>();
+  private readonly answers = new Map<string, Promise<object>>();
 
   /** Starts a site on a free port, or on the given one. */
   static async start(port = 0, host = '127.0.0.1'): Promise<PracticeSite> {
@@ -151,29 +156,44 @@ export class PracticeSite {
   }
 
   private async call(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const body = JSON.parse((await readBody(request)).toString()) as { function: string; params: any };
+    const body = JSON.parse((await readBody(request)).toString()) as { function: string; params: any; callid: string };
     this.calls.push(body.function);
 
     if (await this.misbehave(body.function, response)) {
       return;
     }
 
-    let answer: object;
+    const id = `${request.headers.authorization} ${body.callid}`;
+    const answer = this.answers.get(id) ?? this.run(body.function, body.params ?? {}, this.userOf(request));
+    this.answers.set(id, answer);
+    if (this.answers.size > CALLS_TO_REMEMBER) {
+      this.answers.delete(this.answers.keys().next().value!);
+    }
+
+    const text = JSON.stringify(await answer);
+    if (this.faults.get(body.function)?.kind === 'lost') {
+      this.faults.delete(body.function);
+      response.destroy();
+    } else {
+      response.writeHead(200, { 'Content-Type': 'application/json' });
+      response.end(text);
+    }
+  }
+
+  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<object> {
     try {
-      answer = { data: (await this.run(body.function, body.params ?? {}, this.userOf(request))) ?? null };
+      return { data: (await this.perform(name, params, user)) ?? null };
     } catch (error) {
-      answer = {
+      return {
         error:
           error instanceof PracticeError
             ? { errorcode: error.errorcode, message: error.message }
             : { errorcode: 'servererror', message: 'The site could not do that.', debuginfo: String(error) },
       };
     }
-    response.writeHead(200, { 'Content-Type': 'application/json' });
-    response.end(JSON.stringify(answer));
   }
 
-  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<unknown> {
+  private async perform(name: string, params: any, user: PracticeUser | undefined): Promise<unknown> {
     const run = this.practices
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);

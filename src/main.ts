@@ -10,9 +10,11 @@ import { initialize } from '@ionic/core/components';
 import { TarnelMobileApp } from '@app/app.component';
 import { AppModule } from '@app/app.module';
 import { registerIcons } from '@components/icon/icons';
+import { collectLaunches } from '@platform/launches';
 import { CoreAppearanceProvider } from '@providers/appearance';
 import { CoreLangProvider } from '@providers/lang';
 
+collectLaunches();
 // One look everywhere: the theme decides it, not the platform.
 initialize({ mode: 'md', _zoneGate: (run: () => unknown) => run() } as never);
 registerIcons();

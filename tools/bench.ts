@@ -19,6 +19,16 @@ const MAX_INSERT_FACTOR = 1.3;
 const SLOW_DOWN = 4;
 const MAX_START_MS = 1500;
 const STARTS = 9;
+/** The browser keeps the compiled code of an application that is used again, once it has been open for a moment. */
+const WARM_UPS = 3;
+const WARM_UP_MS = 3000;
+const SHOWN = 'Main menu shown: ';
+/** Of 100 sections with 2,000 activities. */
+const LARGE_COURSE = 'Mathematics in a thousand steps';
+const MAX_COURSE_MS = 1000;
+const COURSE_OPENINGS = 7;
+const FRAMES = 300;
+const MAX_SLOW_FRAMES = 0.05;
 const MAIN_MENU = 'core-main-tabs [role=tab]:not([hidden])';
 /** This user has 500 courses, and should see them a second after the main menu on such a phone as well. */
 const COLLECTOR = 'vera';
@@ -51,10 +61,10 @@ async function measureInserts(page: Page): Promise<boolean> {
           id: -1,
         });
       });
-    const time = async (first: number, insert: (id: number) => Promise<unknown>): Promise<number> => {
+    const time = async (first: number, work: (id: number) => Promise<unknown>): Promise<number> => {
       const start = performance.now();
       for (let id = first; id < first + TURN; id++) {
-        await insert(id);
+        await work(id);
       }
 
       return performance.now() - start;
@@ -62,9 +72,12 @@ async function measureInserts(page: Page): Promise<boolean> {
 
     await db.execute('DROP TABLE IF EXISTS bench');
     await db.execute('CREATE TABLE bench (id INTEGER PRIMARY KEY, name TEXT, value TEXT)');
+    const insert = (id: number): Promise<unknown> => db.insertRecord('bench', row(id));
+    // At first the page is still busy with what it shows.
+    await time(-TURN, insert);
     const times: [number[], number[]] = [[], []];
     for (let id = 0; id < 2 * count; id += 2 * TURN) {
-      times[0].push(await time(id, (next) => db.insertRecord('bench', row(next))));
+      times[0].push(await time(id, insert));
       times[1].push(await time(id + TURN, send));
       worker.onmessage = receive;
     }
@@ -94,22 +107,33 @@ async function signIn(page: Page, site: PracticeSite, username = 'mina'): Promis
 
 async function measureStart(context: BrowserContext, address: string): Promise<boolean> {
   const times: number[] = [];
-  await context.addInitScript((menu) => {
-    const look = (): void => {
-      if (document.querySelector(menu)?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
-        (window as any).menuShown = performance.now();
-      } else {
-        requestAnimationFrame(look);
-      }
-    };
-    requestAnimationFrame(look);
-  }, MAIN_MENU);
+  // The page tells by itself: asking it would load a large script of the browser's driver into it first.
+  await context.addInitScript(
+    ([menu, shown]) => {
+      const look = (): void => {
+        if (document.querySelector(menu)?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
+          console.log(shown + performance.now());
+        } else {
+          requestAnimationFrame(look);
+        }
+      };
+      requestAnimationFrame(look);
+    },
+    [MAIN_MENU, SHOWN],
+  );
 
-  for (let i = 0; i < STARTS; i++) {
+  for (let i = 0; i < WARM_UPS + STARTS; i++) {
+    const isWarmUp = i < WARM_UPS;
     const page = await context.newPage();
-    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
+    const told = page.waitForEvent('console', (message) => message.text().startsWith(SHOWN));
     await page.goto(address, { waitUntil: 'commit' });
-    times.push(await (await page.waitForFunction(() => (window as any).menuShown)).jsonValue());
+    const time = Number((await told).text().slice(SHOWN.length));
+    if (isWarmUp) {
+      await page.waitForTimeout(WARM_UP_MS);
+    } else {
+      times.push(time);
+    }
     await page.close();
   }
 
@@ -119,6 +143,69 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
   );
 
   return median(times) <= MAX_START_MS;
+}
+
+/** Opens a large course from the cache, and scrolls through it. */
+async function measureCourse(context: BrowserContext, address: string): Promise<boolean> {
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  const card = page.getByRole('article').getByRole('button', { name: LARGE_COURSE, exact: true }).first();
+  const times: number[] = [];
+  await page.goto(address);
+
+  for (let i = 0; i <= COURSE_OPENINGS; i++) {
+    await card.waitFor();
+    await page.waitForLoadState('networkidle');
+    const time = await card.evaluate(
+      (button: HTMLElement) =>
+        new Promise<number>((resolve) => {
+          const start = performance.now();
+          const look = (): void => {
+            const row = document.querySelector<HTMLElement>('.core-course-module-title');
+            if (row?.innerText && row.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
+              requestAnimationFrame(() => resolve(performance.now() - start));
+            } else {
+              requestAnimationFrame(look);
+            }
+          };
+          button.click();
+          look();
+        }),
+    );
+    // The first opening fetches the contents.
+    if (i) {
+      times.push(time);
+    }
+    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    if (i < COURSE_OPENINGS) {
+      await page.locator('page-core-course-section > ion-header').getByRole('button', { name: 'Back' }).click();
+      await page.locator('page-core-course-section').waitFor({ state: 'detached' });
+    }
+  }
+
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const frames = await page.locator('page-core-course-section ion-content').evaluate(async (content: any, count) => {
+    const scroller: HTMLElement = await content.getScrollElement();
+    const durations: number[] = [];
+    let last = performance.now();
+    for (let i = 0; i < count; i++) {
+      scroller.scrollTop += 60;
+      const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
+      durations.push(now - last);
+      last = now;
+    }
+
+    return durations;
+  }, FRAMES);
+  const slow = frames.filter((duration) => duration > 34).length / FRAMES;
+  await page.close();
+
+  console.log(
+    `A course of 2,000 activities: ${round(median(times))} ms of at most ${MAX_COURSE_MS} ms, processor ${SLOW_DOWN} times slower ` +
+      `(${times.map(round).join(', ')}); scrolling drops ${round(slow * 100)} % of at most ${MAX_SLOW_FRAMES * 100} % of the frames`,
+  );
+
+  return median(times) <= MAX_COURSE_MS && slow <= MAX_SLOW_FRAMES;
 }
 
 /** Counts what the page's own thread has worked, which is the same however busy the machine is. */
@@ -189,6 +276,7 @@ try {
     results.push(await measureInserts(page));
     await page.close();
     results.push(await measureStart(context, address));
+    results.push(await measureCourse(context, address));
   });
 
   await withProfile(async (context) => {

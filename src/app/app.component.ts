@@ -5,7 +5,7 @@ import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app
 import { CoreNavComponent } from '@components/nav/nav';
 import { CoreConfigConstants } from '@configconstants';
 import { WebDatabases } from '@platform/database/web-databases';
-import { receiveBrowserLogins } from '@platform/launches';
+import { receiveBrowserLogins, receiveLaunches } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
@@ -43,10 +43,11 @@ export class TarnelMobileApp implements OnInit {
   }
 
   ngOnInit(): void {
-    // The device's plugin and the desktop shell call it from outside, where nothing refreshes the screens.
-    window.handleOpenURL = (url) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
+    // It is called from outside, where nothing refreshes the screens.
+    const open = (url: string): void => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(url));
+    receiveLaunches(open);
     receiveBrowserLogins(
-      (answer) => this.zone.run(() => void this.urlSchemes.handleLaunchUrl(`${CoreConfigConstants.customurlscheme}://login#${answer}`)),
+      (answer) => open(`${CoreConfigConstants.customurlscheme}://login#${answer}`),
       () => this.databases.state.value === 'ready',
       () => this.translate.instant('core.login.closewindow'),
     );

@@ -1,6 +1,6 @@
 import { Component, type ElementRef, afterRenderEffect, computed, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { throttleTime } from 'rxjs';
+import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
 
 import { CorePipesModule } from '@pipes/pipes.module';
 import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
@@ -22,8 +22,8 @@ const TEXTS: Partial<Record<WebDatabasesState, StateText>> = {
 
 const DAMAGED: StateText = { title: 'core.datadamaged', description: 'core.datadamageddesc', action: 'core.startafresh' };
 
-/** A tab that is being closed still has the data when this one comes to the front: the pauses before the next looks. */
-const CLOSING_MS = [300, 1000, 3000];
+/** When to look whether the other tab still has the data: one that is being closed keeps it for a moment. */
+const LOOKS_MS = [0, 300, 1000, 3000];
 const FULL_NOTICE_MS = 8000;
 const FULL_NOTICE_PAUSE_MS = 300000;
 
@@ -53,12 +53,19 @@ export class CoreDatabaseStateComponent {
     // An attempt may end in the state in which it began.
     this.databases.state.pipe(takeUntilDestroyed()).subscribe(() => this.busy.set(false));
 
+    // Whoever has closed the other tab and comes back to this one need not be asked.
+    merge(this.databases.state.pipe(distinctUntilChanged()), fromEvent(document, 'visibilitychange'))
+      .pipe(
+        switchMap(() => merge(...LOOKS_MS.map((pause) => timer(pause)))),
+        filter(() => this.state() === 'elsewhere' && !document.hidden),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.databases.retry());
+
     // Much of what is written is only kept for later, and its failure shown nowhere.
     this.databases.full
       .pipe(throttleTime(FULL_NOTICE_PAUSE_MS), takeUntilDestroyed())
       .subscribe(() => this.domUtils.showToast('core.errordiskfull', true, FULL_NOTICE_MS, '', false));
-
-    document.addEventListener('visibilitychange', () => this.lookAgain(CLOSING_MS));
   }
 
   protected goOn(): void {
@@ -69,17 +76,6 @@ export class CoreDatabaseStateComponent {
       void this.startAfresh();
     } else {
       this.databases.takeOver();
-    }
-  }
-
-  /** Whoever has closed the other tab and comes back to this one need not be asked. */
-  private lookAgain([pause, ...others]: number[]): void {
-    if (document.hidden || !TEXTS[this.state()]) {
-      return;
-    }
-    this.databases.retry();
-    if (pause && this.state() === 'elsewhere') {
-      setTimeout(() => this.lookAgain(others), pause);
     }
   }
 

@@ -21,6 +21,7 @@ import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
@@ -48,5 +49,6 @@ export const FEATURES = [
   AddonModLabelModule,
   AddonModPageModule,
   AddonUserProfileFieldModule,
+  CoreSettingsModule,
   CoreViewerModule,
 ];

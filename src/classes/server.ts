@@ -85,6 +85,7 @@ export interface CoreSiteInfoRecord {
 export interface CoreSiteConfigRecord {
   /** Names of features that the site switches off in this application, separated by commas. */
   tool_mobile_disabledfeatures?: string;
+  /** Entries that the site adds to the more page, one a line: "label|address|type|language|icon". */
   tool_mobile_custommenuitems?: string;
   tool_mobile_apppolicy?: string;
   sitepolicy?: string;

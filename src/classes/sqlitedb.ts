@@ -91,8 +91,8 @@ export class SQLiteDB {
     this.opening.catch(() => undefined);
   }
 
-  async execute(sql: string, params: unknown[] = []): Promise<SQLiteDBResult> {
-    return (await this.opening).executeSql(sql, params.map(storable));
+  execute(sql: string, params: unknown[] = []): Promise<SQLiteDBResult> {
+    return this.opening.then((connection) => connection.executeSql(sql, params.map(storable)));
   }
 
   /** Runs the statements in one transaction: either all of them take effect or none. */
@@ -178,7 +178,7 @@ export class SQLiteDB {
   }
 
   /** A row with the same primary or unique key is replaced. */
-  async insertRecord(table: string, data: SQLiteDBRecord): Promise<SQLiteDBResult> {
+  insertRecord(table: string, data: SQLiteDBRecord): Promise<SQLiteDBResult> {
     return this.execute(...this.getSqlInsertQuery(table, data));
   }
 

@@ -9,6 +9,7 @@ import { CoreDynamicComponent } from './dynamic-component/dynamic-component';
 import { CoreEmptyBoxComponent } from './empty-box/empty-box';
 import { CoreFileComponent } from './file/file';
 import { CoreFilesComponent } from './files/files';
+import { CoreGroupSelectorComponent } from './group-selector/group-selector';
 import { CoreIconComponent } from './icon/icon';
 import { CoreIframeComponent } from './iframe/iframe';
 import { CoreInfiniteLoadingComponent } from './infinite-loading/infinite-loading';
@@ -46,6 +47,7 @@ export const CoreComponentsModule = [
   CoreEmptyBoxComponent,
   CoreFileComponent,
   CoreFilesComponent,
+  CoreGroupSelectorComponent,
   CoreIconComponent,
   CoreIframeComponent,
   CoreInfiniteLoadingComponent,
@@ -83,6 +85,7 @@ export { CoreDynamicComponent } from './dynamic-component/dynamic-component';
 export { CoreEmptyBoxComponent } from './empty-box/empty-box';
 export { CoreFileComponent } from './file/file';
 export { CoreFilesComponent } from './files/files';
+export { CoreGroupSelectorComponent } from './group-selector/group-selector';
 export { CoreIconComponent } from './icon/icon';
 export { CoreIframeComponent } from './iframe/iframe';
 export { CoreInfiniteLoadingComponent } from './infinite-loading/infinite-loading';

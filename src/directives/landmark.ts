@@ -4,6 +4,10 @@ const ROLES: Record<string, string> = { 'ion-header': 'banner', 'ion-footer': 'c
 /** What is a landmark, or a dialog, as a whole. */
 const OUTER = 'ion-content, core-tabs, ion-modal, ion-popover, [role="main"], [role="navigation"]';
 
+export function isInLandmark(element: Element): boolean {
+  return !!element.parentElement?.closest(OUTER);
+}
+
 /**
  * Readers of the screen jump between its header, its main part and its footer, and there is one of each. The screen
  * framework makes one of every bar and every content area, also of those inside a tab or beside a list.
@@ -19,8 +23,7 @@ export class CoreLandmarkDirective implements DoCheck, OnDestroy {
   }
 
   ngDoCheck(): void {
-    const isInner = this.element.parentElement?.closest(OUTER);
-    const role = isInner ? 'none' : (ROLES[this.element.localName] ?? 'main');
+    const role = isInLandmark(this.element) ? 'none' : (ROLES[this.element.localName] ?? 'main');
     if (this.element.getAttribute('role') !== role) {
       this.element.setAttribute('role', role);
     }

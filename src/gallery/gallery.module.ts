@@ -18,8 +18,12 @@ export class GalleryModule {
     menu.registerHandler({
       name: 'Gallery',
       priority: 100,
-      isEnabled: () => true,
       getDisplayData: () => ({ title: 'Gallery', icon: 'apps', page: 'GalleryIndexPage' }),
+    });
+    menu.registerHandler({
+      name: 'GalleryNotes',
+      priority: 50,
+      getDisplayData: () => ({ title: 'Notes', icon: 'create', page: 'GalleryEntryPage', pageParams: { name: 'Notes' }, badge: 2 }),
     });
   }
 }

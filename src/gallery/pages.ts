@@ -4,7 +4,9 @@ import type { CorePageLoader } from '@providers/nav/pages';
 export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Tabs: () => import('./pages/tabs').then((m) => m.GalleryTabsPage),
   'Split view': () => import('./pages/split').then((m) => m.GallerySplitPage),
+  'Lists in tabs': () => import('./pages/split-tabs').then((m) => m.GallerySplitTabsPage),
   Menus: () => import('./pages/menus').then((m) => m.GalleryMenusPage),
+  Gestures: () => import('./pages/gestures').then((m) => m.GalleryGesturesPage),
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),

@@ -1,6 +1,18 @@
 import { isDevice } from './environment';
 
 const NAME = 'calvenor-launch';
+const early: string[] = [];
+
+/** The device hands over the link that starts the application once, long before a screen could act on it. */
+export function collectLaunches(): void {
+  window.handleOpenURL = (url) => void early.push(url);
+}
+
+/** Receives the links that open the application, from the device's plugin and the desktop shell. */
+export function receiveLaunches(receive: (url: string) => void): void {
+  window.handleOpenURL = receive;
+  early.splice(0).forEach(receive);
+}
 
 /**
  * Receives the logins that end in a window of the browser (see `assets/return.html`). Only pages of the application's

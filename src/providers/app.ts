@@ -42,10 +42,6 @@ export class CoreAppProvider {
     return this.isMobile() && this.platform.is('ios');
   }
 
-  isAndroid(): boolean {
-    return this.isMobile() && this.platform.is('android');
-  }
-
   isMac(): boolean {
     return !this.isMobile() && /Mac/i.test(globalThis.navigator?.platform ?? '');
   }

@@ -57,6 +57,7 @@ describe('CoreFileProvider', () => {
 
     expect(new URL(entry.toURL()).hash + new URL(entry.toURL()).search).toBe('');
     expect((await file.getFile(entry.toURL())).name).toBe(name);
+    expect((await file.getFile(`${file.getBasePathInstant()}weiß & rot/${name}`)).name).toBe(name);
     expect((await file.getDirectoryContents('weiß & rot')).map((found) => found.name)).toEqual([name]);
   });
 

@@ -4,6 +4,7 @@ import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { isDevice } from '@platform/environment';
+import { decodePath } from '@platform/files/addresses';
 import { FileSystemError } from '@platform/files/file-error';
 import { WebFiles, inParallel } from '@platform/files/web-files';
 
@@ -280,7 +281,7 @@ export class CoreFileProvider {
   private withoutAddress(path: string): string {
     const root = this.getBasePathInstant();
 
-    return path.startsWith(root) ? path.slice(root.length).split('/').map(decodeURIComponent).join('/') : path;
+    return path.startsWith(root) ? decodePath(path.slice(root.length)) : path;
   }
 
   private addressOf(folder: string): string {

@@ -173,7 +173,7 @@ describe('CoreFilepoolProvider', () => {
     ['a file that is gone', 'filegone', (url: string) => void site.world.files.delete(decodeURIComponent(new URL(url).pathname).slice(12))],
     ['a file that the user may not have', 'filerefused', () => site.world.files.forEach((own) => (own.allowed = () => false))],
     ['a site that is not there', 'networkerror', () => void site.faults.set('file', { kind: 'drop' })],
-    ['a session that has ended', 'invalidtoken', () => site.tokens.clear()],
+    ['a session that has ended', 'invalidtoken', () => [site.tokens, site.fileKeys].forEach((keys) => keys.clear())],
     ['a full disk', 'notenoughspace', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
     [
       'a disk that gets full on the way, and has not said so before',
@@ -237,6 +237,23 @@ describe('CoreFilepoolProvider', () => {
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
 
+  it('gives up on a site that answers none of its downloads, and not for a single file', async () => {
+    CoreFileFetcher.firstPause = 20;
+    const files = Array.from({ length: 40 }, (_, index) => ({ fileurl: addFile(`${index}.txt`, 'x') }));
+    site.world.files.get('3.txt')!.content = () => {
+      throw new Error('broken');
+    };
+    await expect(pool.downloadFiles(siteId, files, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    expect(await pool.getFilesByComponent(siteId, 'mod_page', 1)).toHaveLength(39);
+
+    await pool.clearFilepool(siteId);
+    site.faults.set('file', { kind: 'drop' });
+    const fetch = vi.spyOn(globalThis, 'fetch');
+    await expect(pool.downloadFiles(siteId, files, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    expect(fetch.mock.calls.length).toBeLessThan(files.length);
+    fetch.mockRestore();
+  });
+
   it('gives a package its status back when its download fails or the application was closed', async () => {
     const good = { fileurl: addFile('good.txt', 'good') };
     await pool.downloadPackage(siteId, [good], 'mod_page', 1, { extra: 'kept' });
@@ -246,6 +263,15 @@ describe('CoreFilepoolProvider', () => {
 
     await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADING);
+    // Another tab has finished it meanwhile.
+    const changes: string[] = [];
+    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    const db = (await services.get(CoreSitesProvider).getSite(siteId)).getDb();
+    await db.updateRecords('filepool_packages', { status: DOWNLOADED });
+    await pool.storePackageStatus(siteId, DOWNLOADED, 'mod_page', 1);
+    expect(changes).toEqual([DOWNLOADED]);
+
+    await pool.storePackageStatus(siteId, DOWNLOADING, 'mod_page', 1);
     await restart();
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADED);
     await pool.clearAllPackagesStatus(siteId);
@@ -263,22 +289,25 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
   });
 
-  it('sends the token to the account\'s own site only', async () => {
+  it('opens files with the account\'s key or its token, and gives neither to other sites', async () => {
     const stranger = await PracticeSite.start();
     stranger.world.addFile('open.txt', 'open', 'text/plain', { isPublic: true });
-    const headers: unknown[] = [];
+    const requests: { key: string | null; token?: string }[] = [];
     const fetch = globalThis.fetch;
     vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
-      headers.push((options.headers as Record<string, string>)['Authorization']);
+      requests.push({ key: new URL(url).searchParams.get('filekey'), token: (options.headers as Record<string, string>)['Authorization'] });
 
       return fetch(url, options);
     });
     await pool.downloadFile(siteId, stranger.fileUrl('open.txt'));
     await pool.downloadFile(siteId, addFile('own.txt', 'own'));
+    site.fileKeys.clear();
+    await pool.downloadFile(siteId, addFile('second.txt', 'own'));
     vi.unstubAllGlobals();
     await stranger.stop();
 
-    expect(headers).toEqual([undefined, expect.stringMatching(/^Bearer /)]);
+    const key = expect.any(String);
+    expect(requests).toEqual([{ key: null }, { key }, { key }, { key: null, token: expect.stringMatching(/^Bearer /) }]);
   });
 
   it('forgets a deleted account, and what a site has stored when it is cleared', async () => {

@@ -240,6 +240,11 @@ export class CoreFilepoolProvider {
     return (await this.open(siteId)).records.getOwnedSize(linkOf(component, componentId)!);
   }
 
+  /** The same for every owner of a component, by component id. */
+  async getFilesSizesByComponent(siteId: string, component: string): Promise<Map<string, number>> {
+    return (await this.open(siteId)).records.getOwnedSizes(component);
+  }
+
   async invalidateFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
     const pool = await this.open(siteId);
     const ids = (await pool.records.getOwned(linkOf(component, componentId)!)).map(({ fileId }) => fileId);
@@ -321,6 +326,11 @@ export class CoreFilepoolProvider {
   /** Every package that the site knows of, for lists that show hundreds of statuses at once. */
   getPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     return this.packages.getAll(siteId);
+  }
+
+  /** Packages whose download the end of the application has interrupted. Whoever knows them can go on with them. */
+  getInterruptedPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    return this.packages.getInterrupted(siteId);
   }
 
   /** Triggers `CoreEventsProvider.PACKAGE_STATUS_CHANGED` when the status is a new one. */
@@ -484,8 +494,8 @@ export class CoreFilepoolProvider {
 
     try {
       const fetched = await this.fetcher.fetch({
+        site,
         url: download.url,
-        token: site.containsUrl(download.url) ? site.getToken() : undefined,
         partPath,
         storedTag: isThere && !download.force ? old.tag : undefined,
         maxSize: download.maxsize,

@@ -56,11 +56,6 @@ export class CoreLangProvider {
     return this.current;
   }
 
-  /** The code of the language in use, at once. */
-  getCode(): string {
-    return this.current;
-  }
-
   /** Whoever calls it tells the screens, with `CoreEventsProvider.LANGUAGE_CHANGED` and the code as its data. */
   async changeCurrentLanguage(code: string): Promise<void> {
     await this.use(code);

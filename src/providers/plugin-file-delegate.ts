@@ -38,9 +38,8 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     if (file.filesize) {
       return file.filesize;
     }
-    const { url } = await identify(site, file.fileurl!);
 
-    return this.fetcher.getSize(url, site.containsUrl(url) ? site.getToken() : undefined);
+    return this.fetcher.getSize(site, (await identify(site, file.fileurl!)).url);
   }
 
   /** @returns `total` tells whether the sizes of all files are known. */

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreError, CoreFileErrorCode } from '@classes/errors';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
@@ -12,6 +12,7 @@ import { CoreDbProvider } from './db';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
+import { type CoreCheckedSite, CoreSiteChecker } from './site-checker';
 import { CoreSitesFactoryProvider } from './sites-factory';
 import { CoreTranslateProvider } from './translate';
 import { CoreDomUtilsProvider } from './utils/dom';
@@ -19,23 +20,8 @@ import { CoreTextUtilsProvider } from './utils/text';
 import { CoreUtilsProvider } from './utils/utils';
 import { CoreWSProvider } from './ws';
 
-/** How the users of a site sign in. */
-export enum CoreLoginType {
-  /** With name and password, in the application. */
-  Credentials = 1,
-  /** On a page of the site, in the system's browser. */
-  Browser = 2,
-  /** On a page of the site, in an embedded browser. */
-  EmbeddedBrowser = 3,
-}
-
-export interface CoreSiteCheckRecord {
-  siteUrl: string;
-  code: CoreLoginType;
+export interface CoreSiteCheckRecord extends CoreCheckedSite {
   service: string;
-  config?: CoreSitePublicConfigRecord;
-  /** A translation key. */
-  warning?: string;
 }
 
 export interface CoreUserTokenRecord {
@@ -91,7 +77,6 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
 /** The one row of the table. */
 const CURRENT_SITE_ROW = 1;
 
-const CHECK_TIMEOUT = 12000;
 /** The user waits for each of these answers before a closed screen. */
 const LOGIN_TIMEOUT = 15000;
 /** The oldest server that this application can talk to. */
@@ -101,6 +86,7 @@ const MINIMUM_RELEASE = '3.1';
 @Injectable({ providedIn: 'root' })
 export class CoreSitesProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly checker = inject(CoreSiteChecker);
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
@@ -221,39 +207,11 @@ export class CoreSitesProvider {
     return (await this.db.getRecord<{ siteId: string }>(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW })).siteId;
   }
 
-  /**
-   * Finds out whether there is a usable site at an address, and how its users sign in.
-   *
-   * @param protocol Tried alone. Without it the safe one is tried first, and the other one only for an address that
-   *   doesn't name the safe one.
-   */
+  /** Finds out whether there is a usable site at an address, and how its users sign in. */
   async checkSite(url: string, protocol?: string): Promise<CoreSiteCheckRecord> {
-    const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
-    const bare = address.replace(/^https?:\/\//i, '');
+    const site = await this.checker.check(url, protocol);
 
-    if (!isWebAddress(bare, bare !== address)) {
-      throw new CoreError(this.translate.instant('core.login.invalidsite'));
-    }
-
-    const protocols = protocol ? [protocol] : /^https:/i.test(address) ? ['https://'] : ['https://', 'http://'];
-    // Asked side by side, a site that ignores one of them costs no more time than one that answers neither.
-    const checks = protocols.map((candidate) => this.checkUpwards(candidate + bare));
-    checks.forEach((check) => check.catch(() => undefined));
-    let error: unknown;
-
-    for (const check of checks) {
-      try {
-        return await check;
-      } catch (reason) {
-        if (!isNoSite(reason) && !(reason instanceof CoreNetworkError)) {
-          throw reason;
-        }
-        // That something else answers there says more than that nothing does.
-        error = isNoSite(reason) ? reason : (error ?? reason);
-      }
-    }
-
-    throw error;
+    return { ...site, service: this.determineService(site.siteUrl) };
   }
 
   /** Rejects, after telling the user, when the site asks for a newer application. */
@@ -280,7 +238,7 @@ export class CoreSitesProvider {
     );
 
     if (!token) {
-      throw this.noSite();
+      throw this.ws.invalidAnswer();
     }
 
     return { siteUrl, token, privateToken: privatetoken };
@@ -454,49 +412,9 @@ export class CoreSitesProvider {
     return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
   }
 
-  /** People copy the address of a page: the site is then one of the folders above it. */
-  private async checkUpwards(address: string): Promise<CoreSiteCheckRecord> {
-    try {
-      return await this.checkAddress(address);
-    } catch (error) {
-      const parent = /^(https?:\/\/[^/]+.*)\/[^/]+$/.exec(address)?.[1];
-      if (!parent || !isNoSite(error)) {
-        throw error;
-      }
-
-      return this.checkUpwards(parent).catch(() => Promise.reject(error));
-    }
-  }
-
-  private async checkAddress(siteUrl: string): Promise<CoreSiteCheckRecord> {
-    const config = await this.ws
-      .callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: CHECK_TIMEOUT })
-      .then((answer) => answer ?? Promise.reject(this.noSite()));
-
-    if (Number(config.maintenanceenabled)) {
-      throw new CoreError(config.maintenancemessage || this.translate.instant('core.sitemaintenance'));
-    }
-    if (config.enablewebservices !== undefined && !Number(config.enablewebservices)) {
-      throw new CoreError(this.translate.instant('core.login.webservicesnotenabled'));
-    }
-
-    return {
-      // A site may answer at several addresses; the one that it names itself is the one of its links and files.
-      siteUrl: isBetterAddress(config.wwwroot, siteUrl) ? config.wwwroot! : siteUrl,
-      code: Number(config.typeoflogin ?? CoreLoginType.Credentials),
-      service: this.determineService(siteUrl),
-      config,
-      warning: siteUrl.startsWith('http://') && !isLoopback(siteUrl) ? 'core.login.sitehasnohttps' : undefined,
-    };
-  }
-
-  private noSite(): CoreWSError {
-    return new CoreWSError('invalidresponse', this.translate.instant('core.errorinvalidresponse'));
-  }
-
   private checkInfo(info: CoreSiteInfoRecord): void {
     if (!info?.username || !Array.isArray(info.functions)) {
-      throw this.noSite();
+      throw this.ws.invalidAnswer();
     }
     if (this.isLegacyTarnelByInfo(info)) {
       throw new CoreError(this.translate.instant('core.login.invalidversion', { $a: MINIMUM_RELEASE }));
@@ -567,31 +485,4 @@ export class CoreSitesProvider {
 
     return this.db.getAllRecords<SiteRow>(SITES_TABLE.name);
   }
-}
-
-/** What answers is no site. */
-function isNoSite(error: unknown): boolean {
-  return error instanceof CoreWSError && error.errorcode === 'invalidresponse';
-}
-
-/** @param named The user has written "https://" or "http://", so a name without dots is one of the user's own network. */
-function isWebAddress(text: string, named: boolean): boolean {
-  try {
-    const { hostname, username, password } = new URL(`https://${text}`);
-
-    return !!hostname && !username && !password && !/\s/.test(text) && (named || /[.[]|^localhost$/.test(hostname));
-  } catch {
-    return false;
-  }
-}
-
-/** The same site, and no less protected. */
-function isBetterAddress(named: string | undefined, used: string): boolean {
-  const protocol = /^https?:/.exec(named ?? '')?.[0];
-
-  return (protocol === 'https:' || (!!protocol && used.startsWith(protocol))) && comparableUrl(named!) === comparableUrl(used);
-}
-
-function isLoopback(url: string): boolean {
-  return /^(localhost|127\.\d+\.\d+\.\d+|\[::1\])$/.test(new URL(url).hostname);
 }

@@ -115,7 +115,8 @@ export class CoreWSProvider {
       const response = await fetch(this.textUtils.concatenatePaths(siteUrl, ENDPOINT), {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
-        body: JSON.stringify({ function: name, params: params ?? {} }),
+        // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
+        body: JSON.stringify({ function: name, params: params ?? {}, callid: crypto.randomUUID() }),
         credentials: 'omit',
         signal,
       });
@@ -126,6 +127,11 @@ export class CoreWSProvider {
     }
 
     return this.readAnswer(status, text);
+  }
+
+  /** Something has answered, but not as a site does. */
+  invalidAnswer(): CoreNetworkError {
+    return new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
   }
 
   private checkOnline(): void {
@@ -145,7 +151,7 @@ export class CoreWSProvider {
       // A proxy or a login page of the network answers for a site that can't be reached.
       throw status >= 500
         ? new CoreNetworkError(this.translate.instant('core.servererror'))
-        : new CoreNetworkError(this.translate.instant('core.errorinvalidresponse'), 'invalidresponse');
+        : this.invalidAnswer();
     }
 
     return answer.data;

@@ -10,6 +10,7 @@ import {
   signal,
 } from '@angular/core';
 
+import { isInLandmark } from '@directives/landmark';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import type { CorePageView } from '@providers/nav/page-view';
@@ -22,6 +23,8 @@ const PLACEHOLDER = 'CoreSplitViewPlaceholderPage';
 const WIDTHS: Record<string, number> = { xs: 0, sm: 576, md: 768, lg: 992, xl: 1200 };
 /** Both panes have room on a page of this width. */
 const MIN_WIDTH = 680;
+/** Each page with the list that shapes it: tabs can hold one each, of which one is on the screen. */
+const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
 
 /**
  * A list with, on a wide screen, the opened entry beside it. On a narrow one entries open as pages over the list.
@@ -35,7 +38,7 @@ const MIN_WIDTH = 680;
   template: `<div class="core-split-master core-avoid-header" [attr.role]="on() ? 'navigation' : null">
       <ng-content />
     </div>
-    <div class="core-split-detail core-avoid-header" [attr.role]="on() ? 'main' : null" [hidden]="!on() && !covering()">
+    <div class="core-split-detail core-avoid-header" [attr.role]="on() && !isInMain() ? 'main' : null" [hidden]="!on() && !covering()">
       @if (used()) {
         <core-nav [root]="detailPage" [rootParams]="detailParams" />
       }
@@ -89,11 +92,15 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   ngOnDestroy(): void {
     this.resizes.disconnect();
     this.step?.remove();
-    this.page?.classList.remove('core-split-on', 'core-split-covered');
+    this.shapePage(false);
   }
 
   protected on(): boolean {
     return !!this.state();
+  }
+
+  protected isInMain(): boolean {
+    return isInLandmark(this.element);
   }
 
   /** Whether both panes show. */
@@ -163,8 +170,15 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
         this.onSplitPaneChanged(wanted);
       }
     }
-    this.page?.classList.toggle('core-split-on', shown && this.on());
-    this.page?.classList.toggle('core-split-covered', shown && this.covering());
+    this.shapePage(shown);
+  }
+
+  private shapePage(shown: boolean): void {
+    if (this.page && (shown || shaping.get(this.page) === this)) {
+      shaping.set(this.page, this);
+      this.page.classList.toggle('core-split-on', shown && this.on());
+      this.page.classList.toggle('core-split-covered', shown && this.covering());
+    }
   }
 
   private hasRoom(): boolean {

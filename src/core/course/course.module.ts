@@ -1,5 +1,6 @@
 import { NgModule, inject } from '@angular/core';
 
+import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
 import { CoreCronDelegate } from '@providers/cron';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
@@ -7,6 +8,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { COURSE_STATUS_TABLE } from './providers/course';
 import { CoreCourseFormatDelegate } from './providers/format-delegate';
 import { CoreCourseHelperProvider } from './providers/helper';
+import { courseLinkHandlers } from './providers/link-handlers';
 import { CHECK_UPDATES_TABLE } from './providers/module-prefetch-delegate';
 import { OFFLINE_COMPLETION_TABLE } from './providers/offline';
 import { CoreCourseFormatSingleActivityHandler } from './providers/single-activity-handler';
@@ -18,8 +20,11 @@ export class CoreCourseModule {
     inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE, OFFLINE_COMPLETION_TABLE]);
     inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
 
-    const sync = inject(CoreCourseSyncProvider);
+    const links = inject(CoreContentLinksDelegate);
+    courseLinkHandlers().forEach((handler) => links.registerHandler(handler));
+
     const cron = inject(CoreCronDelegate);
+    const sync = inject(CoreCourseSyncProvider);
     cron.registerHandler({
       name: 'CoreCourseSync',
       isSync: true,

@@ -134,8 +134,11 @@ function addThousandSteps(world: PracticeWorld): void {
   sections[0].modules.filter(({ completion }, index) => completion && index < 20).forEach(({ id }) => world.setCompletion(mina, id, 1));
 }
 
+/** What a course lists may be looked up while it is closed too. */
 function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
-  const { course, section, module } = enterModule(cmid, context);
+  const listed = context.world.getModule(Number(cmid));
+  const isClosed = listed?.module.availabilityinfo && listed.module.visible !== false && enterCourse(listed.course.id, context);
+  const { course, section, module } = isClosed ? listed : enterModule(cmid, context);
 
   return moduleRecord(course, section, module, context);
 }
@@ -166,6 +169,7 @@ function moduleRecord(
   context: PracticeContext,
 ): CoreCourseModuleRecord {
   const { site, world } = context;
+  const uservisible = isTeacher(course, context) || !module.availabilityinfo;
   const contents = (module.files ?? []).map((path) => {
     const file = world.files.get(path)!;
     const parts = path.split('content/').pop()!.split('/');
@@ -193,23 +197,25 @@ function moduleRecord(
     url: `${site.url}/module?id=${module.id}`,
     description: module.description,
     visible: Number(module.visible ?? true),
-    uservisible: isTeacher(course, context) || !module.availabilityinfo,
+    uservisible,
     visibleoncoursepage: Number(!module.stealth),
     isStealth: module.stealth,
     availabilityinfo: module.availabilityinfo,
     indent: module.indent,
     completiondata: completionRecord(module, context),
-    contents,
+    contents: uservisible ? contents : [],
   };
 }
 
 function completionRecord(module: PracticeModule, { world, user }: PracticeContext): CoreCourseCompletionRecord | undefined {
   const completion = world.getCompletion(user.id, module);
+  const setter = completion?.overrideby ? world.getUser(completion.overrideby) : undefined;
 
   return completion && {
     tracking: module.completion!,
     state: completion.state,
     timecompleted: completion.time,
     overrideby: completion.overrideby ?? null,
+    overridebyname: setter && `${setter.firstname} ${setter.lastname}`,
   };
 }

@@ -34,18 +34,27 @@ describe('pushed notifications', () => {
     return sites.newSite(siteUrl, token);
   };
 
-  beforeEach(async () => {
-    site = await PracticeSite.start();
-    services = createServices([
+  /** @param app Of an earlier start, with what it has stored. */
+  const start = (app?: CoreAppProvider): Injector => {
+    const started = createServices([
+      ...(app ? [{ provide: CoreAppProvider, useValue: app }] : []),
       { provide: Push, useValue: { init: () => plugin } },
       { provide: Device, useValue: { platform: 'Android', model: 'Fold 3', version: '16' } },
       { provide: CoreLoginHelperProvider, useValue: { redirect } },
       { provide: CoreCustomURLSchemesProvider, useValue: { applicationIsOpen: async () => undefined } },
     ]);
-    services.get(CoreAppProvider).isMobile = () => true;
-    sites = services.get(CoreSitesProvider);
-    push = services.get(CorePushNotificationsProvider);
+    started.get(CoreAppProvider).isMobile = () => true;
+    sites = started.get(CoreSitesProvider);
+    push = started.get(CorePushNotificationsProvider);
     push.watch();
+
+    return started;
+  };
+
+  beforeEach(async () => {
+    site = await PracticeSite.start();
+    redirect.mockClear();
+    services = start();
   });
 
   afterEach(() => site.stop());
@@ -63,6 +72,17 @@ describe('pushed notifications', () => {
     await sites.deleteSite(id);
     await vi.waitFor(() => expect(mina.size).toBe(0));
     expect(await push.getSiteCounter(id)).toBe(0);
+  });
+
+  it('opens the notification that has started the application, though nobody is signed in', async () => {
+    const mina = await signIn('mina');
+    await sites.logout();
+    const init = vi.spyOn(plugin, 'on');
+    services = start(services.get(CoreAppProvider));
+    await vi.waitFor(() => expect(init).toHaveBeenCalledWith('notification'));
+
+    events.notification.next({ title: 'New post', additionalData: { siteurl: site.url, username: 'mina', foreground: false } });
+    await vi.waitFor(() => expect(sites.getCurrentSiteId()).toBe(mina));
   });
 
   it('tells screens of what arrives, opens what is tapped in its own account, and drops what belongs to nobody here', async () => {

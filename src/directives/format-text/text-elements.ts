@@ -19,6 +19,9 @@ interface TextOptions extends CoreMediaOwner {
 
 /** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
 const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
+const NO_COLOUR = /^(inherit|initial|revert|unset|transparent|currentcolor|var\()/i;
+/** Comes along with what is copied from a page or a document, and means no colour. */
+const WHITE = /^(white|#fff(fff)?|rgb\(25\d, 25\d, 25\d\))$/i;
 const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]';
 const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
@@ -92,6 +95,8 @@ export class CoreTextElements {
       fitFrame(frame);
     }
 
+    adaptColours(content);
+    content.querySelectorAll<HTMLElement>(TOOLTIP).forEach(openWithKeys);
     for (const table of Array.from(content.querySelectorAll('table:not(table table)'))) {
       const wrapper = table.ownerDocument.createElement('div');
       wrapper.className = 'core-wide-content';
@@ -210,6 +215,41 @@ function takeAway(element: Element, name: string): string | null {
   element.removeAttribute(name);
 
   return value;
+}
+
+/** What only a mouse opened on the site's own pages. */
+function openWithKeys(element: HTMLElement): void {
+  if (!element.matches('a[href], button')) {
+    element.tabIndex = 0;
+    element.setAttribute('role', 'button');
+    element.addEventListener('keydown', (event) => {
+      if (event.key === 'Enter' || event.key === ' ') {
+        event.preventDefault();
+        element.click();
+      }
+    });
+  }
+}
+
+/** Marks the colours of authors, so that their words can be read on a dark page too. */
+function adaptColours(content: HTMLElement): void {
+  for (const element of Array.from(content.querySelectorAll<HTMLElement>('[style], [bgcolor], font[color]'))) {
+    const { style } = element;
+    const colour = style.color || (element.matches('font') && element.getAttribute('color'));
+    const paper = style.backgroundColor || element.getAttribute('bgcolor') || '';
+
+    if (colour && !NO_COLOUR.test(colour)) {
+      element.classList.add('core-coloured');
+      element.style.setProperty('--core-colour', colour);
+      style.removeProperty('color');
+    }
+    if (WHITE.test(paper)) {
+      style.removeProperty('background-color');
+      element.removeAttribute('bgcolor');
+    } else if (paper && !NO_COLOUR.test(paper)) {
+      element.classList.add('core-paper');
+    }
+  }
 }
 
 /** Keeps the proportions that the text gives a frame, on a screen that is narrower. */

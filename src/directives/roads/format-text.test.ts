@@ -28,7 +28,7 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
      <iframe title="Plan" src="https://evil.example/no-document.pdf"></iframe>
      <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
      <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
-     <div class="core-cover" style="position: fixed; inset: 0">Cover</div>
+     <div class="core-cover" style="position: fixed; inset: -2000px">Cover</div>
      <p>After <b>all`,
   );
   await app.getByRole('button', { name: 'Show more' }).click();
@@ -38,7 +38,8 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   await app.getByText('Tap me').dispatchEvent('click');
   await app.getByText('Program').dispatchEvent('click');
   await app.getByRole('button', { name: 'Send' }).dispatchEvent('click');
-  // What lies over everything else would take this tap.
+  // What lies over everything else would take these taps.
+  await app.getByRole('button', { name: 'Enrol me' }).click({ trial: true });
   await app.getByRole('button', { name: 'Back' }).click();
   await expect(app.getByPlaceholder('Search')).toBeVisible();
   expect(await app.evaluate(() => (window as any).ran)).toBeUndefined();
@@ -115,4 +116,31 @@ test('the pictures of a text that was read once show without a connection, and t
   await expect(app.getByText("It shows as soon as you're online.")).toBeVisible();
   await app.context().setOffline(false);
   await expect(app.frameLocator('core-format-text iframe').getByText('There is no such page.')).toBeVisible();
+});
+
+test.describe('on a dark page', () => {
+  test.use({ colorScheme: 'dark' });
+
+  test('the colours of authors leave their words readable, and a tooltip opens with the keyboard', async ({ app, site, signIn }) => {
+    await show(
+      app,
+      site,
+      signIn,
+      `<p><b style="color: black">Ink</b> <b style="background: yellow">Marker</b>
+       <b data-toggle="tooltip" title="From Greek">Word</b></p>`,
+    );
+    const lightness = (text: string): Promise<number> =>
+      app.getByText(text, { exact: true }).evaluate((element) => {
+        const canvas = document.createElement('canvas').getContext('2d')!;
+        canvas.fillStyle = getComputedStyle(element).color;
+        canvas.fillRect(0, 0, 1, 1);
+
+        return canvas.getImageData(0, 0, 1, 1).data[1];
+      });
+    expect(await lightness('Ink')).toBeGreaterThan(180);
+    expect(await lightness('Marker')).toBeLessThan(60);
+
+    await app.getByRole('button', { name: 'Word' }).press('Enter');
+    await expect(app.getByText('From Greek')).toBeVisible();
+  });
 });

@@ -1,4 +1,5 @@
 import { Component, inject } from '@angular/core';
+import { IonList } from '@ionic/angular/ion-list';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreConstants } from '@core/constants';
@@ -9,7 +10,7 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
 @Component({
   selector: 'page-gallery-files',
-  imports: [GALLERY_PARTS, GalleryPartComponent],
+  imports: [GALLERY_PARTS, GalleryPartComponent, IonList],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>Files</ion-title></ion-toolbar>
     </ion-header>
@@ -46,6 +47,11 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         <button type="button" class="core-button" (click)="frame = frame ? '' : address + 'page.html'">Leave or open the page</button>
       </gallery-part>
       <gallery-part name="Accounts"><core-site-picker (siteSelected)="told = 'Site ' + $event" /></gallery-part>
+      <gallery-part name="Groups">
+        <ion-list>
+          <core-group-selector labelId="gallery-groups" [groupInfo]="groupInfo" [(selected)]="group" (selectedChange)="told = 'Group ' + group" />
+        </ion-list>
+      </gallery-part>
     </ion-content>`,
 })
 export class GalleryFilesPage {
@@ -70,6 +76,16 @@ export class GalleryFilesPage {
     CoreConstants.DOWNLOADED,
     CoreConstants.OUTDATED,
   ];
+  protected readonly groupInfo = {
+    groups: [
+      { id: 0, name: 'All participants' },
+      { id: 21, name: 'Morning group' },
+      { id: 22, name: 'Those who could come neither in the morning nor in the evening' },
+    ],
+    separateGroups: true,
+    visibleGroups: false,
+  };
+  protected group = 0;
   protected frame = `${this.address}page.html`;
   protected stored: CoreAttachment[] = [];
   protected told = '';

@@ -56,6 +56,9 @@ const TEMPLATE = `
       <core-show-password name="code" initialShown="true"><input class="core-input" type="password" name="code" aria-label="Code" /></core-show-password>
       <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />
       <core-dynamic-component>No part for this</core-dynamic-component>
+      <core-format-text text="<p>Plain <i>words</i></p>" clean="true" filter="false" />
+      <a href="https://learn.example.org/" core-link capture="true" autoLogin="no">The site</a>
+      <p>{{ 5120 | coreBytesToSize }}, {{ 90 | coreDuration }}</p>
     </ng-template>
   </core-tab>
   <core-tab title="Third" enabled="false"><ng-template>Never</ng-template></core-tab>

@@ -79,3 +79,11 @@ test('a frame shows its page when it is there, leaves it without an address, and
   await refused;
   await expect(button).toBeVisible();
 });
+
+test('a group is chosen from a list, and named beside what the groups are for', async ({ app, open }) => {
+  await open('Files');
+  await app.locator('core-group-selector ion-select').click();
+  await app.getByRole('radio', { name: /^Those who/ }).click();
+  await expect(app.locator('output')).toHaveText(/Group 22/);
+  await expect(app.getByRole('button', { name: /^Separate groups, Those who/ })).toBeVisible();
+});

@@ -33,6 +33,8 @@ test('a template that a site sends uses the parts with its switches written as t
   await expect(app.getByRole('textbox', { name: 'Code' })).toHaveAttribute('type', 'text');
   await expect(app.getByRole('img', { name: 'Not starred' })).toBeVisible();
   await expect(app.getByText('No part for this')).toBeVisible();
+  await expect(app.getByText('Plain words', { exact: true })).toBeVisible();
+  await expect(app.getByText(/^5 kB, 1 min/)).toBeVisible();
 });
 
 test('a template that a site sends has a form with files', async ({ app, open }) => {

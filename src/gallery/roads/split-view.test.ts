@@ -66,3 +66,32 @@ test('a turned or resized window loses nothing that was typed, and back leads to
   await app.goBack();
   await expect(heading('Gallery')).toBeVisible();
 });
+
+test('lists in the tabs of one page each have an entry beside them', async ({ app, open }) => {
+  await app.setViewportSize(WIDE);
+  await open('Lists in tabs');
+  const tab = (name: string) => app.getByRole('tab', { name, exact: true });
+  const entry = (name: string) => app.getByRole('heading', { name, level: 1, exact: true });
+  const header = async () => (await app.locator('page-gallery-split-tabs > ion-header').boundingBox())!.width;
+
+  await app.getByRole('button', { name: 'Discussion 2' }).click();
+  await expect(entry('About Discussion 2')).toBeVisible();
+  await tab('People').click();
+  await expect(entry('About Discussion 2')).toBeHidden();
+  await app.getByRole('button', { name: 'Person 1' }).click();
+  await expect(entry('About Person 1')).toBeVisible();
+
+  await tab('Discussions').click();
+  await expect(entry('About Discussion 2')).toBeVisible();
+  await expect.poll(header).toBeLessThan(400);
+  await tab('Rules').click();
+  await expect.poll(header).toBeGreaterThan(1000);
+
+  await tab('People').click();
+  await app.setViewportSize(PHONE);
+  await expect(entry('About Person 1')).toBeVisible();
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Person 1' })).toBeVisible();
+  await tab('Discussions').click();
+  await expect(entry('About Discussion 2')).toBeVisible();
+});

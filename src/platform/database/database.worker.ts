@@ -3,6 +3,7 @@ import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { DatabaseEngine, databaseFailure, isDamage } from './engine';
 import type { DatabaseAnswer, DatabaseFailure, DatabaseOperation, DatabaseRequest } from './protocol';
+import { freeReserve, keepReserve } from './reserve';
 
 /**
  * Serves all local databases of the application. Their files lie in a pool that only one worker can hold, so the tabs
@@ -17,6 +18,8 @@ const POOL_RETRY_MS = 20;
 /** A database takes two slots of the pool: one for itself and one for its journal. */
 const SLOTS = 2;
 const SPARE_SLOTS = 4;
+/** When nobody waits for the first screen any more. */
+const RESERVE_AFTER_MS = 5000;
 /** What belongs to a database, by the end of its name. */
 const FILES = ['-wal', '-journal', ''];
 /** Nobody reads it here: it is for whoever can rescue something from it. */
@@ -49,7 +52,7 @@ scope.onmessage = ({ data }: MessageEvent<DatabaseRequest>): void => {
   }
 
   const { id } = data;
-  inOrder(() => handle(data)).then(
+  inOrder(() => serve(data)).then(
     (result) => post({ id, result }),
     (error) => post({ id, error: failure(error) }),
   );
@@ -145,6 +148,7 @@ async function start(): Promise<void> {
     await loading;
     await openPool();
     post({ event: 'ready' });
+    setTimeout(() => void keepReserve(), RESERVE_AFTER_MS);
   } catch (error) {
     releaseLock?.();
     releaseLock = undefined;
@@ -171,6 +175,9 @@ async function openPool(): Promise<void> {
 
       return;
     } catch (error) {
+      if ((error as Error).name === 'QuotaExceededError' && (await freeReserve())) {
+        continue;
+      }
       if ((error as Error).name !== 'NoModificationAllowedError' || Date.now() > giveUpAt) {
         throw error;
       }
@@ -191,6 +198,19 @@ function handOver(): void {
   releaseLock?.();
   releaseLock = undefined;
   post({ event: 'elsewhere' });
+}
+
+async function serve(request: DatabaseOperation): Promise<unknown> {
+  try {
+    return await handle(request);
+  } catch (error) {
+    const reason = failure(error);
+    if (reason.errorcode !== 'diskfull' || !(await freeReserve())) {
+      throw reason;
+    }
+
+    return handle(request);
+  }
 }
 
 function handle(request: DatabaseOperation): unknown {

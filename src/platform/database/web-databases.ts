@@ -48,7 +48,7 @@ export class WebDatabases implements SQLiteDBPlugin {
 
   async create({ name }: { name: string }): Promise<SQLiteDBConnection> {
     return {
-      executeSql: async (sql, params) => toResult(await this.request({ op: 'run', db: name, sql, params })),
+      executeSql: (sql, params) => this.request<DatabaseRows>({ op: 'run', db: name, sql, params }).then(toResult),
       sqlBatch: (statements: SQLiteDBStatement[]) => this.request({ op: 'batch', db: name, statements }),
       open: async () => undefined,
       close: async () => undefined,

@@ -16,3 +16,16 @@ export function uniqueName(name: string, hash: string): string {
 export function originalName(name: string): string {
   return name.replace(/_[0-9a-f]{12}(?=\.[^.]*$|$)/, '');
 }
+
+/** The path that an address names, part by part. A part that isn't encoded stays as it is. */
+export function decodePath(address: string): string {
+  return address.split('/').map(decodePart).join('/');
+}
+
+function decodePart(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+}

@@ -2,7 +2,7 @@ import type { DirectoryEntry, DirectoryReader, Entry, FileEntry, FileError, File
 
 import { CoreFileErrorCode } from '@classes/errors';
 
-import { STORED_PREFIX } from './addresses';
+import { STORED_PREFIX, decodePath } from './addresses';
 import { FileSystemError } from './file-error';
 import { type WebFiles, partsOf } from './web-files';
 
@@ -248,12 +248,7 @@ export function pathOf(address: string): string {
     throw new FileSystemError(CoreFileErrorCode.Encoding);
   }
 
-  return address
-    .slice(root.length)
-    .replace(/[?#].*$/, '')
-    .split('/')
-    .map((part) => decode(part))
-    .join('/');
+  return decodePath(address.slice(root.length).replace(/[?#].*$/, ''));
 }
 
 /** The folder's entry, without a look whether it is there. */
@@ -269,14 +264,6 @@ export async function resolveEntry(files: WebFiles, address: string): Promise<En
 
 function encodePath(path: string): string {
   return path.split('/').map(encodeURIComponent).join('/');
-}
-
-function decode(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
-  }
 }
 
 function childPath(parent: unknown, name: string): string {

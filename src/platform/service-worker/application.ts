@@ -86,7 +86,8 @@ export class StoredApplication {
       (await Promise.race([current, patience]).catch(() => undefined)) ?? fallback ?? (await current);
 
     this.builds.set(pageId, build);
-    await (await caches.open(PAGES)).put(this.pageKey(pageId), new Response(build));
+    // On a full disk the page opens all the same.
+    await (await caches.open(PAGES)).put(this.pageKey(pageId), new Response(build)).catch(() => undefined);
 
     return response;
   }

@@ -1,4 +1,4 @@
-import { STORED_PREFIX } from '../files/addresses';
+import { STORED_PREFIX, decodePath } from '../files/addresses';
 import { type Build, StoredApplication } from './application';
 import { answerStoredFile } from './stored-files';
 
@@ -32,7 +32,7 @@ scope.addEventListener('fetch', (event) => {
   const path = url.pathname.slice(new URL(address).pathname.length);
 
   if (path.startsWith(STORED_PREFIX)) {
-    event.respondWith(answerStoredFile(request, decode(path.slice(STORED_PREFIX.length))));
+    event.respondWith(answerStoredFile(request, decodePath(path.slice(STORED_PREFIX.length))));
   } else if (request.mode === 'navigate') {
     if (path === '' || path === 'index.html') {
       event.respondWith(application.openPage(resultingClientId));
@@ -44,16 +44,3 @@ scope.addEventListener('fetch', (event) => {
     event.respondWith(application.answer(request, clientId));
   }
 });
-
-function decode(path: string): string {
-  return path
-    .split('/')
-    .map((part) => {
-      try {
-        return decodeURIComponent(part);
-      } catch {
-        return part;
-      }
-    })
-    .join('/');
-}

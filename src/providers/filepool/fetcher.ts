@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
+import type { CoreSite } from '@classes/site';
 import { LARGE_PIECE, LargePieces } from '@platform/files/large-pieces';
 
 import { CoreAppProvider } from '../app';
@@ -15,9 +16,9 @@ export interface CoreDownloadProgress {
 
 /** What is to be fetched, and from where it may go on. */
 export interface FileRequest {
+  /** The account that the file is fetched for. */
+  site: CoreSite;
   url: string;
-  /** Sent in the header; only for files of the account's own site. */
-  token?: string;
   /** Where the content goes. What an earlier attempt has left there is continued. */
   partPath: string;
   /** Tag of a copy that is good enough if the file is still the same. */
@@ -66,9 +67,9 @@ export class CoreFileFetcher {
   private readonly translate = inject(CoreTranslateProvider);
 
   /** Size in bytes, as the site says it. */
-  async getSize(url: string, token?: string): Promise<number> {
+  async getSize(site: CoreSite, url: string): Promise<number> {
     try {
-      const response = await this.send(url, { method: 'HEAD', headers: authorization(token), signal: AbortSignal.timeout(SILENCE_MS) });
+      const response = await this.send(site, url, { method: 'HEAD', signal: AbortSignal.timeout(SILENCE_MS) });
       this.checkStatus(response);
       const length = response.headers.get('Content-Length');
       if (length !== null) {
@@ -93,7 +94,7 @@ export class CoreFileFetcher {
         if (request.signal.aborted) {
           throw new CoreCanceledError();
         }
-        if (error instanceof PartOutdatedError) {
+        if (error instanceof PartOutdatedError && part.size) {
           await this.removePart(request.partPath);
           continue;
         }
@@ -138,11 +139,12 @@ export class CoreFileFetcher {
     };
 
     try {
-      const response = await this.send(request.url, {
-        headers: {
-          ...authorization(request.token),
-          ...(part.size ? { Range: `bytes=${part.size}-`, 'If-Range': part.tag } : request.storedTag ? { 'If-None-Match': request.storedTag } : {}),
-        },
+      const response = await this.send(request.site, request.url, {
+        headers: part.size
+          ? { Range: `bytes=${part.size}-`, 'If-Range': part.tag }
+          : request.storedTag
+            ? { 'If-None-Match': request.storedTag }
+            : {},
         signal: AbortSignal.any([request.signal, silence.signal]),
       });
       if (response.status === 304) {
@@ -223,7 +225,27 @@ export class CoreFileFetcher {
     }
   }
 
-  private async send(url: string, options: RequestInit): Promise<Response> {
+  /**
+   * With the file key in the address, as the web view loads the site's files itself: browsers ask a site for permission
+   * before they send it a token, which takes as long as a small file. The key may be an old one; the token tells then.
+   */
+  private async send(site: CoreSite, url: string, options: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
+    const address = site.getFileUrl(url);
+    if (address !== url) {
+      const response = await this.load(address, options);
+      if (response.status !== 401) {
+        return response;
+      }
+      void response.body?.cancel();
+    }
+
+    return this.load(
+      url,
+      site.containsUrl(url) ? { ...options, headers: { ...options.headers, Authorization: `Bearer ${site.getToken()}` } } : options,
+    );
+  }
+
+  private async load(url: string, options: RequestInit): Promise<Response> {
     try {
       return await fetch(url, { cache: 'no-store', credentials: 'omit', ...options });
     } catch (error) {
@@ -306,10 +328,6 @@ class PartWriter {
       this.hasTag = true;
     }
   }
-}
-
-function authorization(token?: string): Record<string, string> {
-  return token ? { Authorization: `Bearer ${token}` } : {};
 }
 
 async function waitFor(signal: AbortSignal, start: (done: () => void) => unknown): Promise<void> {

@@ -1,4 +1,5 @@
 import type { CoreSite } from '@classes/site';
+import { decodePath } from '@platform/files/addresses';
 
 /** Parameters that say how a file is to be sent, and not which one it is. */
 const PASSING_PARAMETERS = ['filekey', 'forcedownload', 'token'];
@@ -35,15 +36,7 @@ export function fileEventName(siteId: string, fileId: string): string {
 
 /** The name that an address ends in, as far as file systems take it. */
 export function nameInUrl(url: string): string {
-  const last = new URL(url).pathname.split('/').pop() ?? '';
-  let name = last;
-  try {
-    name = decodeURIComponent(last);
-  } catch {
-    // It is no encoding: the name stays as it is.
-  }
-
-  return safeName(name);
+  return safeName(decodePath(new URL(url).pathname.split('/').pop() ?? ''));
 }
 
 export function safeName(name: string): string {

@@ -23,6 +23,14 @@ export class CorePackageStatuses {
     return records.map((record) => this.correct(site.getId(), record));
   }
 
+  /** What was being downloaded when the application was closed. */
+  async getInterrupted(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const records = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { status: CoreConstants.DOWNLOADING });
+
+    return records.filter((record) => !this.downloading.has(keyOf(site.getId(), record)));
+  }
+
   async get(siteId: string, link: CoreFileLink): Promise<CoreFilepoolPackageRecord | undefined> {
     const site = await this.sites.getSite(siteId);
     const [record] = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { ...link });
@@ -34,6 +42,8 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const old = await this.get(siteId, link);
     const isDownloaded = status === CoreConstants.DOWNLOADED;
+    // Another tab may have gone on with it and stored its status, of which the screens here know nothing.
+    const shown = this.downloading.has(keyOf(site.getId(), link)) ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
     this.follow(site.getId(), link, status);
 
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
@@ -44,7 +54,7 @@ export class CorePackageStatuses {
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
       extra: extra ?? old?.extra,
     });
-    if (status !== (old?.status ?? CoreConstants.NOT_DOWNLOADED)) {
+    if (status !== shown) {
       this.announce(site.getId(), link, status);
     }
   }

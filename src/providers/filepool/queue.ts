@@ -58,6 +58,8 @@ export class CoreDownloadQueue {
   /** Their rows are still in the database. */
   private readonly ended: DownloadJob[] = [];
   private forgetting?: Promise<void>;
+  /** When a site has last sent something of a file, by origin. */
+  private readonly answeredAt = new Map<string, number>();
   private active = 0;
   private isElsewhere = false;
   private work?: (job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void) => Promise<CoreFilepoolFileRecord>;
@@ -219,10 +221,13 @@ export class CoreDownloadQueue {
 
   private async run(job: DownloadJob): Promise<void> {
     const { controller } = job;
-    let reported = Date.now();
+    const { origin } = new URL(job.download.url);
+    const startedAt = Date.now();
+    let reported = startedAt;
     let last: CoreDownloadProgress | undefined;
     const report = (progress: CoreDownloadProgress): void => {
       last = progress;
+      this.answeredAt.set(origin, Date.now());
       if (Date.now() - reported >= PROGRESS_EVERY_MS) {
         reported = Date.now();
         this.notify(job, { action: 'progress', progress });
@@ -240,16 +245,11 @@ export class CoreDownloadQueue {
       if (controller !== job.controller) {
         return;
       }
-      await this.fail([job, ...this.findDoomed(job, error)], error);
+      // Others may have been answered while this one was tried again and again.
+      const isAlone = (this.answeredAt.get(origin) ?? 0) > (startedAt + Date.now()) / 2;
+      const doomed = [...this.jobs.values()].filter((other) => other !== job && !other.running && isDoomed(other.download, job.download, error, isAlone));
+      await this.fail([job, ...doomed], error);
     }
-  }
-
-  /** What would fail for the same reason needn't be tried. */
-  private findDoomed(failed: DownloadJob, error: unknown): DownloadJob[] {
-    const code = error instanceof CoreWSError ? error.errorcode : '';
-    const others = [...this.jobs.values()].filter((job) => job !== failed && !job.running);
-
-    return code === 'notenoughspace' ? others : code === 'invalidtoken' ? others.filter((job) => job.download.siteId === failed.download.siteId) : [];
   }
 
   private async cancel(jobs: DownloadJob[]): Promise<void> {
@@ -308,6 +308,24 @@ export class CoreDownloadQueue {
     if (this.events.hasObservers(name)) {
       this.zone.run(() => this.events.trigger(name, data));
     }
+  }
+}
+
+/**
+ * Whether a download would fail for the same reason as another one, so that it needn't be tried.
+ *
+ * @param isAlone The site sends others their files.
+ */
+function isDoomed(download: QueuedDownload, failed: QueuedDownload, error: unknown, isAlone: boolean): boolean {
+  switch (error instanceof CoreWSError && error.errorcode) {
+    case 'notenoughspace':
+      return true;
+    case 'invalidtoken':
+      return download.siteId === failed.siteId;
+    case 'networkerror':
+      return !isAlone && new URL(download.url).origin === new URL(failed.url).origin;
+    default:
+      return false;
   }
 }
 

@@ -40,6 +40,17 @@ export class StoredFileRecords {
     return size ?? 0;
   }
 
+  /** By component id, for lists of hundreds of owners. */
+  async getOwnedSizes(component: string): Promise<Map<string, number>> {
+    const rows = await this.db.getRecordsSql<{ componentId: string; size: number }>(
+      `SELECT l.componentId, SUM(f.size) AS size FROM ${LINKS_TABLE.name} l JOIN ${FILES_TABLE.name} f ON f.fileId = l.fileId ` +
+        'WHERE l.component = ? GROUP BY l.componentId',
+      [component],
+    );
+
+    return new Map(rows.map(({ componentId, size }) => [componentId, size]));
+  }
+
   /** The record with its links: all of it or nothing. */
   async store(record: CoreFilepoolFileRecord, links: CoreFileLink[]): Promise<void> {
     await this.db.executeBatch([this.db.getSqlInsertQuery(FILES_TABLE.name, record), ...this.linkStatements([record.fileId], links)]);

@@ -146,6 +146,7 @@ export class CoreNavigatorProvider {
           view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
           container.appendChild(view.element);
           view.willEnter();
+          nameDialog(element);
 
           return view.element;
         },
@@ -168,6 +169,7 @@ export class CoreNavigatorProvider {
 
     await element.present();
     view?.didEnter();
+    // Titles that are texts of a site come a little later.
     nameDialog(element);
 
     const { data, role } = await element.onDidDismiss();

@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import { decodePath } from '@platform/files/addresses';
+
 import { CoreContentLinksHelperProvider } from '../content-links/helper';
 import type { CoreNavController } from '../nav/nav-controller';
 import { CoreSiteBrowser } from '../site-browser';
@@ -74,12 +76,7 @@ export class CoreLinkOpener {
 }
 
 function fileName(url: string): string {
-  const [name] = new URL(url).pathname.split('/').slice(-1);
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
+  return decodePath(new URL(url).pathname.split('/').pop()!);
 }
 
 /** Texts of a site may speak of its pages without its address. */

@@ -18,6 +18,7 @@ const MARKUP = /<\/[a-z][a-z0-9]*\s*>|<(br|hr|img|input)\b[^>]*>/i;
 export class CoreTextUtilsProvider {
   private readonly injector = inject(Injector);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly sizeFormats = new Map<string, Intl.NumberFormat>();
 
   /** Joins two parts of a path or an address with one "/" between them. */
   concatenatePaths(first: string, second: string): string {
@@ -138,13 +139,20 @@ export class CoreTextUtilsProvider {
       return '';
     }
     const power = size < 1024 ? 0 : Math.min(Math.floor(Math.log(size) / Math.log(1024)), UNITS.length - 1);
+    const { locale } = this.translate;
+    const key = `${locale} ${power} ${decimals}`;
+    // Lists show hundreds of sizes, and making a format takes far longer than using it.
+    const format =
+      this.sizeFormats.get(key) ??
+      new Intl.NumberFormat(locale, {
+        style: 'unit',
+        unit: UNITS[power],
+        unitDisplay: power ? 'short' : 'long',
+        maximumFractionDigits: power ? decimals : 0,
+      });
+    this.sizeFormats.set(key, format);
 
-    return new Intl.NumberFormat(this.translate.locale, {
-      style: 'unit',
-      unit: UNITS[power],
-      unitDisplay: power ? 'short' : 'long',
-      maximumFractionDigits: power ? decimals : 0,
-    }).format(size / 1024 ** power);
+    return format.format(size / 1024 ** power);
   }
 
   /** Opens a long text over the whole screen. */

@@ -37,10 +37,6 @@ export class CoreUtilsProvider {
     return value === true || value === 1 || value === '1' || value === 'true';
   }
 
-  isFalseOrZero(value: unknown): boolean {
-    return value === false || value === 0 || value === '0' || value === 'false';
-  }
-
   /** A deep copy. Entries of the file system and other objects of the web view stay what they are. */
   clone<T>(value: T): T {
     if (Array.isArray(value)) {
@@ -77,6 +73,9 @@ export class CoreUtilsProvider {
     return Object.keys(first ?? {}).every((name) => {
       const a = first[name];
       const b = second?.[name];
+      if (!Object.hasOwn(second ?? {}, name)) {
+        return false;
+      }
 
       return depth > 0 && isComposite(a) && isComposite(b)
         ? this.basicLeftCompare(a, b, depth - 1)

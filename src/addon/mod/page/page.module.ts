@@ -1,11 +1,11 @@
 import { NgModule, inject } from '@angular/core';
 
+import { lazyPrefetchHandler } from '@core/course/classes/lazy-prefetch-handler';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import { CorePagesProvider } from '@providers/nav/pages';
 
 import { AddonModPageModuleHandler } from './providers/module-handler';
-import { AddonModPagePrefetchHandler } from './providers/prefetch-handler';
 
 @NgModule()
 export class AddonModPageModule {
@@ -14,6 +14,10 @@ export class AddonModPageModule {
       AddonModPageIndexPage: () => import('./pages/index/index').then((m) => m.AddonModPageIndexPage),
     });
     inject(CoreCourseModuleDelegate).registerHandler(new AddonModPageModuleHandler());
-    inject(CoreCourseModulePrefetchDelegate).registerHandler(inject(AddonModPagePrefetchHandler));
+    inject(CoreCourseModulePrefetchDelegate).registerHandler(
+      lazyPrefetchHandler({ name: 'AddonModPage', modName: 'page', component: 'AddonModPage', isResource: true }, () =>
+        import('./providers/prefetch-handler').then((m) => m.AddonModPagePrefetchHandler),
+      ),
+    );
   }
 }

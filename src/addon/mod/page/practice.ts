@@ -24,7 +24,9 @@ export default definePractice({
           course: course.id,
           name: module.name,
           intro: module.description ?? '',
-          content: (content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`).replaceAll('@@FILES@@/', site.fileUrl(FILES)),
+          content: (content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`)
+            .replaceAll('@@FILES@@/', site.fileUrl(FILES))
+            .replaceAll('@@SITE@@', site.url),
           timemodified: module.timemodified ?? world.now - 86400,
           displaydescription: !!displaydescription,
           displaytimemodified: true,
@@ -41,7 +43,7 @@ export default definePractice({
     world.addFile(`${FILES}pictures/membrane one.svg`, MEMBRANE, 'image/svg+xml');
 
     add(0, 'Before you start', { content: BEFORE }, { completion: 1 });
-    add(
+    const cell = add(
       1,
       'What is a cell?',
       { content: WHAT_IS_A_CELL, displaydescription: true },
@@ -51,16 +53,21 @@ export default definePractice({
         files: [`${FILES}cell.svg`, `${FILES}pictures/membrane one.svg`],
       },
     );
-    add(1, 'Draw a cell from memory', { content: '<p>Close this page, take a sheet of paper, and begin with the membrane.</p>' }, { completion: 1 });
+    const drawing = add(1, 'Draw a cell from memory', { content: '' }, { completion: 1 });
     addLabel(world, 2, '<h3>This week</h3><p>Two short texts and one experiment in your kitchen.</p>');
-    add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 1 });
+    const doors = add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 2, needsMoreThanView: true });
+    world.setCompletion(world.getUser('mina')!.id, doors.id, 1, world.getUser('ada')!.id);
     add(2, 'Solutions for teachers', { content: '<p>42</p>' }, { visible: false });
-    add(3, 'How cells store energy', { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' }, {
+    const energy = add(3, 'How cells store energy', { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' }, {
       availabilityinfo: 'Not available unless: the activity <strong>What is a cell?</strong> is marked complete',
       completion: 1,
     });
     add(3, 'كيف تخزن الخلايا الطاقة', { content: '<p dir="rtl" lang="ar">في السكر والدهون، وللثانية القادمة في ثلاثي فوسفات الأدينوسين.</p>' });
     add(3, 'An errata sheet that only those find who have its link', { content: '<p>Page 7: read "mitochondrion".</p>' }, { stealth: true });
+    drawing.data = {
+      content: `<p>Close this page, take a sheet of paper, and begin with the membrane.</p>
+<p>Then <a href="@@SITE@@/module?id=${cell.id}">compare it with the text</a>. It will help you with <a href="@@SITE@@/module?id=${energy.id}">week 3</a>.</p>`,
+    };
     addSafetyCourse(world);
   },
 });

@@ -35,6 +35,14 @@ test('a link from outside opens the account that it belongs to', async ({ app, s
   await expect(app.locator('page-core-mainmenu-more').getByText('Ada Okafor')).toBeVisible();
 });
 
+test('a link that starts the application is not lost on the way', async ({ app }) => {
+  await app.addInitScript(() =>
+    addEventListener('DOMContentLoaded', () => window.handleOpenURL!('calvenor://open?url=https://elsewhere.example.org/')),
+  );
+  await app.reload();
+  await expect(app.getByText('You have no account in the app for')).toBeVisible();
+});
+
 test('what the application has no page for opens in the browser, with the user signed in', async ({ app, site, signIn, context }) => {
   await signIn();
   await openFromOutside(app, `${site.url}/login/change_password.php`);

@@ -1,4 +1,4 @@
-import { Directive, type OnDestroy, type OnInit } from '@angular/core';
+import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
@@ -14,6 +14,9 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   extends CoreCourseResourceIndexBaseComponent<Instance>
   implements OnInit, OnDestroy
 {
+  /** The group to show first, in activities that groups do each for themselves. */
+  @Input() group?: number;
+
   /** The activity has work that has not been sent yet. */
   hasOffline = false;
   syncIcon = 'spinner';

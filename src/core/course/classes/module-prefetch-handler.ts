@@ -5,6 +5,7 @@ import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
+import { nameInUrl } from '@providers/filepool/identity';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -142,7 +143,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
 
     return [...new Set(urls)]
       .filter((url) => url.includes('/pluginfile/') && site?.containsUrl(url))
-      .map((fileurl) => ({ fileurl, filename: decodeURIComponent(new URL(fileurl).pathname.split('/').pop()!) }));
+      .map((fileurl) => ({ fileurl, filename: nameInUrl(fileurl) }));
   }
 
   /** Downloads the module as one package, whose status is that of the module. */

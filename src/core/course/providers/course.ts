@@ -3,7 +3,6 @@ import { Injectable, inject } from '@angular/core';
 import { CoreNetworkError } from '@classes/errors';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
-import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
 
@@ -55,7 +54,6 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
 
-  private readonly app = inject(CoreAppProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -99,19 +97,20 @@ export class CoreCourseProvider {
   }
 
   /** @param courseId Lets the module be found in its course when the site can't be reached. */
-  async getModule(moduleId: number, courseId?: number, siteId?: string, ignoreCache = false): Promise<CoreCourseModuleRecord> {
+  async getModule(
+    moduleId: number,
+    courseId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
     try {
-      const { module } = await site.read(
-        'core_course_get_module',
-        { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...(ignoreCache && ONLY_FROM_SITE) },
-      );
+      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, { cacheKey: moduleKey(moduleId), ...preSets });
 
       return { ...module };
     } catch (error) {
-      const sections = courseId && !ignoreCache ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
+      const sections = courseId && preSets !== ONLY_FROM_SITE ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
         throw error;
@@ -143,7 +142,7 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache)).contents ?? [];
+      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
     }
   }
 
@@ -167,21 +166,10 @@ export class CoreCourseProvider {
     siteId?: string,
   ): Promise<CoreCourseCompletionRecord> {
     const site = await this.sites.getSite(siteId);
-    let completion: CoreCourseCompletionRecord;
-
-    try {
-      if (!this.app.isOnline()) {
-        throw new CoreNetworkError('');
-      }
-      completion = (await site.write('core_completion_set_module_state', { cmid: moduleId, completed })).completiondata;
-      await this.offline.delete(moduleId, site.getId());
-    } catch (error) {
-      if (!(error instanceof CoreNetworkError)) {
-        throw error;
-      }
-      await this.offline.keep(moduleId, courseId, completed, site.getId());
-      completion = manualCompletion(completed);
-    }
+    const answer = await this.sendOrKeep(moduleId, courseId, completed, site, () =>
+      site.write('core_completion_set_module_state', { cmid: moduleId, completed }),
+    );
+    const completion = answer?.completiondata ?? manualCompletion(completed);
     await this.completionChanged({ courseId, moduleId, completion }, site);
 
     return completion;
@@ -193,18 +181,21 @@ export class CoreCourseProvider {
    */
   async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    const canComplete =
-      completiondata?.tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC &&
-      completiondata.state === CoreCourseProvider.COMPLETION_INCOMPLETE;
 
-    try {
-      const { completiondata: completion } = await site.write('core_course_view_module', { cmid: id });
-      if (completion && completion.state !== completiondata?.state) {
-        await this.completionChanged({ courseId, moduleId: id, completion }, site);
-      }
-    } catch (error) {
-      if (error instanceof CoreNetworkError && canComplete) {
-        await this.offline.keep(id, courseId, null, site.getId());
+    const view = () => site.write('core_course_view_module', { cmid: id });
+    const answer = canComplete(completiondata) ? await this.sendOrKeep(id, courseId, null, site, view) : await view();
+    const completion = answer?.completiondata;
+    if (completion && completion.state !== completiondata?.state) {
+      await this.completionChanged({ courseId, moduleId: id, completion }, site);
+    }
+  }
+
+  /** Asks the site whether what the user has done in an activity has completed it. */
+  async checkModuleCompletion({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+    if (canComplete(completiondata)) {
+      const { completiondata: completion } = await this.getModule(id, undefined, siteId, ONLY_FROM_SITE);
+      if (completion && completion.state !== completiondata!.state) {
+        await this.completionChanged({ courseId, moduleId: id, completion }, await this.sites.getSite(siteId));
       }
     }
   }
@@ -271,6 +262,33 @@ export class CoreCourseProvider {
     );
   }
 
+  /**
+   * What may change a completion is stored before it is sent: the site may be slow, and the user gone before it answers.
+   * Resolves with nothing when it has to wait.
+   */
+  private async sendOrKeep<T>(
+    moduleId: number,
+    courseId: number,
+    completed: boolean | null,
+    site: CoreSite,
+    send: () => Promise<T>,
+  ): Promise<T | undefined> {
+    await this.offline.keep(moduleId, courseId, completed, site.getId());
+    let answer: T;
+    try {
+      answer = await send();
+    } catch (error) {
+      if (error instanceof CoreNetworkError) {
+        return undefined;
+      }
+      await this.offline.delete(moduleId, site.getId());
+      throw error;
+    }
+    await this.offline.delete(moduleId, site.getId());
+
+    return answer;
+  }
+
   private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {
     // Progress and restrictions may hang on it.
     await this.invalidateSections(change.courseId, site.getId());
@@ -314,6 +332,14 @@ function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
 
+
+/** The site completes the activity by itself, and has not done so yet. */
+function canComplete(completion?: CoreCourseCompletionRecord): boolean {
+  return (
+    completion?.tracking === CoreCourseProvider.COMPLETION_TRACKING_AUTOMATIC &&
+    completion.state === CoreCourseProvider.COMPLETION_INCOMPLETE
+  );
+}
 
 /** Only 0 hides a module; a server that says nothing shows it. */
 export function isShown(flag: unknown): boolean {

@@ -28,6 +28,12 @@ const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
   [CoreConstants.OUTDATED]: { icon: 'refresh', title: 'core.course.refreshcourse' },
 };
 
+/** How many activities of a course are done. */
+export interface CoreCourseDownloadProgress {
+  count: number;
+  total: number;
+}
+
 /** What screens do with courses, sections and modules. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseHelperProvider {
@@ -45,6 +51,10 @@ export class CoreCourseHelperProvider {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly running = new Map<string, Promise<void>>();
+  /** The records that show the download of a section now. */
+  private readonly shownSections = new Map<string, CoreCourseSectionRecord>();
+  /** Of the courses that are being downloaded. */
+  private readonly progress = new Map<number, CoreCourseDownloadProgress>();
 
   addHandlerDataForModules(sections: CoreCourseSectionRecord[], courseId: number): void {
     for (const section of sections) {
@@ -56,7 +66,7 @@ export class CoreCourseHelperProvider {
 
   /** Opens a module as a tap on its row does. */
   async openModule(
-    navCtrl: CoreNavController,
+    navCtrl: CoreNavController | undefined | null,
     module: CoreCourseModuleRecord,
     courseId: number,
     sectionId?: number,
@@ -65,10 +75,36 @@ export class CoreCourseHelperProvider {
     await this.modules.handlersLoaded();
     await this.modules
       .getDataForModule(module.modname, module, courseId, sectionId)
-      .action?.(undefined, navCtrl, module, courseId, modParams);
+      .action?.(undefined, navCtrl ?? this.navigator.getRoot(), module, courseId, modParams);
   }
 
-  /** Opens a course of which only the id is known. The user is told when that is not possible. */
+  /**
+   * Opens a module of which only the id is known. Where it can't be opened, its place in the course is shown, which says
+   * why. The user is told when there is no such module.
+   */
+  async getAndOpenModule(navCtrl: CoreNavController | undefined | null, moduleId: number, siteId?: string): Promise<void> {
+    const loading = this.domUtils.showModalLoading();
+    try {
+      const module = await this.course.getModule(moduleId, undefined, siteId, { acceptStale: true });
+      await this.modules.handlersLoaded();
+      const courseId = module.course!;
+
+      if (module.uservisible === false || !this.modules.getDataForModule(module.modname, module, courseId).action) {
+        await this.getAndOpenCourse(navCtrl, courseId, { moduleId }, siteId);
+      } else {
+        await this.openModule(navCtrl, module, courseId);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  /**
+   * Opens a course of which only the id is known. A course that the user can't enter shows its summary, with the ways to
+   * enrol. The user is told when there is no such course.
+   */
   async getAndOpenCourse(
     navCtrl: CoreNavController | undefined | null,
     courseId: number,
@@ -77,8 +113,20 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
+      const stack = navCtrl ?? this.navigator.getRoot();
       const course = await this.getCourse(courseId, siteId);
-      await this.formats.openCourse(navCtrl ?? this.navigator.getRoot(), course, params);
+      const canEnter =
+        (await this.courses.isUserEnrolled(courseId).catch(() => false)) ||
+        (await this.course.getSections(courseId, true, true, siteId).then(
+          () => true,
+          () => false,
+        ));
+
+      if (canEnter) {
+        await this.formats.openCourse(stack, course, params);
+      } else {
+        await stack.push('CoreCoursesCoursePreviewPage', { course });
+      }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.course.errorgetcourse', true);
     } finally {
@@ -94,16 +142,24 @@ export class CoreCourseHelperProvider {
     return COURSE_STATUS[status] ?? COURSE_STATUS[CoreConstants.NOT_DOWNLOADED];
   }
 
-  /** Works out the download fields of sections from the state of their modules. */
-  async loadSectionsStatus(sections: CoreCourseSectionRecord[], courseId: number): Promise<void> {
-    await Promise.all(
-      sections.map(async (section) => {
-        const { status } = await this.prefetchDelegate.getModulesStatus(section.modules, courseId);
-        section.downloadStatus = status;
-        section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
-        section.isCalculating = false;
-      }),
-    );
+  /** Works out the download fields of a section from the state of its modules. */
+  async loadSectionStatus(section: CoreCourseSectionRecord, modules: CoreCourseModuleRecord[], courseId: number): Promise<void> {
+    const { status } = await this.prefetchDelegate.getModulesStatus(modules, courseId);
+    section.downloadStatus = status;
+    section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
+    section.isCalculating = false;
+  }
+
+  /** A screen has new records of a course's sections: a download that is going on shows in them from now on. */
+  followSectionDownloads(sections: CoreCourseSectionRecord[], courseId: number): void {
+    for (const section of sections) {
+      const key = sectionKey(section, courseId);
+      const shown = this.shownSections.get(key);
+      if (shown) {
+        const { isCalculating, isDownloading, count, total } = shown;
+        this.shownSections.set(key, Object.assign(section, { isCalculating, isDownloading, count, total }));
+      }
+    }
   }
 
   /**
@@ -129,20 +185,18 @@ export class CoreCourseHelperProvider {
     courseId: number,
     refresh = false,
   ): Promise<void> {
-    await this.once(`section:${courseId}:${section.id}`, async () => {
-      section.isCalculating = true;
+    const key = sectionKey(section, courseId);
+    await this.once(key, async () => {
+      const show = (fields: Partial<CoreCourseSectionRecord>): unknown => Object.assign(this.shownSections.get(key)!, fields);
+      this.shownSections.set(key, section);
+      show({ isCalculating: true });
       try {
         await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh));
-        section.isDownloading = true;
-        await this.prefetchDelegate.prefetchModules(
-          modules,
-          courseId,
-          (count, total) => Object.assign(section, { count, total }),
-          refresh,
-        );
+        show({ isDownloading: true });
+        await this.prefetchDelegate.prefetchModules(modules, courseId, (count, total) => show({ count, total }), refresh);
       } finally {
-        section.isDownloading = false;
-        section.isCalculating = false;
+        show({ isDownloading: false, isCalculating: false });
+        this.shownSections.delete(key);
       }
     });
   }
@@ -188,11 +242,18 @@ export class CoreCourseHelperProvider {
         }
         await this.course.setCoursePreviousStatus(course.id, siteId);
         throw error;
+      } finally {
+        this.progress.delete(course.id);
       }
     });
   }
 
-  /** Goes on with interrupted downloads of courses, unless the user may have to pay for that. */
+  /** Nothing while the course is not being downloaded. */
+  getCourseProgress(courseId: number): CoreCourseDownloadProgress | undefined {
+    return this.progress.get(courseId);
+  }
+
+  /** Goes on with interrupted downloads of courses and single activities, unless the user may have to pay for that. */
   async resumeCourseDownloads(): Promise<void> {
     if (this.app.isLimitedConnection()) {
       return;
@@ -215,6 +276,7 @@ export class CoreCourseHelperProvider {
         );
       }
     }
+    await this.prefetchDelegate.resumeDownloads();
   }
 
   /** Opens the file that a module consists of, from its stored copy where there is a current one. */
@@ -251,13 +313,18 @@ export class CoreCourseHelperProvider {
     await this.prefetchDelegate.checkUpdates(modules, course.id, true);
 
     await this.utils.allPromises([
-      this.prefetchDelegate.prefetchModules(modules, course.id, undefined, refresh),
+      this.prefetchDelegate.prefetchModules(
+        modules,
+        course.id,
+        (count, total) => this.progress.set(course.id, { count, total }),
+        refresh,
+      ),
       this.options.prefetch(course),
     ]);
   }
 
   private async getCourse(courseId: number, siteId?: string): Promise<CoreCourseRecord> {
-    const own = await this.courses.getUserCourses(siteId).catch(() => []);
+    const own = await this.courses.getUserCourses(siteId, { acceptStale: true }).catch(() => []);
 
     return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId);
   }
@@ -270,4 +337,8 @@ export class CoreCourseHelperProvider {
 
     return running;
   }
+}
+
+function sectionKey({ id }: CoreCourseSectionRecord, courseId: number): string {
+  return `section:${courseId}:${id}`;
 }

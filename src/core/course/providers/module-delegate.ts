@@ -45,13 +45,24 @@ export interface CoreCourseModuleHandlerData {
   ): unknown;
 }
 
+/** The component that stands for an activity, on its own page or inside a course that is one activity. */
+export interface CoreCourseModuleMainComponent {
+  module: CoreCourseModuleRecord;
+  courseId: number;
+  /** The user refreshes the page around it. */
+  doRefresh?(): Promise<void>;
+  /** The page around it has come to the screen, or has been left. */
+  ionViewDidEnter?(): void;
+  ionViewDidLeave?(): void;
+}
+
 /** Brings a type of activity into the courses. `CoreCourseModuleBaseHandler` has what most of them need. */
 export interface CoreCourseModuleHandler extends CoreDelegateHandler {
   /** The type, without "mod_": "quiz". */
   modName: string;
   getData(module: CoreCourseModuleRecord, courseId: number, sectionId?: number): CoreCourseModuleHandlerData;
   getIconSrc?(): string | undefined;
-  /** The component that shows an activity inside a course page. It gets the inputs `module` and `courseId`. */
+  /** The component that shows an activity inside a course page: a `CoreCourseModuleMainComponent`. */
   getMainComponent?(
     injector: Injector,
     course: CoreCourseRecord,
@@ -133,14 +144,20 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
     return this.getEnabledHandler(modName)?.getIconSrc?.() ?? moduleIcon(modName);
   }
 
+  /** The explanation stands in for a type that can't be shown. */
   async getMainComponentForModule(
     injector: Injector,
     course: CoreCourseRecord,
     module: CoreCourseModuleRecord,
   ): Promise<CoreCourseComponent> {
     await this.handlersLoaded();
+    const handler = this.getEnabledHandler(module.modname);
+    if (handler) {
+      return handler.getMainComponent?.(injector, course, module);
+    }
+    const { CoreCourseUnsupportedModuleComponent } = await import('../components/unsupported-module/unsupported-module');
 
-    return this.getEnabledHandler(module.modname)?.getMainComponent?.(injector, course, module);
+    return CoreCourseUnsupportedModuleComponent;
   }
 
   private isDisabled(modName: string): boolean {

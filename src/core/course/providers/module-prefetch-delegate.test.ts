@@ -73,6 +73,21 @@ test('a section is fetched once however often it is tapped, and what cannot be d
   expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'downloaded', total: pages.length });
 });
 
+test('a screen that is refreshed while a section is downloaded goes on showing that', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const refreshed = { id: 1, name: '', modules };
+  let goOn = (): void => undefined;
+  const pause = new Promise<void>((resolve) => (goOn = resolve));
+  download.mockReturnValue(pause);
+  const running = helper.confirmAndPrefetchSection({ id: 1, name: '', modules }, modules, COURSE);
+  await vi.waitFor(() => expect(download).toHaveBeenCalled());
+  helper.followSectionDownloads([refreshed, { id: 2, name: '', modules }], COURSE);
+  expect(refreshed).toMatchObject({ isDownloading: true });
+  goOn();
+  await running;
+  expect(refreshed).toMatchObject({ isDownloading: false, count: download.mock.calls.length });
+});
+
 test('one failure leaves the others downloaded, is told by name, and a second try fetches only what is missing', async () => {
   const pages = modules.filter(({ modname }) => modname === 'page');
   download.mockImplementation(async ({ id }) => {
@@ -154,4 +169,17 @@ test('a change on the site makes the stored copy outdated, and removing it takes
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
   expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
   expect(await services.get(CoreFilepoolProvider).getPackageStatus(services.get(CoreSitesProvider).getCurrentSiteId(), 'Test', page.id)).toBe('notdownloaded');
+});
+
+test('a module whose download was interrupted by a restart goes on', async () => {
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const filepool = services.get(CoreFilepoolProvider);
+  // As the application before this one has left it.
+  await services.get(CoreSitesProvider).getCurrentSite()!.getDb().insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloading' });
+  expect(await filepool.getPackageStatus(siteId, 'Test', page.id)).toBe('notdownloaded');
+
+  await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
+  expect(download).toHaveBeenCalledTimes(1);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
 });

@@ -36,7 +36,7 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   invalidateContent(moduleId: number, courseId: number): Promise<void>;
   loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache?: boolean): Promise<void>;
   /** What a download would fetch. */
-  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize>;
+  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize | undefined>;
   /** What is stored beside the files of the handler's component, in bytes. */
   getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number): Promise<number>;
   /** Deletes what is stored beside the files of the handler's component. */
@@ -112,7 +112,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   getHandlerFor(module: CoreCourseModuleRecord, courseId = module.course ?? 0): CoreCourseModulePrefetchHandler | undefined {
-    const handler = module.uservisible === false ? undefined : this.getEnabledHandler(module.modname);
+    const isClosed = module.uservisible === false || this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${module.modname}`);
+    const handler = isClosed ? undefined : this.getEnabledHandler(module.modname);
 
     return handler?.isDownloadable?.(module, courseId) === false ? undefined : handler;
   }
@@ -120,17 +121,15 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   /** One of the download statuses of `CoreConstants`. */
   async getModuleStatus(module: CoreCourseModuleRecord, courseId: number): Promise<CoreDownloadStatus> {
     await this.handlersLoaded();
-    const handler = this.getHandlerFor(module, courseId);
-    if (!handler) {
-      return CoreConstants.NOT_DOWNLOADABLE;
-    }
 
-    return (await this.getStatuses()).get(packageKey(handler.component, module.id)) ?? CoreConstants.NOT_DOWNLOADED;
+    return this.findStatus(module, courseId, await this.getStatuses());
   }
 
   /** The status of modules together is the one that leaves most to do. */
   async getModulesStatus(modules: CoreCourseModuleRecord[], courseId: number): Promise<CoreCourseModulesStatus> {
-    const statuses = await Promise.all(modules.map((module) => this.getModuleStatus(module, courseId)));
+    await this.handlersLoaded();
+    const stored = await this.getStatuses();
+    const statuses = modules.map((module) => this.findStatus(module, courseId, stored));
     const order: CoreDownloadStatus[] = [
       CoreConstants.DOWNLOADING,
       CoreConstants.NOT_DOWNLOADED,
@@ -200,16 +199,33 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   /** In bytes; 0 for what can't be downloaded. */
   async getModuleDownloadedSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
     await this.handlersLoaded();
-    const handler = this.getEnabledHandler(module.modname);
-    if (!handler) {
-      return 0;
-    }
-    const sizes = await Promise.all([
-      this.filepool.getFilesSizeByComponent(this.sites.getCurrentSiteId(), handler.component, module.id),
-      handler.getFurtherDownloadedSize?.(module, courseId) ?? 0,
-    ]);
+    const component = this.getEnabledHandler(module.modname)?.component;
 
-    return sizes[0] + sizes[1];
+    return component
+      ? (await this.filepool.getFilesSizeByComponent(this.sites.getCurrentSiteId(), component, module.id)) +
+          (await this.getFurtherSize(module, courseId))
+      : 0;
+  }
+
+  /** Of modules together, with one look at the database for each type. */
+  async getModulesDownloadedSize(modules: CoreCourseModuleRecord[], courseId: number): Promise<number> {
+    await this.handlersLoaded();
+    const siteId = this.sites.getCurrentSiteId();
+    const components = new Set(modules.map(({ modname }) => this.getEnabledHandler(modname)?.component ?? ''));
+    const files = new Map<string, Map<string, number>>();
+    for (const component of components) {
+      files.set(component, component ? await this.filepool.getFilesSizesByComponent(siteId, component) : new Map());
+    }
+
+    const sizes = await Promise.all(
+      modules.map(async (module) => {
+        const component = this.getEnabledHandler(module.modname)?.component ?? '';
+
+        return (files.get(component)?.get(String(module.id)) ?? 0) + (await this.getFurtherSize(module, courseId));
+      }),
+    );
+
+    return sizes.reduce((sum, size) => sum + size, 0);
   }
 
   async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number): Promise<void> {
@@ -312,6 +328,44 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     if (failed.length) {
       throw told.length && total > 1 ? new CoreError(await this.describe(told, courseId, total)) : failed[0].error;
     }
+  }
+
+  /** Goes on with modules whose download the end of the application has interrupted. */
+  async resumeDownloads(): Promise<void> {
+    await this.handlersLoaded();
+    const siteId = this.sites.getCurrentSiteId();
+    const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));
+
+    for (const { component, componentId } of await this.filepool.getInterruptedPackages(siteId)) {
+      if (!components.has(component) || siteId !== this.sites.getCurrentSiteId()) {
+        continue;
+      }
+      try {
+        const module = await this.course.getModule(Number(componentId));
+        await this.prefetchModule(module, module.course ?? 0, false);
+      } catch (error) {
+        // The row offers the download again.
+        this.logger.debug('An interrupted download could not go on', error);
+        await this.filepool.setPackagePreviousStatus(siteId, component, componentId);
+      }
+    }
+  }
+
+  private async getFurtherSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
+    const handler = this.getEnabledHandler(module.modname);
+    const status = await this.getModuleStatus(module, courseId);
+    // Only a download stores more than files, and only then is the handler's code worth loading.
+    const isStored = status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
+
+    return (isStored && (await handler?.getFurtherDownloadedSize?.(module, courseId))) || 0;
+  }
+
+  private findStatus(module: CoreCourseModuleRecord, courseId: number, stored: Map<string, CoreDownloadStatus>): CoreDownloadStatus {
+    const handler = this.getHandlerFor(module, courseId);
+
+    return handler
+      ? (stored.get(packageKey(handler.component, module.id)) ?? CoreConstants.NOT_DOWNLOADED)
+      : CoreConstants.NOT_DOWNLOADABLE;
   }
 
   private async isSiteReachable(): Promise<boolean> {

@@ -53,11 +53,14 @@ export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
 }
 
 export interface CoreCourseOptionsTab {
+  /** Of the handler. */
+  name: string;
   data: CoreCourseOptionsHandlerData;
   priority: number;
 }
 
 export interface CoreCourseOptionsMenuItem {
+  name: string;
   data: CoreCourseOptionsMenuHandlerData;
   priority: number;
 }
@@ -113,21 +116,24 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     course: CoreCourseRecord,
     isMenu: boolean,
     getData: (handler: CoreCourseOptionsHandler) => T | undefined | Promise<T | undefined>,
-  ): Promise<{ data: T; priority: number }[]> {
+  ): Promise<{ name: string; data: T; priority: number }[]> {
     const handlers = (await this.getHandlersForCourse(course.id)).filter(({ isMenuHandler }) => !!isMenuHandler === isMenu);
     const entries = await Promise.all(
       handlers.map(async (handler) => {
+        const { name, priority = 0 } = handler;
         try {
-          return { data: await getData(handler), priority: handler.priority ?? 0 };
-        } catch (error) {
-          this.logger.error(`The course option "${handler.name}" can't be shown`, error);
+          const data = await getData(handler);
 
-          return { data: undefined, priority: 0 };
+          return data ? [{ name, data, priority }] : [];
+        } catch (error) {
+          this.logger.error(`The course option "${name}" can't be shown`, error);
+
+          return [];
         }
       }),
     );
 
-    return entries.filter((entry): entry is { data: Awaited<T>; priority: number } => !!entry.data);
+    return entries.flat();
   }
 
   private async getHandlersForCourse(courseId: number): Promise<CoreCourseOptionsHandler[]> {

@@ -9,7 +9,7 @@ test('a course opens, shows its sections and takes marks, also without a connect
   const mark = course.getByRole('checkbox', { name: /Before you start/ });
   await mark.click();
   await expect(mark).toBeChecked();
-  await expect(course.getByText('1 of 4 done')).toBeVisible();
+  await expect(course.getByText('2 of 4 done')).toBeVisible();
 
   await context.setOffline(true);
   await mark.click();
@@ -47,13 +47,13 @@ test('a course that is one activity opens as that activity', async ({ app, openC
   await expect(app.getByRole('button', { name: /^Sections/ })).toHaveCount(0);
 });
 
-test('a course of a thousand activities shows those that are near, and the others on the way', async ({ app, openCourse }) => {
+test('a course of 2,000 activities shows those that are near, and the others on the way', async ({ app, openCourse }) => {
   await openCourse('Mathematics in a thousand steps');
   const course = app.locator('page-core-course-section');
   await expect(course.getByRole('button', { name: 'Numbers 1, lesson 1: read this first' })).toBeVisible();
   expect(await course.locator('core-course-module').count()).toBeLessThan(200);
 
-  const last = course.getByRole('button', { name: 'Numbers 1, lesson 8: for the curious' });
+  const last = course.getByRole('button', { name: 'Numbers 1, lesson 4: for the curious' });
   await expect(async () => {
     await course.locator('core-course-module').last().scrollIntoViewIfNeeded();
     await expect(last).toBeAttached({ timeout: 100 });

@@ -43,6 +43,11 @@ export class CoreCourseDownload {
   private asking = false;
   private destroyed = false;
 
+  /** How many activities are done; nothing while none is downloaded. */
+  get progress() {
+    return this.courseHelper.getCourseProgress(this.courseId);
+  }
+
   /** Finds out how the course stands. */
   async follow(courseId: number): Promise<void> {
     this.courseId = courseId;

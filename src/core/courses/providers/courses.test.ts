@@ -2,12 +2,16 @@ import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { PracticeSite } from '@site/server';
+import { CoreConstants } from '@core/constants';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreCoursesProvider } from './courses';
-import { CoreCoursesHelperProvider } from './helper';
+import { CoreCoursesHelperProvider, newPrefetchData } from './helper';
 
 let site: PracticeSite;
 let services: Injector;
@@ -56,12 +60,10 @@ describe('enrolling oneself', () => {
 
   test('a connection that drops after the site has enrolled the user is no failure', async () => {
     const [{ id }] = await courses.getCourseEnrolmentMethods(4);
-    const course = site.world.getCourse(4)!;
-    const user = site.world.getUser('jonas')!;
     site.faults.set('core_courses_create_self_enrolment', { kind: 'drop' });
 
     await expect(courses.selfEnrol(4, '', id)).rejects.toThrow();
-    course.participants.set(user.id, 'student');
+    site.faults.set('core_courses_create_self_enrolment', { kind: 'lost' });
     await expect(courses.selfEnrol(4, '', id)).resolves.toBeUndefined();
   });
 });
@@ -102,6 +104,48 @@ test('starring and hiding change the record and what the site gives next', async
   site.faults.set('core_courses_update_hidden', { kind: 'drop' });
   await expect(courses.setHiddenCourse(course, false)).rejects.toThrow();
   expect(course.hidden).toBe(true);
+});
+
+describe('downloading a list', () => {
+  const list = [{ id: 2 }, { id: 3 }, { id: 4 }, { id: 5 }];
+  const prefetch = vi.fn();
+
+  beforeEach(() => {
+    prefetch.mockReset();
+    vi.spyOn(services.get(CoreCourseHelperProvider), 'confirmAndPrefetchCourse').mockImplementation(prefetch);
+    vi.spyOn(services.get(CoreCourseProvider), 'getCourseStatus').mockImplementation(async (id) =>
+      id === 3 ? CoreConstants.DOWNLOADED : CoreConstants.OUTDATED,
+    );
+  });
+
+  test('leaves out what is current, and goes on behind a course that fails', async () => {
+    const state = newPrefetchData();
+    const seen: string[] = [];
+    prefetch.mockImplementation(async ({ id }) => {
+      seen.push(`${id}: ${state.icon} ${state.badge}`);
+      if (id === 4) {
+        throw new Error('No room');
+      }
+    });
+    const downloading = services.get(CoreCoursesHelperProvider).prefetchCourses(list, state);
+    await services.get(CoreCoursesHelperProvider).prefetchCourses(list, state);
+    await downloading;
+
+    expect(seen).toEqual(['2: spinner 0 / 4', '4: spinner 2 / 4', '5: spinner 3 / 4']);
+    expect(state).toEqual(newPrefetchData());
+    expect(services.get(CoreDomUtilsProvider).showErrorModalDefault).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({ message: expect.stringContaining('No room') }),
+      expect.anything(),
+      true,
+    );
+  });
+
+  test('ends when the user leaves for another account, whose courses are others', async () => {
+    prefetch.mockImplementation(() => services.get(CoreSitesProvider).logout());
+    await services.get(CoreCoursesHelperProvider).prefetchCourses(list, newPrefetchData());
+
+    expect(prefetch).toHaveBeenCalledTimes(1);
+  });
 });
 
 describe('the lists', () => {

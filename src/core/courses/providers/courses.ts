@@ -93,8 +93,8 @@ export class CoreCoursesProvider {
   }
 
   /** Rejects when there is no such course, or none that the user may know of. */
-  async getCourse(id: number, siteId?: string): Promise<CoreCourseRecord> {
-    const [course] = await this.getCoursesByField('id', id, siteId);
+  async getCourse(id: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseRecord> {
+    const [course] = await this.getCoursesByField('id', id, siteId, preSets);
     if (!course) {
       throw new CoreError();
     }
@@ -160,12 +160,16 @@ export class CoreCoursesProvider {
     await this.invalidate(CATEGORIES_KEY, siteId);
   }
 
-  async getCourseEnrolmentMethods(courseId: number, siteId?: string): Promise<CoreCourseEnrolmentMethodRecord[]> {
+  async getCourseEnrolmentMethods(
+    courseId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseEnrolmentMethodRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { methods } = await site.read(
       'core_courses_get_enrolment_methods',
       { courseid: courseId },
-      { cacheKey: `${CACHE_KEY}methods:${courseId}`, updateFrequency: CoreSite.FREQUENCY_RARELY },
+      { cacheKey: `${CACHE_KEY}methods:${courseId}`, updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
 
     return methods;
@@ -175,13 +179,17 @@ export class CoreCoursesProvider {
     await this.invalidate(`${CACHE_KEY}methods:${courseId}`, siteId);
   }
 
-  async getCourseGuestEnrolmentInfo(instanceId: number, siteId?: string): Promise<CoreCourseGuestInfoRecord> {
+  async getCourseGuestEnrolmentInfo(
+    instanceId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseGuestInfoRecord> {
     const site = await this.sites.getSite(siteId);
 
     return site.read(
       'core_courses_get_guest_info',
       { instanceid: instanceId },
-      { cacheKey: `${CACHE_KEY}guest:${instanceId}`, updateFrequency: CoreSite.FREQUENCY_RARELY },
+      { cacheKey: `${CACHE_KEY}guest:${instanceId}`, updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
   }
 
@@ -317,6 +325,8 @@ function withImage(course: CoreCourseRecord): CoreCourseRecord {
     ({ mimetype, filename }) => mimetype?.startsWith('image/') || /\.(png|jpe?g|gif|webp|svg)$/i.test(filename),
   );
   course.courseImage ??= image?.fileurl;
+  course.imageThumb ??= image?.fileurl;
+  course.imageThumb ??= course.courseImage;
 
   return course;
 }

@@ -1,5 +1,6 @@
 import { Injectable, type Type, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreBlockRecord } from '@core/block/server';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -43,11 +44,10 @@ export class CoreCoursesDashboardProvider {
     return !!this.sites.getCurrentSite()?.wsAvailable('core_courses_get_dashboard_blocks');
   }
 
-  /** @param acceptStale What is stored will do, however old. */
-  async getDashboardBlocks(acceptStale = false): Promise<CoreBlockRecord[]> {
+  async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite();
 
-    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, acceptStale })).blocks;
+    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, ...preSets })).blocks;
   }
 
   async invalidateDashboardBlocks(): Promise<void> {

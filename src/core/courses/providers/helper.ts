@@ -5,6 +5,7 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -43,6 +44,7 @@ export class CoreCoursesHelperProvider {
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filters = inject(CoreFilterHelperProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -137,7 +139,7 @@ export class CoreCoursesHelperProvider {
 
   /** A new list: by name, or the latest visited first. */
   sortCourses(courses: CoreCourseRecord[], sort: CoreCoursesSort): CoreCourseRecord[] {
-    const names = new Map(courses.map((course) => [course, this.plainName(course)]));
+    const names = new Map(courses.map((course) => [course, withoutMarkup(course.displayname || course.fullname)]));
     const byName = (a: CoreCourseRecord, b: CoreCourseRecord): number => collator.compare(names.get(a)!, names.get(b)!);
 
     return [...courses].sort((a, b) =>
@@ -151,7 +153,7 @@ export class CoreCoursesHelperProvider {
 
     return words.length
       ? courses.filter((course) => {
-          const names = comparable(`${this.plainName(course)} ${course.fullname ?? ''} ${course.shortname ?? ''}`);
+          const names = comparable(`${course.displayname ?? ''} ${course.fullname ?? ''} ${course.shortname ?? ''}`);
 
           return words.every((word) => names.includes(word));
         })
@@ -163,9 +165,9 @@ export class CoreCoursesHelperProvider {
     return HUES[id % HUES.length];
   }
 
-  /** The name under which lists show a course, without markup. */
-  plainName(course: CoreCourseRecord): string {
-    return (course.displayname || course.fullname || '').replace(/<[^>]*>/g, ' ').trim();
+  /** The name under which lists show a course, for places that can't show markup. */
+  getPlainName({ id, displayname, fullname }: CoreCourseRecord): Promise<string> {
+    return this.filters.formatTextInContext(displayname || fullname, 'course', id, { clean: true, singleLine: true });
   }
 
   private async prefetchCourse(course: CoreCourseRecord): Promise<void> {
@@ -187,6 +189,10 @@ const HUES = [262, 24, 172, 214, 330, 140, 196];
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
+function withoutMarkup(text = ''): string {
+  return text.replace(/<[^>]*>/g, ' ').trim();
+}
+
 function comparable(text: string): string {
-  return text.replace(/<[^>]*>/g, ' ').normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  return withoutMarkup(text).normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 }

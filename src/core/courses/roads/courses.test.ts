@@ -63,7 +63,9 @@ test('a full course and a lost connection say so, and the user can try again', a
   await enrol();
   await accept(app, "can't be reached");
 
+  // The next time it breaks behind the site's back, which has done its part already.
   site.faults.clear();
+  site.faults.set('core_courses_create_self_enrolment', { kind: 'lost' });
   site.world.getCourse(22)!.selfEnrolment = {};
   await enrol();
   await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();

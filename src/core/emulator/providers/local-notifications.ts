@@ -446,9 +446,9 @@ export class LocalNotificationsMock extends LocalNotifications {
     return name && record[name];
   }
 
-  /** When the notification is shown, in milliseconds; 0 for one that no time brings up. */
+  /** When the notification is shown, in milliseconds: at once unless it says when, and 0 for one that waits for a place. */
   getNotificationTriggerAt({ trigger }: LocalNotification): number {
-    const { at, firstAt, every, in: amount, unit } = trigger ?? {};
+    const { at, firstAt, every, in: amount, unit, type } = trigger ?? {};
 
     if (at || firstAt) {
       return toMilliseconds(at || firstAt);
@@ -457,7 +457,7 @@ export class LocalNotificationsMock extends LocalNotifications {
       return Date.now() + amount * this.parseInterval(unit ?? 'minute');
     }
 
-    return every ? Date.now() + this.parseInterval(every) : 0;
+    return type === 'location' ? 0 : Date.now() + this.parseInterval(every);
   }
 
   parseInterval(every: unknown): number {

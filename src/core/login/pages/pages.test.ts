@@ -15,6 +15,7 @@ import { CoreLoginHelperProvider } from '../providers/helper';
 import { CoreLoginCredentialsPage } from './credentials/credentials';
 import { CoreLoginInitPage } from './init/init';
 import { CoreLoginReconnectPage } from './reconnect/reconnect';
+import { CoreLoginSitePolicyPage } from './site-policy/site-policy';
 import { CoreLoginSitePage } from './site/site';
 
 const build = CoreConfigConstants as { siteurl: typeof CoreConfigConstants.siteurl; multisitesdisplay: string };
@@ -160,11 +161,31 @@ describe('the start page', () => {
   });
 });
 
+describe('the page for the policy of a site', () => {
+  it.each([
+    ['opens the site', true, 1],
+    ['leaves open what the user would lose', false, 0],
+  ])('%s after the user has agreed', async (_, mayLeave, opened) => {
+    open({ siteId: 'site' });
+    const write = vi.fn(async () => ({ status: true }));
+    const site = { write, getConfig: async () => Promise.reject(new CoreNetworkError('No answer')), getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }), invalidateWsCache: async () => undefined };
+    vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
+    vi.spyOn(nav, 'canLeave').mockResolvedValueOnce(mayLeave);
+    const page = inServices(services, () => new CoreLoginSitePolicyPage());
+    await page.ngOnInit();
+    expect(page.sitePolicy).toBe('https://one.example.org/policy');
+
+    await page.accept();
+    expect(write).toHaveBeenCalledOnce();
+    expect(setRoot).toHaveBeenCalledTimes(opened);
+  });
+});
+
 describe('the reconnect page', () => {
   it.each([
     ['a wrong password', 'getUserToken', new CoreWSError('invalidlogin', 'Wrong'), false],
     ['an account that was taken away', 'getUserToken', Object.assign(new CoreWSError('usersuspended', 'Gone'), { loggedout: true }), true],
-    ['a site that fails after the new token', 'updateSiteInfoByUrl', new CoreNetworkError('No answer'), true],
+    ['a site that fails after the new token', 'updateSiteInfoByUrl', new CoreWSError('servererror', 'Broken'), true],
   ] as const)('after %s tells why and stays or leaves', async (_, step, error, leaves) => {
     open({ siteId: 'site', infoSiteUrl: 'https://one.example.org' });
     vi.spyOn(sites, 'getUserToken').mockResolvedValue({ siteUrl: '', token: 'new' });

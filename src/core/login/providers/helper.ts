@@ -8,7 +8,8 @@ import { openExternally } from '@platform/external';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
+import { CoreLoginType } from '@providers/site-checker';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -186,6 +187,13 @@ export class CoreLoginHelperProvider {
     }
   }
 
+  /** Builds the pages of the current site anew, unless an open one holds work that the user would rather keep. */
+  async reopenSite(): Promise<void> {
+    if (await this.navigator.getRoot().canLeave()) {
+      await this.goToSiteInitialPage();
+    }
+  }
+
   /** Ends the session for a user who wants to, unless an open page holds work that the user would rather keep. */
   async leaveSite(): Promise<void> {
     if (await this.navigator.getRoot().canLeave()) {
@@ -240,12 +248,12 @@ export class CoreLoginHelperProvider {
 
   /** The address of the policy that the users of a site agree to. */
   async getSitePolicy(site: CoreSite): Promise<string> {
-    const { sitepolicy } = await site.getConfig();
-    if (!sitepolicy) {
+    const config = await site.getConfig().catch(() => site.getStoredConfig());
+    if (!config || !config.sitepolicy) {
       throw new CoreError(this.translate.instant('core.login.errorpolicy'));
     }
 
-    return sitepolicy;
+    return config.sitepolicy;
   }
 
   async agreeToSitePolicy(site: CoreSite): Promise<void> {

@@ -86,7 +86,7 @@ export class CoreLoginSessionProvider {
         parent: this.injector,
         providers: [{ provide: CoreNavController, useValue: this.navigator.getRoot() }],
       });
-      await this.navigator.openModal('CoreLoginGatePage', { page, params }, { cssClass: 'core-modal-fullscreen' }, injector);
+      await this.navigator.openModal('CoreLoginGatePage', { page, params }, {}, injector);
     }
   }
 }

@@ -54,11 +54,12 @@ test('a person registers, after the site has refused a name and a password', asy
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await page.getByRole('textbox', { name: 'Password' }).fill('practice1');
   await proveToBeHuman();
-  site.faults.set('auth_email_signup_user', { kind: 'late', ms: 300 });
+  // The browser sends the form again by itself, which must not make the new name a taken one.
+  site.faults.set('auth_email_signup_user', { kind: 'lost' });
   await create.dblclick();
 
   await expect(app.getByText('nova@example.org')).toBeVisible();
-  expect(site.calls.filter((name) => name === 'auth_email_signup_user')).toHaveLength(3);
+  expect(site.calls.filter((name) => name === 'auth_email_signup_user')).toHaveLength(4);
   expect(site.world.getUser('nova')).toMatchObject({
     firstname: 'Nova',
     country: 'BR',

@@ -18,6 +18,8 @@ test('a session that has ended is renewed over what is open, and every word stay
   await expect(app.getByText('Your user name or password is wrong.')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
 
+  // The connection breaks once more, between the new session and the news about the site.
+  site.faults.set('core_site_get_info', { kind: 'drop' });
   await app.getByPlaceholder('Password').fill('practice');
   await app.getByRole('button', { name: 'Log in' }).click();
   await expect(app.getByText('Your session has ended')).toHaveCount(0);

@@ -33,9 +33,7 @@ export class CoreMainMenuProvider {
     return Math.max(buttons - 1, 1);
   }
 
-  /**
-   * The site writes one item a line, as "label|url|type|language|icon". An item with a language shows only in it.
-   */
+  /** An item with a language shows only in it. */
   async getCustomMenuItems(): Promise<CoreMainMenuCustomItem[]> {
     const text = this.sites.getCurrentSite()?.getStoredConfig('tool_mobile_custommenuitems');
     const language = await this.lang.getCurrentLanguage();

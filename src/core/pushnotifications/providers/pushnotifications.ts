@@ -63,6 +63,7 @@ export class CorePushNotificationsProvider {
       void this.register(siteId);
     });
     this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => void this.forget(siteId, site));
+    void this.startForStoredAccounts();
   }
 
   /** Features tell how many things of theirs the user of an account has not seen. */
@@ -77,6 +78,14 @@ export class CorePushNotificationsProvider {
     const rows = await this.db.getRecords<{ number: number }>(COUNTERS_TABLE.name, { siteId });
 
     return rows.reduce((sum, { number }) => sum + number, 0);
+  }
+
+  /** A notification may have started the application without a session being open. */
+  private async startForStoredAccounts(): Promise<void> {
+    await this.urlSchemes.applicationIsOpen();
+    if ((await this.sites.getSitesIds()).length) {
+      this.start();
+    }
   }
 
   private start(): void {

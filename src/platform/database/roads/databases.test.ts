@@ -98,6 +98,23 @@ test('a full device says so and keeps what it has', async ({ app, signIn }) => {
   expect(names.map(({ name }: { name: string }) => name)).not.toContain('full');
 });
 
+test('the application opens and saves when everything else has used up the device', async ({ app, signIn }) => {
+  await signIn();
+  const devtools = await app.context().newCDPSession(app);
+  const origin = new URL(app.url()).origin;
+  const getUsage = async () => devtools.send('Storage.getUsageAndQuota', { origin });
+  // A while after the start the databases have a reserve.
+  await expect.poll(async () => (await getUsage()).usageBreakdown.find(({ storageType }) => storageType === 'file_systems')!.usage).toBeGreaterThan(8000000);
+  await app.waitForFunction(() => !!navigator.serviceWorker.controller);
+  const { usage } = await getUsage();
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: usage });
+
+  await app.reload();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  const service = await findService(app, 'getMainMenuId');
+  await service.evaluate((own) => own.getDB().insertRecord('core_config', { name: 'x', value: 'x'.repeat(1000000) }));
+});
+
 test('data that can not be opened gives a message, and comes back with the next attempt', async ({ page, address }) => {
   await page.addInitScript(() => {
     (window as any).workerFails = true;

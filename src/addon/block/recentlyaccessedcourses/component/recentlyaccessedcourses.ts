@@ -1,9 +1,6 @@
 import { Component } from '@angular/core';
 
-import { CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
-import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
-import { newPrefetchData } from '@core/courses/providers/helper';
-import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreBlockCoursesRowBaseComponent, CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
 
 const MOST_COURSES = 10;
 
@@ -15,23 +12,10 @@ const MOST_COURSES = 10;
     title="addon.block_recentlyaccessedcourses.pluginname"
     emptyMessage="addon.block_recentlyaccessedcourses.nocourses"
     cardClass="core-recentlyaccessedcourses"
-    [loaded]="loaded"
-    [error]="error"
-    [courses]="courses"
-    [showDownload]="downloadCourseEnabled && downloadEnabled"
-    [prefetchCoursesData]="downloadCoursesEnabled && downloadEnabled ? prefetchCoursesData : undefined"
-    (download)="prefetchCourses()"
-    (retry)="load()"
+    [block]="this"
   />`,
 })
-export class AddonBlockRecentlyAccessedCoursesComponent extends CoreBlockCoursesBaseComponent {
-  courses: CoreCourseRecord[] = [];
-  readonly prefetchCoursesData = newPrefetchData();
-
-  prefetchCourses(): void {
-    void this.coursesHelper.prefetchCourses(this.courses, this.prefetchCoursesData);
-  }
-
+export class AddonBlockRecentlyAccessedCoursesComponent extends CoreBlockCoursesRowBaseComponent {
   protected override showCourses(): void {
     this.courses = this.coursesHelper
       .sortCourses(this.coursesHelper.filterByGroup(this.userCourses, 'all'), 'lastaccess')

@@ -1,17 +1,23 @@
 import type { Injector } from '@angular/core';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
 
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
 
-import { createServices } from '../../../../testing/services';
+import { createServices, inServices } from '../../../../testing/services';
 import { filterByRange } from '../components/events/events';
 import { AddonBlockTimelineProvider } from '../providers/timeline';
-import { startOfDay } from './timeline';
+import type { AddonBlockTimelineEventRecord } from '../server';
+import { AddonBlockTimelineComponent, startOfDay } from './timeline';
 
-describe('AddonBlockTimelineProvider', () => {
+let services: Injector;
+
+const event = (days: number): AddonBlockTimelineEventRecord =>
+  ({ id: days, timesort: startOfDay(days), course: { id: 2, fullnamedisplay: '' } }) as AddonBlockTimelineEventRecord;
+
+describe('the provider', () => {
   let site: PracticeSite;
-  let services: Injector;
 
   beforeEach(async () => {
     site = await PracticeSite.start();
@@ -23,14 +29,15 @@ describe('AddonBlockTimelineProvider', () => {
 
   afterEach(() => site.stop());
 
-  it('gives a course only its own events, in order of time', async () => {
+  it('gives courses only their own events, in order of time', async () => {
     const provider = services.get(AddonBlockTimelineProvider);
     const all = await provider.getEvents();
-    const biology = await provider.getEvents(2);
+    const byCourse = await provider.getEventsByCourses([2, 3, 5]);
 
-    expect(all.events.length).toBeGreaterThan(biology.events.length);
-    expect(biology.events.every(({ course }) => course.id === 2)).toBe(true);
     expect(all.events.map(({ timesort }) => timesort)).toEqual(all.events.map(({ timesort }) => timesort).sort((a, b) => a - b));
+    expect(byCourse.get(2)).toEqual(await provider.getEvents(2));
+    expect([2, 3, 5].flatMap((id) => byCourse.get(id)!.events)).toHaveLength(all.events.length);
+    expect(byCourse.get(5)).toEqual({ events: [], canLoadMore: false });
   });
 
   it('goes on behind the last event of the page before', async () => {
@@ -41,12 +48,56 @@ describe('AddonBlockTimelineProvider', () => {
       events.slice(3).map(({ id }) => id),
     );
   });
+});
 
-  it('counts a day from midnight to midnight', () => {
-    const at = (timesort: number) => ({ id: timesort, timesort }) as never;
-    const today = startOfDay();
-    const events = [at(today - 1), at(today), at(startOfDay(1) - 1), at(startOfDay(1))];
+describe('the block', () => {
+  let block: AddonBlockTimelineComponent;
+  const getEvents = vi.fn();
 
-    expect(filterByRange(events, today, startOfDay(1)).map(({ timesort }) => timesort)).toEqual([today, startOfDay(1) - 1]);
+  beforeEach(() => {
+    services = createServices();
+    getEvents.mockReset();
+    const provider = services.get(AddonBlockTimelineProvider);
+    vi.spyOn(provider, 'getEvents').mockImplementation(getEvents);
+    vi.spyOn(provider, 'invalidate').mockResolvedValue();
+    block = inServices(services, () => new AddonBlockTimelineComponent());
   });
+
+  const shown = (): number[] => filterByRange(block.timeline.events, block.dataFrom, block.dataTo).map(({ id }) => id);
+
+  it('looks through later pages before it says that nothing is due, and no further than the range', async () => {
+    getEvents
+      .mockResolvedValueOnce({ events: [event(-9), event(-8)], canLoadMore: true })
+      .mockResolvedValueOnce({ events: [event(-7)], canLoadMore: true })
+      .mockResolvedValueOnce({ events: [event(3), event(60)], canLoadMore: true });
+    await block.load();
+
+    expect(shown()).toEqual([3]);
+    expect(getEvents.mock.calls.map(([, after]) => after?.id)).toEqual([undefined, -8, -7]);
+    expect(block['hasMore'](block.timeline)).toBe(false);
+  });
+
+  it('keeps its events, and ends the waiting of its list, when more can\'t be loaded', async () => {
+    getEvents.mockResolvedValueOnce({ events: [event(1)], canLoadMore: true }).mockRejectedValue(new Error('No connection'));
+    await block.load();
+    const { events } = block.timeline;
+    await block.loadMoreTimeline();
+
+    // The list takes a new record of its events for the end of the load.
+    expect(block.timeline.events).not.toBe(events);
+    expect(shown()).toEqual([1]);
+    expect(services.get(CoreDomUtilsProvider).showErrorModalDefault).toHaveBeenCalledTimes(1);
+
+    await block.doRefresh();
+    expect(shown()).toEqual([1]);
+    expect(block.error).toBeDefined();
+  });
+});
+
+test('a day lasts from midnight to midnight', () => {
+  const at = (timesort: number) => ({ id: timesort, timesort }) as never;
+  const today = startOfDay();
+  const events = [at(today - 1), at(today), at(startOfDay(1) - 1), at(startOfDay(1))];
+
+  expect(filterByRange(events, today, startOfDay(1)).map(({ timesort }) => timesort)).toEqual([today, startOfDay(1) - 1]);
 });

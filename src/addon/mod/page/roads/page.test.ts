@@ -46,3 +46,13 @@ test('a page that was never opened says offline what is wrong, and opens when th
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(page.getByText('An onion')).toBeVisible();
 });
+
+test('a link to another activity stays in the application, and one to a closed activity shows what opens it', async ({ app, openCourse }) => {
+  await openCourse('Cell biology');
+  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
+  await app.getByRole('link', { name: 'compare it with the text' }).click();
+  await expect(app.getByText('about thirty trillion')).toBeVisible();
+  await app.goBack();
+  await app.getByRole('link', { name: 'week 3' }).click();
+  await expect(app.locator('page-core-course-section').last().getByText('Restricted')).toBeInViewport();
+});

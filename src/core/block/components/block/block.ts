@@ -22,6 +22,7 @@ import type { CoreBlockRecord } from '../../server';
     :host {
       --core-column: 100%;
       --core-empty-height: 0;
+      --core-empty-image: 96px;
       display: block;
       max-width: 72rem;
       margin-inline: auto;

@@ -1,12 +1,24 @@
-import { Component, EventEmitter, Input, Output } from '@angular/core';
+import { Component, Directive, Input } from '@angular/core';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
-import type { CoreCoursesPrefetchData } from '@core/courses/providers/helper';
+import { newPrefetchData } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CorePipesModule } from '@pipes/pipes.module';
 
+import { CoreBlockCoursesBaseComponent } from '../../classes/courses-base-component';
 import { CoreBlockDownloadCoursesComponent } from '../download-courses/download-courses';
+
+/** A block that shows some of the user's courses in a `core-block-courses-row`. */
+@Directive()
+export abstract class CoreBlockCoursesRowBaseComponent extends CoreBlockCoursesBaseComponent {
+  courses: CoreCourseRecord[] = [];
+  readonly prefetchCoursesData = newPrefetchData();
+
+  prefetchCourses(): void {
+    void this.coursesHelper.prefetchCourses(this.courses, this.prefetchCoursesData);
+  }
+}
 
 /** A block's title over one row of course cards that scrolls sideways. */
 @Component({
@@ -14,36 +26,32 @@ import { CoreBlockDownloadCoursesComponent } from '../download-courses/download-
   imports: [CoreBlockDownloadCoursesComponent, CoreComponentsModule, CoreCoursesComponentsModule, CorePipesModule],
   template: `<div class="core-block-header">
       <h2>{{ title | translate }}</h2>
-      @if (prefetchCoursesData && courses.length > 1) {
-        <core-block-download-courses [state]="prefetchCoursesData" (download)="download.emit()" />
+      @if (block.downloadCoursesEnabled && block.downloadEnabled && block.courses.length > 1) {
+        <core-block-download-courses [state]="block.prefetchCoursesData" (download)="block.prefetchCourses()" />
       }
     </div>
-    <core-loading [hideUntil]="loaded">
-      @if (courses.length) {
+    <core-loading [hideUntil]="block.loaded">
+      @if (block.courses.length) {
         <div class="core-horizontal-scroll">
-          @for (course of courses; track course.id) {
-            <core-courses-course-progress [class]="cardClass" [course]="course" [showDownload]="showDownload" />
+          @for (course of block.courses; track course.id) {
+            <core-courses-course-progress
+              [class]="cardClass"
+              [course]="course"
+              [showDownload]="block.downloadCourseEnabled && block.downloadEnabled"
+            />
           }
         </div>
-      } @else if (error) {
-        <core-courses-load-error message="core.courses.errorloadcourses" [error]="error" (retry)="retry.emit()" />
+      } @else if (block.error) {
+        <core-courses-load-error message="core.courses.errorloadcourses" [error]="block.error" (retry)="block.load()" />
       } @else {
         <core-empty-box image="assets/img/icons/courses.svg" [message]="emptyMessage | translate" />
       }
     </core-loading>`,
 })
 export class CoreBlockCoursesRowComponent {
+  @Input({ required: true }) block!: CoreBlockCoursesRowBaseComponent;
   /** Translation keys. */
   @Input() title = '';
   @Input() emptyMessage = '';
   @Input() cardClass = '';
-  @Input() loaded = false;
-  /** The courses are not known, which is not the same as that there are none. */
-  @Input() error?: unknown;
-  @Input() courses: CoreCourseRecord[] = [];
-  @Input() showDownload = false;
-  /** Only given while the whole list may be downloaded. */
-  @Input() prefetchCoursesData?: CoreCoursesPrefetchData;
-  @Output() readonly download = new EventEmitter<void>();
-  @Output() readonly retry = new EventEmitter<void>();
 }

@@ -11,6 +11,14 @@ import { CoreBlockBaseComponent } from '../../classes/base-component';
   selector: 'core-block-pre-rendered',
   imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
   templateUrl: 'pre-rendered.html',
+  styles: `
+    .core-block-content + .core-block-footer {
+      margin-top: var(--space-3);
+      padding-top: var(--space-3);
+      border-top: 1px solid var(--line);
+      color: var(--ink-2);
+    }
+  `,
 })
 export class CoreBlockPreRenderedComponent extends CoreBlockBaseComponent {
   get courseId(): number | undefined {

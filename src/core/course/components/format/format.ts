@@ -29,9 +29,10 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { countCompletion } from '../../classes/completion-count';
+import { sumContentsSize } from '../../classes/contents-size';
 import { CoreCourseProvider } from '../../providers/course';
 import { type CoreCourseComponent, CoreCourseFormatDelegate } from '../../providers/format-delegate';
-import { CoreCourseHelperProvider } from '../../providers/helper';
+import { type CoreCourseDownloadProgress, CoreCourseHelperProvider } from '../../providers/helper';
 import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseSectionRecord } from '../../server';
 import { CoreCourseSectionComponent, isListed } from '../section/section';
@@ -41,8 +42,8 @@ import { CoreCourseSectionDownloadComponent } from '../section/section-download'
 const ALL_SECTIONS_ID = -2;
 /** How many sections appear at a time when all are shown. */
 const SECTIONS_PER_LOAD = 20;
-/** Downloads of many modules end close together; the sections follow once, in milliseconds. */
-const STATUS_DELAY = 250;
+/** Downloads of many modules end close together; the sections follow this often, in milliseconds. */
+const STATUS_DELAY = 500;
 
 /** The contents of a course: one section or all of them, as the course's format lays them out. */
 @Component({
@@ -96,6 +97,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   blocksData: Record<string, unknown> = {};
   /** "4 of 7 done", for what is shown. */
   progressText = '';
+  /** What the site's files of what is shown take up. */
+  selectedSize = '';
   /** What is stored of what is shown, ready to be read. */
   downloadedSize = '';
 
@@ -120,6 +123,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
 
+  get downloadProgress(): CoreCourseDownloadProgress | undefined {
+    return this.helper.getCourseProgress(this.course.id);
+  }
+
   get showsSelector(): boolean {
     return this.displaySectionSelector && !!this.courseSections?.length;
   }
@@ -143,8 +150,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
       this.setSections(this.courseSections);
     }
     if (changes['downloadEnabled'] && this.downloadEnabled) {
-      this.realSections.forEach((section) => (section.isCalculating = true));
-      void this.loadStatus(true);
+      this.sections.forEach((section) => (section.isCalculating = true));
+      void this.loadStatus();
     }
     this.data = {
       course: this.course,
@@ -191,6 +198,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     this.previousSection = steps[position - 1];
     this.nextSection = position < 0 ? undefined : steps[position + 1];
     this.updateProgress();
+    const size = sumContentsSize(this.modulesOf(section));
+    this.selectedSize = size ? this.textUtils.bytesToSize(size) : '';
     void this.loadDownloadedSize();
 
     if (isNew) {
@@ -239,8 +248,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   }
 
   onModuleStatusChange(_change?: CoreCourseModuleStatusChange): void {
-    clearTimeout(this.statusTimer);
-    this.statusTimer = setTimeout(() => void this.loadStatus(), STATUS_DELAY);
+    this.statusTimer ??= setTimeout(() => {
+      this.statusTimer = undefined;
+      void this.loadStatus();
+    }, STATUS_DELAY);
   }
 
   /** The user refreshes the page. */
@@ -248,6 +259,15 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     await Promise.all(
       [this.blocksHost, ...(this.dynamicComponents ?? [])].map((host) => host?.instance?.doRefresh?.()?.catch?.(() => undefined)),
     );
+  }
+
+  /** The page has come to the screen. */
+  ionViewDidEnter(): void {
+    this.dynamicComponents?.forEach(({ instance }) => instance?.ionViewDidEnter?.());
+  }
+
+  ionViewDidLeave(): void {
+    this.dynamicComponents?.forEach(({ instance }) => instance?.ionViewDidLeave?.());
   }
 
   private get realSections(): CoreCourseSectionRecord[] {
@@ -272,13 +292,14 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private setSections(sections: CoreCourseSectionRecord[]): void {
     const previous = new Map(this.sections.map((section) => [section.id, section]));
     for (const section of sections) {
-      const { downloadStatus, canCheckUpdates, isDownloading, count, total } = previous.get(section.id) ?? {};
-      Object.assign(section, { downloadStatus, canCheckUpdates, isDownloading, count, total });
+      const { downloadStatus, canCheckUpdates } = previous.get(section.id) ?? {};
+      Object.assign(section, { downloadStatus, canCheckUpdates });
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
     this.allSections ??= { id: ALL_SECTIONS_ID, name: this.translate.instant('core.course.allsections'), modules: [], hasContent: true };
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
+    this.helper.followSectionDownloads(this.sections, this.course.id);
 
     const current = this.sections.find(({ id }) => id === this.selectedSection?.id);
     const first = current ?? this.chooseFirstSection();
@@ -324,37 +345,24 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     this.progressText = isTracked ? this.translate.instant('core.course.sectionprogress', { complete, total }) : '';
   }
 
-  /** @param checkUpdates Asks the site too whether what is stored is still current. */
-  private async loadStatus(checkUpdates = false): Promise<void> {
+  private async loadStatus(): Promise<void> {
     if (!this.downloadEnabled || this.destroyed) {
       return;
     }
     const { sections, course } = this;
-    const real = this.realSections;
     try {
-      await this.helper.loadSectionsStatus(real, course.id);
-      if (this.allSections) {
-        const modules = this.modulesOf(this.allSections);
-        await this.helper.loadSectionsStatus([Object.assign(this.allSections, { modules })], course.id);
-        this.allSections.modules = [];
-      }
+      await Promise.all(sections.map((section) => this.helper.loadSectionStatus(section, this.modulesOf(section), course.id)));
       await this.loadDownloadedSize();
-      if (checkUpdates && sections === this.sections) {
-        await this.prefetchDelegate.checkUpdates(real.flatMap(({ modules }) => modules), course.id);
-      }
     } catch {
       // The controls then offer the download, which tells what is wrong.
-      real.forEach((section) => (section.isCalculating = false));
+      sections.forEach((section) => (section.isCalculating = false));
     }
   }
 
   private async loadDownloadedSize(): Promise<void> {
     const section = this.selectedSection;
     if (section && this.downloadEnabled) {
-      const sizes = await Promise.all(
-        this.modulesOf(section).map((module) => this.prefetchDelegate.getModuleDownloadedSize(module, this.course.id).catch(() => 0)),
-      );
-      const size = sizes.reduce((sum, bytes) => sum + (Number(bytes) || 0), 0);
+      const size = await this.prefetchDelegate.getModulesDownloadedSize(this.modulesOf(section), this.course.id).catch(() => 0);
       this.downloadedSize = size ? this.textUtils.bytesToSize(size) : '';
     }
   }

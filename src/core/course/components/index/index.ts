@@ -21,6 +21,11 @@ import { CoreCourseModuleDescriptionComponent } from '../module-description/modu
   selector: 'core-course-index',
   imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CorePipesModule, IonButton],
   templateUrl: 'index.html',
+  styles: `
+    .core-notice {
+      margin: var(--space-4) max(var(--space-4), (100% - 45rem) / 2);
+    }
+  `,
 })
 export class CoreCourseIndexComponent {
   @Input({ required: true }) index!: CoreCourseResourceIndexBaseComponent;

@@ -22,6 +22,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { sumContentsSize } from '../../classes/contents-size';
 import { isShown } from '../../providers/course';
 import { CoreCourseHelperProvider } from '../../providers/helper';
 import type { CoreCourseModuleHandlerButton } from '../../providers/module-delegate';
@@ -181,7 +182,7 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
   }
 
   private get size(): string {
-    const size = (this.module!.contents ?? []).reduce((sum, { filesize }) => sum + (filesize ?? 0), 0);
+    const size = sumContentsSize([this.module!]);
 
     return size ? this.textUtils.bytesToSize(size) : '';
   }

@@ -1,7 +1,9 @@
-import { Component, EventEmitter, Input, type OnChanges, Output } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
 
 import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { sumContentsSize } from '../../classes/contents-size';
 import { CoreCourseProvider, isShown } from '../../providers/course';
 import type { CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../../server';
@@ -30,13 +32,18 @@ export class CoreCourseSectionComponent implements OnChanges {
   /** The user wants the section on the device; true to replace what is there. */
   @Output() readonly download = new EventEmitter<boolean>();
 
+  size = '';
   chunks: { modules: CoreCourseModuleRecord[]; eager: boolean }[] = [];
+
+  private readonly textUtils = inject(CoreTextUtilsProvider);
 
   get isListed(): boolean {
     return isListed(this.section);
   }
 
   ngOnChanges(): void {
+    const size = sumContentsSize(this.section.modules);
+    this.size = size ? this.textUtils.bytesToSize(size) : '';
     const modules = (this.section.modules ?? []).filter(({ visibleoncoursepage }) => isShown(visibleoncoursepage));
     this.chunks = Array.from({ length: Math.ceil(modules.length / CHUNK) }, (_, index) => {
       const chunk = modules.slice(index * CHUNK, (index + 1) * CHUNK);

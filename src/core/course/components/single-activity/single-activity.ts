@@ -4,9 +4,8 @@ import { CoreDynamicComponent } from '@components/components.module';
 import type { CoreCourseRecord } from '@core/courses/server';
 
 import type { CoreCourseComponent } from '../../providers/format-delegate';
-import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
+import { CoreCourseModuleDelegate, type CoreCourseModuleMainComponent } from '../../providers/module-delegate';
 import type { CoreCourseSectionRecord } from '../../server';
-import { CoreCourseUnsupportedModuleComponent } from '../unsupported-module/unsupported-module';
 
 /** Shows a course that is one activity as that activity. */
 @Component({
@@ -26,6 +25,10 @@ export class CoreCourseFormatSingleActivityComponent implements OnChanges {
   private readonly delegate = inject(CoreCourseModuleDelegate);
   private readonly injector = inject(Injector);
 
+  private get activity(): CoreCourseModuleMainComponent | undefined {
+    return this.dynamicComponent?.instance;
+  }
+
   async ngOnChanges(): Promise<void> {
     const { course, sections } = this;
     const modules = (sections ?? []).flatMap((section) => section.modules);
@@ -36,8 +39,7 @@ export class CoreCourseFormatSingleActivityComponent implements OnChanges {
       return;
     }
 
-    const component =
-      (await this.delegate.getMainComponentForModule(this.injector, course, module)) ?? CoreCourseUnsupportedModuleComponent;
+    const component = await this.delegate.getMainComponentForModule(this.injector, course, module);
     if (sections === this.sections) {
       this.data = { courseId: course.id, module };
       this.componentClass = component;
@@ -45,6 +47,14 @@ export class CoreCourseFormatSingleActivityComponent implements OnChanges {
   }
 
   async doRefresh(): Promise<void> {
-    await (this.dynamicComponent?.instance as { doRefresh?(): Promise<void> } | undefined)?.doRefresh?.();
+    await this.activity?.doRefresh?.();
+  }
+
+  ionViewDidEnter(): void {
+    this.activity?.ionViewDidEnter?.();
+  }
+
+  ionViewDidLeave(): void {
+    this.activity?.ionViewDidLeave?.();
   }
 }

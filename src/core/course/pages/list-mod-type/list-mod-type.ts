@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule, type CoreRefresherComponent } from '@components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -46,7 +47,7 @@ export class CoreCourseListModTypePage implements OnInit {
   private readonly helper = inject(CoreCourseHelperProvider);
 
   ngOnInit(): void {
-    void this.load();
+    void this.load({ acceptStale: true, onNewer: () => void this.load() });
   }
 
   async refreshData(refresher: CoreRefresherComponent): Promise<void> {
@@ -55,9 +56,9 @@ export class CoreCourseListModTypePage implements OnInit {
     refresher.complete();
   }
 
-  private async load(): Promise<void> {
+  private async load(preSets?: CoreSiteWSPreSets): Promise<void> {
     try {
-      const sections = (await this.course.getSections(this.courseId))
+      const sections = (await this.course.getSections(this.courseId, false, false, undefined, preSets))
         .map((section) => ({ ...section, summary: '', modules: section.modules.filter((module) => this.matches(module)) }))
         .filter(({ modules }) => modules.length);
       this.helper.addHandlerDataForModules(sections, this.courseId);

@@ -113,6 +113,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     if (this.downloadCourseEnabled) {
       this.showCourseStatus(await this.courseProvider.getCourseStatus(this.course.id));
     }
+    void this.checkUpdates();
     // What had to wait on the device goes out while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
     if (result?.updated) {
@@ -124,6 +125,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   ionViewDidEnter(): void {
     this.isVisible = true;
     this.tabsComponent?.viewDidEnter();
+    this.formatComponent?.ionViewDidEnter();
     if (this.isStale) {
       this.contentsChanged();
     }
@@ -132,6 +134,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   ionViewDidLeave(): void {
     this.isVisible = false;
     this.tabsComponent?.viewDidLeave();
+    this.formatComponent?.ionViewDidLeave();
   }
 
   ngOnDestroy(): void {
@@ -172,14 +175,18 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     ]);
     await Promise.all([this.load(), this.loadOptions(), this.loadProgress()]);
     refresher.complete();
-
-    const modules = (this.sections ?? []).flatMap((section) => section.modules);
-    await this.prefetchDelegate.checkUpdates(modules, id, true).catch(() => undefined);
+    await this.checkUpdates(true);
   }
 
   tryAgain(): void {
     this.dataLoaded = false;
     void this.load();
+  }
+
+  /** Finds out which of the stored activities the site has changed. */
+  private async checkUpdates(force = false): Promise<void> {
+    const modules = (this.sections ?? []).flatMap((section) => section.modules);
+    await this.prefetchDelegate.checkUpdates(modules, this.course.id, force).catch(() => undefined);
   }
 
   /** @param options What else the screen needs to know before it is shown. */

@@ -29,16 +29,15 @@ const MARKS: Record<string, CoreCourseEnrolmentMark> = {
 export class CoreCoursesCourseListItemComponent implements OnChanges {
   @Input({ required: true }) course!: CoreCourseRecord;
 
+  /** Without markup. */
+  protected name = '';
+
   private readonly courses = inject(CoreCoursesProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly helper = inject(CoreCoursesHelperProvider);
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly navigator = inject(CoreNavigatorProvider);
   private opening = false;
-
-  get name(): string {
-    return this.helper.plainName(this.course);
-  }
 
   async ngOnChanges(): Promise<void> {
     const { course } = this;
@@ -47,6 +46,7 @@ export class CoreCoursesCourseListItemComponent implements OnChanges {
     course.enrollment = course.isEnrolled
       ? []
       : (course.enrolmentmethods ?? []).map((type) => MARKS[type]).filter((mark) => mark);
+    this.name = await this.helper.getPlainName(course);
   }
 
   async openCourse(course: CoreCourseRecord): Promise<void> {

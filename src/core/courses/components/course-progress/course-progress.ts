@@ -39,6 +39,8 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
   /** An action of the options menu is on its way to the site. */
   showSpinner = false;
   imageFailed = false;
+  /** Without markup. */
+  protected name = '';
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly coursesProvider = inject(CoreCoursesProvider);
@@ -75,10 +77,6 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     return typeof progress === 'number' && progress >= 0 && completionusertracked !== false;
   }
 
-  get name(): string {
-    return this.coursesHelper.plainName(this.course);
-  }
-
   /** A course keeps its colour everywhere. */
   get hue(): number {
     return this.coursesHelper.getHue(this.course);
@@ -88,10 +86,11 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     this.readSite();
   }
 
-  ngOnChanges({ course }: SimpleChanges): void {
+  async ngOnChanges({ course }: SimpleChanges): Promise<void> {
     if (course && course.previousValue?.id !== this.course.id) {
       this.imageFailed = false;
       void this.download.follow(this.course.id);
+      this.name = await this.coursesHelper.getPlainName(this.course);
     }
   }
 

@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -43,17 +44,14 @@ export class CoreCoursesAvailableCoursesPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     // What is stored shows at once, however slow the site is.
-    await this.loadCourses(true);
+    await this.loadCourses({ acceptStale: true, onNewer: () => void this.loadCourses() });
     this.coursesLoaded = true;
-    if (!this.loadError) {
-      await this.loadCourses();
-    }
   }
 
-  async loadCourses(acceptStale = false): Promise<void> {
+  async loadCourses(preSets: CoreSiteWSPreSets = {}): Promise<void> {
     const siteHomeId = this.sites.getCurrentSite()?.getSiteHomeId();
     try {
-      const courses = await this.coursesProvider.getCoursesByField('', '', undefined, { acceptStale });
+      const courses = await this.coursesProvider.getCoursesByField('', '', undefined, preSets);
       this.courses = courses.filter(({ id }) => id !== siteHomeId);
       this.loadError = undefined;
     } catch (error) {

@@ -7,6 +7,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -62,22 +63,19 @@ export class CoreCoursesCategoriesPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     // What is stored shows at once, however slow the site is.
-    await this.fetchCategories(true);
+    await this.fetchCategories({ acceptStale: true, onNewer: () => void this.fetchCategories() });
     this.categoriesLoaded = true;
-    if (!this.loadError) {
-      await this.fetchCategories();
-    }
   }
 
-  async fetchCategories(acceptStale = false): Promise<void> {
+  async fetchCategories(preSets: CoreSiteWSPreSets = {}): Promise<void> {
     const { categoryId } = this;
     this.searchEnabled = !this.coursesProvider.isSearchCoursesDisabledInSite();
 
     try {
       const [categories, courses] = await Promise.all([
-        this.coursesProvider.getCategories(categoryId, false, undefined, { acceptStale }),
+        this.coursesProvider.getCategories(categoryId, false, undefined, preSets),
         // Courses always lie in a category.
-        categoryId ? this.coursesProvider.getCoursesByField('category', categoryId, undefined, { acceptStale }) : [],
+        categoryId ? this.coursesProvider.getCoursesByField('category', categoryId, undefined, preSets) : [],
       ]);
       this.currentCategory = categories.find(({ id }) => id === categoryId);
       this.categories = categories.filter(({ id }) => id !== categoryId);

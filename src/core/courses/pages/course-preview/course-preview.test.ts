@@ -8,6 +8,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { createServices, inServices } from '../../../../testing/services';
+import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesCoursePreviewPage } from './course-preview';
 
 const RETURN = 'https://learn.example.org/enrol/paid';
@@ -54,4 +55,21 @@ test('a payment window that the user closes is asked about once', async () => {
 
   expect(page.refreshData).toHaveBeenCalledTimes(1);
   expect(Object.values(events).some((event) => event.observed)).toBe(false);
+});
+
+test('an answer from before the enrolment doesn\'t offer it again', async () => {
+  const courses = services.get(CoreCoursesProvider);
+  let answer!: (courses: []) => void;
+  vi.spyOn(courses, 'getUserCourses').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  vi.spyOn(courses, 'getCourse').mockResolvedValue({ id: 7 });
+  vi.spyOn(courses, 'getCourseEnrolmentMethods').mockResolvedValue([{ id: 71, type: 'self', enabled: true } as never]);
+  vi.spyOn(courses, 'invalidateUserCourses').mockReturnValue(new Promise(() => undefined));
+  vi.spyOn(courses, 'selfEnrol').mockResolvedValue();
+
+  const loaded = page.getCourse();
+  await page.selfEnrolInCourse('', 71);
+  answer([]);
+  await loaded;
+
+  expect([page.isEnrolled, page.selfEnrolInstances, page.dataLoaded]).toEqual([true, [], false]);
 });

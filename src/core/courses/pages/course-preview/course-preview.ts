@@ -11,6 +11,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { Platform } from '@ionic/angular/platform';
 import type { Subscription } from 'rxjs';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
@@ -100,6 +101,8 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly download = this.downloadCourseEnabled ? new CoreCourseDownload() : undefined;
   private waitStart = 0;
   private pageDestroyed = false;
+  /** Of what was asked, only the latest counts. */
+  private lastLoad = 0;
   private enrolling = false;
   private opening = false;
   private isPayingElsewhere = false;
@@ -121,21 +124,36 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     this.download?.destroy();
   }
 
-  /** @param refresh What is shown may be old, so a failure is worth a dialog. */
+  /** @param refresh Only what the site says now will do. A failure is worth a dialog then, since the page shows more. */
   async getCourse(refresh = false): Promise<void> {
-    void this.download?.follow(this.course.id);
+    const { course } = this;
+    const load = ++this.lastLoad;
+    const isLast = (): boolean => load === this.lastLoad;
+    // What is stored shows at once, however slow the site is.
+    const preSets: CoreSiteWSPreSets = refresh
+      ? {}
+      : { acceptStale: true, onNewer: () => isLast() && void this.getCourse(true) };
+    void this.download?.follow(course.id);
+
     try {
-      const [record] = await Promise.all([this.courses.getCourse(this.course.id), this.loadAccess()]);
-      // The record belongs to whoever opened the page, and goes on to the course's own page.
-      Object.assign(this.course, record);
-      this.loadError = undefined;
-    } catch (error) {
-      if (refresh) {
-        this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
+      await Promise.all([
+        // The record belongs to whoever opened the page, and goes on to the course's own page.
+        this.courses.getCourse(course.id, undefined, preSets).then((record) => isLast() && Object.assign(course, record)),
+        this.getAccess(preSets).then((access) => isLast() && Object.assign(this, access)),
+      ]);
+      if (isLast()) {
+        course.isEnrolled = this.isEnrolled;
+        this.loadError = undefined;
       }
-      this.loadError = error ?? true;
+    } catch (error) {
+      if (isLast()) {
+        this.loadError = error ?? true;
+        if (refresh) {
+          this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
+        }
+      }
     } finally {
-      this.dataLoaded = true;
+      this.dataLoaded ||= isLast();
     }
   }
 
@@ -175,6 +193,8 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     const loading = this.domUtils.showModalLoading('core.loading', true);
     try {
       await this.courses.selfEnrol(this.course.id, password, instanceId);
+      // What was asked before knows nothing of it.
+      this.lastLoad++;
       this.isEnrolled = true;
       this.dataLoaded = false;
       void this.finishEnrolment();
@@ -191,7 +211,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async paypalEnrol(): Promise<void> {
-    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!);
+    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!).catch(() => undefined);
+    if (!browser) {
+      return;
+    }
     const subscriptions: (Subscription | undefined)[] = [];
     let hasPaid = false;
 
@@ -204,11 +227,11 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
         hasPaid = true;
       } else if (hasPaid && this.courseUrl && url.includes(this.courseUrl)) {
         closed();
-        browser?.close();
+        browser.close();
       }
     };
 
-    if (browser && (this.isMobile || this.isDesktop)) {
+    if (this.isMobile || this.isDesktop) {
       subscriptions.push(
         browser.on('loadstart').subscribe(checkAddress),
         browser.on('exit').subscribe(closed),
@@ -246,29 +269,33 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Finds out whether the user may enter the course, and how to enrol where not. */
-  private async loadAccess(): Promise<void> {
+  /** Whether the user may enter the course, and how to enrol where not. */
+  private async getAccess(preSets: CoreSiteWSPreSets): Promise<Partial<CoreCoursesCoursePreviewPage>> {
     const { id } = this.course;
-    this.isEnrolled = await this.isInUserCourses();
-    this.canAccessCourse = this.isEnrolled;
-
-    if (!this.isEnrolled) {
-      const methods = (await this.courses.getCourseEnrolmentMethods(id)).filter(({ enabled }) => enabled);
-      const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
-      this.selfEnrolInstances = methods.filter(({ type }) => type === 'self');
-      this.paypalEnabled = !!paypal;
-      this.enrolUrl = paypal?.enrolurl;
-      this.paypalReturnUrl = paypal?.returnurl;
-      this.courseUrl = paypal?.courseurl;
-      this.guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
-      const guest = this.guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(this.guestInstanceId));
-      this.isGuestEnabled = !!guest && guest.enabled && !guest.passwordrequired;
+    if (await this.isInUserCourses(preSets)) {
+      return { isEnrolled: true, canAccessCourse: true };
     }
-    this.canAccessCourse = this.isEnrolled || this.isGuestEnabled || !!this.sites.getCurrentSite()?.getInfo()?.userissiteadmin;
+    const methods = (await this.courses.getCourseEnrolmentMethods(id, undefined, preSets)).filter(({ enabled }) => enabled);
+    const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
+    const guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
+    const guest = guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, undefined, preSets));
+    const isGuestEnabled = !!guest && guest.enabled && !guest.passwordrequired;
+
+    return {
+      isEnrolled: false,
+      canAccessCourse: isGuestEnabled || !!this.sites.getCurrentSite()?.getInfo()?.userissiteadmin,
+      selfEnrolInstances: methods.filter(({ type }) => type === 'self'),
+      paypalEnabled: !!paypal,
+      enrolUrl: paypal?.enrolurl,
+      paypalReturnUrl: paypal?.returnurl,
+      courseUrl: paypal?.courseurl,
+      guestInstanceId,
+      isGuestEnabled,
+    };
   }
 
-  private async isInUserCourses(): Promise<boolean> {
-    return (await this.courses.getUserCourses()).some(({ id }) => id === this.course.id);
+  private async isInUserCourses(preSets?: CoreSiteWSPreSets): Promise<boolean> {
+    return (await this.courses.getUserCourses(undefined, preSets)).some(({ id }) => id === this.course.id);
   }
 
   /** A key that was wrong stays in the field, so that a slip of the finger can be put right. */

@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule, type CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
 import type { CoreBlockRecord } from '@core/block/server';
 import { CoreDirectivesModule } from '@directives/directives.module';
@@ -36,6 +37,7 @@ interface Refresher {
   ],
   templateUrl: 'dashboard.html',
   styleUrl: 'dashboard.scss',
+  host: { '(window:online)': 'connected()' },
 })
 export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   @ViewChild(CoreTabsComponent) tabsComponent?: CoreTabsComponent;
@@ -110,6 +112,11 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
     this.updateSiteObserver.off();
   }
 
+  /** What could not be known without a connection comes with it. */
+  connected(): void {
+    void Promise.allSettled([this.loadSiteHome(), this.blockType && this.loadBlocks()]);
+  }
+
   openSearch(): void {
     void this.nav.push('CoreCoursesSearchPage');
   }
@@ -154,23 +161,22 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
       this.blockType = await this.dashboard.blockHost?.component();
       if (this.blockType) {
         // What was there last time shows at once; what has changed since follows.
-        await this.loadBlocks(true);
+        await this.loadBlocks({ acceptStale: true, onNewer: () => void this.loadBlocks() });
         this.dashboardEnabled = true;
-        void this.loadBlocks();
       }
     } finally {
       this.dashboardLoaded = true;
     }
   }
 
-  private async loadBlocks(acceptStale = false): Promise<void> {
+  private async loadBlocks(preSets?: CoreSiteWSPreSets): Promise<void> {
     if (!this.dashboard.hasDashboardBlocks()) {
       this.loadFallbackBlocks();
 
       return;
     }
     try {
-      this.blocks = await this.dashboard.getDashboardBlocks(acceptStale);
+      this.blocks = await this.dashboard.getDashboardBlocks(preSets);
     } catch (error) {
       this.logger.warn('The dashboard could not be loaded', error);
       // The usual blocks say themselves what they need, and what is stored is still of use.

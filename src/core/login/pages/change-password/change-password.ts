@@ -49,7 +49,7 @@ export class CoreLoginChangePasswordPage {
 
   async login(): Promise<void> {
     await this.modal?.dismiss();
-    await this.loginHelper.goToSiteInitialPage();
+    await this.loginHelper.reopenSite();
     this.changingPassword = false;
   }
 

@@ -20,7 +20,9 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
 import { CoreLoginSettingsButtonComponent } from '../../components/settings-button/settings-button';
+import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** Where the user signs in to one site with a user name and a password. */
@@ -29,7 +31,9 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginIdentityProvidersComponent,
     CoreLoginSettingsButtonComponent,
+    CoreLoginSiteTitleComponent,
     CorePipesModule,
     IonButton,
     IonContent,

@@ -23,6 +23,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 import { CoreWSProvider } from '@providers/ws';
 
+import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { type CoreFormErrorMessages, CoreLoginHelperProvider } from '../../providers/helper';
 import type { CoreLoginSignupData, CoreLoginSignupSettingsRecord } from '../../server';
 
@@ -34,6 +35,7 @@ const AUTH = 'email';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginSiteTitleComponent,
     CorePipesModule,
     CoreUserProfileFieldComponent,
     IonButton,

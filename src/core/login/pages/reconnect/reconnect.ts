@@ -6,6 +6,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreNetworkError } from '@classes/errors';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '@components/components.module';
@@ -15,9 +16,12 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreLoginType, CoreSitesProvider } from '@providers/sites';
+import { CoreLoginType } from '@providers/site-checker';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
+import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
 /** Where the user of a stored account signs in again, and goes on where the session had ended. */
@@ -26,6 +30,8 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreLoginIdentityProvidersComponent,
+    CoreLoginSiteTitleComponent,
     CorePipesModule,
     IonButton,
     IonContent,
@@ -169,6 +175,17 @@ export class CoreLoginReconnectPage implements OnInit {
     this.treatLoginType(config);
   }
 
+  /** A connection that breaks now must not cost the user what is open below: the next start asks again. */
+  private async updateSiteInfo(): Promise<void> {
+    try {
+      await this.sites.updateSiteInfoByUrl(this.infoSiteUrl, this.username);
+    } catch (error) {
+      if (!(error instanceof CoreNetworkError)) {
+        throw error;
+      }
+    }
+  }
+
   private treatLoginType({ typeoflogin = CoreLoginType.Credentials }: CoreSitePublicConfigRecord): void {
     this.browserLogin = this.loginHelper.isSSOLoginNeeded(typeoflogin) ? typeoflogin : undefined;
   }
@@ -178,10 +195,10 @@ export class CoreLoginReconnectPage implements OnInit {
     this.loginHelper.confirmAndOpenBrowserForSSOLogin(this.siteUrl, type, service, this.siteConfig?.launchurl, this.target);
   }
 
-  /** The account has its new token by now, so what fails here ends in the list of accounts. */
+  /** The account has its new token by now, so what the site refuses here ends in the list of accounts. */
   private async openSite(password: string): Promise<void> {
     try {
-      await this.sites.updateSiteInfoByUrl(this.infoSiteUrl, this.username);
+      await this.updateSiteInfo();
       this.credForm.reset();
       await (this.modal
         ? this.modal.dismiss()

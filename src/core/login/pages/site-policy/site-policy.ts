@@ -74,10 +74,10 @@ export class CoreLoginSitePolicyPage implements OnInit {
     const loading = this.domUtils.showModalLoading('core.sending', true);
     try {
       await this.loginHelper.agreeToSitePolicy(this.site!);
-      // Every answer until now was a refusal, so the pages are built anew.
+      // Every answer until now was a refusal.
       await this.site!.invalidateWsCache();
       await this.modal?.dismiss();
-      await this.loginHelper.goToSiteInitialPage();
+      await this.loginHelper.reopenSite();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.login.errorpolicy', true);
     } finally {

@@ -43,6 +43,7 @@ import { CoreLoginHelperProvider } from '../../providers/helper';
 export class CoreLoginSitesPage implements OnInit {
   sites: CoreStoredSiteRecord[] = [];
   showDelete = false;
+  /** The list is there so soon that a spinner would only flicker. */
   loaded = false;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);

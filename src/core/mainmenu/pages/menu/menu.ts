@@ -28,6 +28,9 @@ interface Redirect {
 export class CoreMainMenuPage implements OnInit, OnDestroy {
   @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
 
+  /** Each entry has a tab, so that what is open in one stays when there is no longer room for its button. */
+  handlers: CoreMainMenuHandlerData[] = [];
+  /** The entries whose tabs have a button. */
   tabs: CoreMainMenuHandlerData[] = [];
   loaded = false;
   showTabs = false;
@@ -52,7 +55,6 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private urlToOpen?: string = this.params.get('urlToOpen');
   private opened = false;
   private networkTimer?: ReturnType<typeof setTimeout>;
-  private handlers: CoreMainMenuHandlerData[] = [];
 
   private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
     this.handlers = handlers;

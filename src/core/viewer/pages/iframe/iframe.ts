@@ -19,7 +19,11 @@ import { CoreSitesProvider } from '@providers/sites';
       >
     </ion-header>
     <ion-content>
-      <core-loading class="core-loading-center" [hideUntil]="url"><core-iframe [src]="url" /></core-loading>
+      @if (url) {
+        <core-iframe [src]="url" />
+      } @else {
+        <core-loading class="core-loading-center" />
+      }
     </ion-content>`,
 })
 export class CoreViewerIframePage implements OnInit {

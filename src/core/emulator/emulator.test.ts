@@ -1,0 +1,76 @@
+import type { Injector, Type } from '@angular/core';
+import { lastValueFrom, toArray } from 'rxjs';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+
+import { createServices } from '../../testing/services';
+import { BadgeMock } from './providers/badge';
+import { GlobalizationMock } from './providers/globalization';
+import { PushMock } from './providers/push';
+
+/** The application in a browser, or in a desktop shell that offers what is given. */
+function start(desktopShell?: object): Injector {
+  vi.stubGlobal('window', { desktopShell });
+  vi.stubGlobal('navigator', { language: 'pt-BR' });
+
+  return createServices([BadgeMock, GlobalizationMock, PushMock].map((service: Type<unknown>) => ({ provide: service, deps: [] })));
+}
+
+afterEach(() => vi.unstubAllGlobals());
+
+it.each([
+  ['a device', { cordova: {} }, 0],
+  ['the desktop shell', { desktopShell: {} }, 13],
+  ['a browser', {}, 13],
+])('stands in for the plugins where there is no device: %s', async (_, window, count) => {
+  vi.stubGlobal('window', window);
+  vi.resetModules();
+  const { DEVICE_SERVICES } = await import('./emulator.module');
+  const standIns = DEVICE_SERVICES.filter((service) => (service as { useClass?: Type<unknown> }).useClass?.name.endsWith('Mock'));
+
+  expect(DEVICE_SERVICES).toHaveLength(20);
+  expect(standIns).toHaveLength(count);
+});
+
+describe('the number on the icon', () => {
+  it('is the desktop shell\'s', async () => {
+    let shown = 0;
+    const invoke = async (message: string, count: number): Promise<unknown> => (message === 'setBadgeCount' ? ((shown = count), count < 100) : shown);
+    const services = start({ invoke });
+    const badge = services.get(BadgeMock);
+    const push = services.get(PushMock).init();
+
+    await badge.set(5);
+    expect(await push.getApplicationIconBadgeNumber()).toBe(5);
+    await expect(badge.set(100)).rejects.toBeUndefined();
+    await expect(badge.increase(1)).rejects.toBe('increase is only supported in mobile devices');
+  });
+
+  it('is not there in a browser', async () => {
+    const services = start();
+    const push = services.get(PushMock).init();
+
+    await expect(services.get(BadgeMock).get()).rejects.toBe('get is not supported in browser');
+    await expect(push.setApplicationIconBadgeNumber(1)).rejects.toBe('setApplicationIconBadgeNumber is not supported in browser');
+    expect(await lastValueFrom(push.on('notification').pipe(toArray()))).toEqual([]);
+  });
+});
+
+it.each([
+  ['the shell\'s', { locale: 'de-AT' }, 'de-AT'],
+  ['the web view\'s when the shell has none', { locale: '' }, 'pt-BR'],
+  [
+    'the web view\'s when the shell fails',
+    {
+      get locale(): string {
+        throw new Error('gone');
+      },
+    },
+    'pt-BR',
+  ],
+  ['the web view\'s in a browser', undefined, 'pt-BR'],
+])('tells the locale: %s', async (_, shell, value) => {
+  const globalization = start(shell).get(GlobalizationMock);
+
+  expect(await globalization.getPreferredLanguage()).toEqual({ value });
+  await expect(globalization.getFirstDayOfWeek()).rejects.toMatchObject({ code: 0, message: 'Not supported.' });
+});

@@ -1,0 +1,96 @@
+import { Component, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule, CoreSplitViewComponent } from '@components/components.module';
+import { CoreDirectivesModule } from '@directives/directives.module';
+import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CorePagesProvider } from '@providers/nav/pages';
+
+import { CoreSettingsDelegate, type CoreSettingsHandlerData } from '../../providers/delegate';
+
+const GENERAL: CoreSettingsHandlerData = { title: 'core.settings.general', icon: 'options', page: 'CoreSettingsGeneralPage' };
+const SPACE_USAGE: CoreSettingsHandlerData = {
+  title: 'core.settings.spaceusage',
+  icon: 'pie-chart',
+  page: 'CoreSettingsSpaceUsagePage',
+};
+const SYNCHRONISATION: CoreSettingsHandlerData = {
+  title: 'core.settings.synchronization',
+  icon: 'sync',
+  page: 'CoreSettingsSynchronizationPage',
+};
+const SHARED_FILES: CoreSettingsHandlerData = {
+  title: 'core.sharedfiles.sharedfiles',
+  icon: 'folder',
+  page: 'CoreSharedFilesListPage',
+  params: { manage: true },
+};
+const ABOUT: CoreSettingsHandlerData = {
+  title: 'core.settings.about',
+  icon: 'information-circle',
+  page: 'CoreSettingsAboutPage',
+};
+
+/** All settings of the application, those of its features among them. */
+@Component({
+  selector: 'page-core-settings-list',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'list.html',
+})
+export class CoreSettingsListPage {
+  @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
+
+  private readonly pages = inject(CorePagesProvider);
+  /** Page of the entry that was opened last. */
+  selectedPage?: string = inject(CoreNavParams).get('page');
+  /** Entries of features. */
+  readonly handlers = inject(CoreSettingsDelegate).getHandlers();
+  /** Only there do other applications leave their files for the user to look after. */
+  readonly isIOS = inject(CoreAppProvider).isIOS();
+
+  protected readonly entries = [
+    GENERAL,
+    SPACE_USAGE,
+    SYNCHRONISATION,
+    ...(this.isIOS ? [SHARED_FILES] : []),
+    ...this.handlers,
+    ABOUT,
+  ].filter(({ page }) => this.pages.has(page));
+
+  private isNew = true;
+
+  ionViewWillEnter(): void {
+    if (this.isNew) {
+      this.isNew = false;
+      if (this.selectedPage) {
+        this.openHandler(this.selectedPage);
+      } else if (this.splitView.isOn()) {
+        this.openHandler(GENERAL.page);
+      }
+    }
+  }
+
+  openHandler(page: string, params?: Record<string, unknown>): void {
+    this.selectedPage = page;
+    this.splitView.push(page, params);
+  }
+}
