@@ -23,7 +23,7 @@ import {
   type CoreFileEventData,
   type CoreFilepoolFileRecord,
   type CoreFilepoolPackageRecord,
-  type CorePackageDownloadOptions,
+  type CoreOwnerDownloadOptions,
   type QueuedDownload,
   linkOf,
 } from './filepool/types';
@@ -41,7 +41,7 @@ export type {
   CoreFileEventData,
   CoreFilepoolFileRecord,
   CoreFilepoolPackageRecord,
-  CorePackageDownloadOptions,
+  CoreOwnerDownloadOptions,
   CorePackageStatusChange,
 } from './filepool/types';
 
@@ -210,11 +210,6 @@ export class CoreFilepoolProvider {
     return (await this.getFileRecordByUrl(siteId, fileUrl)).path;
   }
 
-  /** Address of the stored copy for the web view. Rejects when there is none. */
-  async getStoredUrlByUrl(siteId: string, fileUrl: string): Promise<string> {
-    return this.toAddress(await this.getFileRecordByUrl(siteId, fileUrl));
-  }
-
   /** The record of the stored copy. Rejects when there is none. */
   async getFileRecordByUrl(siteId: string, fileUrl: string): Promise<CoreFilepoolFileRecord> {
     const { pool, id } = await this.find(siteId, fileUrl);
@@ -354,13 +349,13 @@ export class CoreFilepoolProvider {
     return this.packages.clear(siteId);
   }
 
-  /** Downloads the files of an owner and waits for all of them. Package statuses are the caller's. */
+  /** Downloads the files of an owner and waits for all of them. */
   async downloadFiles(
     siteId: string,
     files: CoreSiteFile[],
     component: string,
     componentId?: CoreComponentId,
-    { dirPath, onProgress, signal }: CorePackageDownloadOptions = {},
+    { dirPath, onProgress, signal }: CoreOwnerDownloadOptions = {},
   ): Promise<void> {
     const pool = await this.open(siteId);
     this.checkAllowed(pool.site);
@@ -411,22 +406,25 @@ export class CoreFilepoolProvider {
     }
   }
 
-  /** Downloads files as one package and keeps its status. */
+  /**
+   * Keeps the status of a package while it is downloaded: a download that fails leaves it as it was.
+   *
+   * @param download A text that it gives is kept with the package.
+   */
   async downloadPackage(
     siteId: string,
-    files: CoreSiteFile[],
     component: string,
-    componentId?: CoreComponentId,
-    options: CorePackageDownloadOptions = {},
+    componentId: CoreComponentId,
+    download: () => Promise<unknown>,
   ): Promise<void> {
     await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
     try {
-      await this.downloadFiles(siteId, files, component, componentId, options);
+      const extra = await download();
+      await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, typeof extra === 'string' ? extra : undefined);
     } catch (error) {
       await this.setPackagePreviousStatus(siteId, component, componentId);
       throw error;
     }
-    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, options.extra);
   }
 
   /** Gives stored names that lack it the extension of their file. */
