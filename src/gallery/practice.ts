@@ -9,7 +9,7 @@ trailer<</Root 1 0 R>>
 const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 360" width="640" height="360">
   <rect width="640" height="360" fill="#bfe3d0"/><circle cx="320" cy="180" r="120" fill="#2f7d5b"/></svg>`;
 const PAGE = `<!doctype html><html lang="en"><title>A page of the site</title><meta name="viewport" content="width=device-width">
-  <body style="font: 1rem sans-serif; padding: 1rem"><h1>A page of the site</h1><p>It stands in a frame.</p>`;
+  <body style="font: 1rem sans-serif; padding: 1rem"><h1>A page of the site</h1><p>It stands in a frame.</p><a href="/" target="_top">Leave the application</a>`;
 
 /** Files that the gallery shows. */
 export default definePractice({

@@ -17,10 +17,6 @@ export class CoreFileSessionProvider {
   getFiles(component: string, id: string | number): CoreAttachment[] | undefined {
     return this.lists.get(keyOf(component, id));
   }
-
-  clearFiles(component: string, id: string | number): void {
-    this.lists.delete(keyOf(component, id));
-  }
 }
 
 function keyOf(component: string, id: string | number): string {

@@ -8,7 +8,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryFiles } from '../testing/memory-files';
-import { createServices } from '../testing/services';
+import { createServices, type fakeDomUtils } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
@@ -16,6 +16,7 @@ import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
 import { CorePluginFileDelegate } from './plugin-file-delegate';
 import { CoreSitesProvider } from './sites';
+import { CoreDomUtilsProvider } from './utils/dom';
 
 const { NOT_DOWNLOADED, DOWNLOADING, DOWNLOADED, OUTDATED } = CoreConstants;
 const MEGABYTE = 1048576;
@@ -153,6 +154,26 @@ describe('CoreFilepoolProvider', () => {
     expect(site.fileRequests[0].range).toMatch(/^bytes=[1-9]/);
   });
 
+  it('keeps what a broken download has brought for a week', async () => {
+    const url = addFile('film.mp4', Buffer.alloc(3 * MEGABYTE));
+    const folder = `sites/${siteId}/filepool`;
+    site.faults.set('file', { kind: 'cut', bytes: 2 * MEGABYTE });
+    site.world.files.get('film.mp4')!.content = () => {
+      // After the first answer nothing arrives any more.
+      site.faults.set('file', { kind: 'cut', bytes: 0 });
+
+      return Buffer.alloc(3 * MEGABYTE);
+    };
+    await expect(pool.downloadFile(siteId, url)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    await pool.removeOldParts();
+    expect(await file.getFolderSize(folder)).toBeGreaterThan(MEGABYTE);
+
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 3600000);
+    await pool.removeOldParts();
+    vi.mocked(Date.now).mockRestore();
+    expect(await file.getFolderSize(folder)).toBe(0);
+  });
+
   it('starts again when the file was changed in the meantime', async () => {
     const url = addFile('film.mp4', '');
     const film = site.world.files.get('film.mp4')!;
@@ -218,7 +239,11 @@ describe('CoreFilepoolProvider', () => {
       }
     });
     let progress = { loaded: 0 };
-    await pool.downloadPackage(siteId, files, 'mod_book', 9, { dirPath: 'packages/9', onProgress: (now) => (progress = now) });
+    const download = (): Promise<void> =>
+      pool.downloadPackage(siteId, 'mod_book', 9, () =>
+        pool.downloadFiles(siteId, files, 'mod_book', 9, { dirPath: 'packages/9', onProgress: (now) => (progress = now) }),
+      );
+    await download();
     vi.unstubAllGlobals();
 
     expect(most).toBeLessThanOrEqual(4);
@@ -228,7 +253,7 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getFilesSizeByComponent(siteId, 'mod_book', 9)).toBe(files.reduce((sum, _, index) => sum + `page ${index}`.length, 0));
 
     site.fileRequests.length = 0;
-    await pool.downloadPackage(siteId, files, 'mod_book', 9, { dirPath: 'packages/9' });
+    await download();
     expect(site.fileRequests).toEqual([]);
 
     await pool.downloadFile(siteId, files[0].fileurl, 'mod_page', 1);
@@ -236,6 +261,14 @@ describe('CoreFilepoolProvider', () => {
     expect([await state(files[0].fileurl), await state(files[1].fileurl)]).toEqual([DOWNLOADED, NOT_DOWNLOADED]);
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
+
+  it('tells that little space is left', async () => {
+    (services.get(WebFiles) as MemoryFiles).disk.space = 200 * MEGABYTE;
+    const { showToast } = services.get(CoreDomUtilsProvider) as unknown as ReturnType<typeof fakeDomUtils>;
+    await pool.downloadFile(siteId, addFile('a.txt', 'a'));
+
+    await vi.waitFor(() => expect(showToast).toHaveBeenCalledOnce());
+  });
 
   it('gives up on a site that answers none of its downloads, and not for a single file', async () => {
     CoreFileFetcher.firstPause = 20;
@@ -255,9 +288,9 @@ describe('CoreFilepoolProvider', () => {
   });
 
   it('gives a package its status back when its download fails or the application was closed', async () => {
-    const good = { fileurl: addFile('good.txt', 'good') };
-    await pool.downloadPackage(siteId, [good], 'mod_page', 1, { extra: 'kept' });
-    const failing = pool.downloadPackage(siteId, [good, { fileurl: site.fileUrl('gone.txt') }], 'mod_page', 1);
+    await pool.downloadPackage(siteId, 'mod_page', 1, async () => 'kept');
+    const gone = { fileurl: site.fileUrl('gone.txt') };
+    const failing = pool.downloadPackage(siteId, 'mod_page', 1, () => pool.downloadFiles(siteId, [gone], 'mod_page', 1));
     await expect(failing).rejects.toMatchObject({ errorcode: 'filegone' });
     expect(await pool.getPackageData(siteId, 'mod_page', 1)).toMatchObject({ status: DOWNLOADED, extra: 'kept' });
 
@@ -344,7 +377,7 @@ describe('CoreFilepoolProvider', () => {
     await pool.downloadFile(siteId, url, 'plugins', 'x');
     const treated = await pool.treatCSSCode(siteId, url, css, 'plugins', 'x', '1');
 
-    expect(treated).toContain(await pool.getStoredUrlByUrl(siteId, picture));
+    expect(treated).toContain(await pool.getSrcByUrl(siteId, picture));
     expect(treated).toContain('url("data:,x")');
     expect(await stored(url)).toBe(treated);
   });

@@ -9,6 +9,7 @@ import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
 
 import { CoreAppProvider } from './app';
+import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { type CoreDownloadProgress, CoreFileFetcher } from './filepool/fetcher';
@@ -23,7 +24,7 @@ import {
   type CoreFileEventData,
   type CoreFilepoolFileRecord,
   type CoreFilepoolPackageRecord,
-  type CorePackageDownloadOptions,
+  type CoreOwnerDownloadOptions,
   type QueuedDownload,
   linkOf,
 } from './filepool/types';
@@ -41,18 +42,23 @@ export type {
   CoreFileEventData,
   CoreFilepoolFileRecord,
   CoreFilepoolPackageRecord,
-  CorePackageDownloadOptions,
+  CoreOwnerDownloadOptions,
   CorePackageStatusChange,
 } from './filepool/types';
 
 const MEGABYTE = 1048576;
+const DAY = 24 * 3600000;
 /** Up to these sizes a file is downloaded without asking. */
 const BACKGROUND_LIMITED = 2 * MEGABYTE;
 const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
 /** What is shown again after this time is compared with the site's. */
-const RECHECK_MS = 24 * 3600000;
+const RECHECK_MS = DAY;
+/** Nobody goes on with a download that broke off so long ago. */
+const OLD_PART = 7 * DAY;
 
 const PROGRESS_EVERY_MS = 250;
+/** Ends the names of files that are being downloaded. */
+const PART = '.part';
 
 const WAITED_FOR = 2;
 const ASKED_FOR = 1;
@@ -86,6 +92,12 @@ export class CoreFilepoolProvider {
   constructor() {
     this.sites.registerSiteTableSchemas([FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE]);
     this.queue.use((job, onProgress) => this.download(job, onProgress));
+    inject(CoreCronDelegate).registerHandler({
+      name: 'CoreFilepoolParts',
+      interval: DAY,
+      usesNetwork: false,
+      execute: () => this.removeOldParts(),
+    });
     this.events.on<{ siteId: string }>(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
   }
 
@@ -208,11 +220,6 @@ export class CoreFilepoolProvider {
   /** Path of the stored copy, as `CoreFileProvider.getFile` takes it. Rejects when there is none. */
   async getInternalUrlByUrl(siteId: string, fileUrl: string): Promise<string> {
     return (await this.getFileRecordByUrl(siteId, fileUrl)).path;
-  }
-
-  /** Address of the stored copy for the web view. Rejects when there is none. */
-  async getStoredUrlByUrl(siteId: string, fileUrl: string): Promise<string> {
-    return this.toAddress(await this.getFileRecordByUrl(siteId, fileUrl));
   }
 
   /** The record of the stored copy. Rejects when there is none. */
@@ -354,13 +361,13 @@ export class CoreFilepoolProvider {
     return this.packages.clear(siteId);
   }
 
-  /** Downloads the files of an owner and waits for all of them. Package statuses are the caller's. */
+  /** Downloads the files of an owner and waits for all of them. */
   async downloadFiles(
     siteId: string,
     files: CoreSiteFile[],
     component: string,
     componentId?: CoreComponentId,
-    { dirPath, onProgress, signal }: CorePackageDownloadOptions = {},
+    { dirPath, onProgress, signal }: CoreOwnerDownloadOptions = {},
   ): Promise<void> {
     const pool = await this.open(siteId);
     this.checkAllowed(pool.site);
@@ -411,22 +418,25 @@ export class CoreFilepoolProvider {
     }
   }
 
-  /** Downloads files as one package and keeps its status. */
+  /**
+   * Keeps the status of a package while it is downloaded: a download that fails leaves it as it was.
+   *
+   * @param download A text that it gives is kept with the package.
+   */
   async downloadPackage(
     siteId: string,
-    files: CoreSiteFile[],
     component: string,
-    componentId?: CoreComponentId,
-    options: CorePackageDownloadOptions = {},
+    componentId: CoreComponentId,
+    download: () => Promise<unknown>,
   ): Promise<void> {
     await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
     try {
-      await this.downloadFiles(siteId, files, component, componentId, options);
+      const extra = await download();
+      await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, typeof extra === 'string' ? extra : undefined);
     } catch (error) {
       await this.setPackagePreviousStatus(siteId, component, componentId);
       throw error;
     }
-    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, options.extra);
   }
 
   /** Gives stored names that lack it the extension of their file. */
@@ -446,6 +456,22 @@ export class CoreFilepoolProvider {
   /** Names of queued files are made when the files are there, so none of them lacks anything. */
   async treatExtensionInQueue(): Promise<void> {
     await this.queue.resume();
+  }
+
+  /** What broken downloads have left behind takes up space and shows nowhere. */
+  async removeOldParts(): Promise<void> {
+    for (const siteId of await this.sites.getSitesIds()) {
+      const folder = `${CoreSite.folderPath(siteId)}/filepool`;
+      const entries = await this.file.getDirectoryContents(folder).catch(() => []);
+
+      for (const { name } of entries.filter((entry) => entry.name.endsWith(PART))) {
+        // It may be finished at this moment.
+        const info = await this.file.getFileInfo(`${folder}/${name}`).catch(() => undefined);
+        if (info && Date.now() - info.timemodified > OLD_PART) {
+          await this.fetcher.removePart(`${folder}/${name}`);
+        }
+      }
+    }
   }
 
   private async fetchFile(
@@ -488,7 +514,7 @@ export class CoreFilepoolProvider {
     const pool = await this.open(download.siteId);
     const { site, records, siteId } = pool;
     const folder = `${CoreSite.folderPath(siteId)}/filepool`;
-    const partPath = `${folder}/${download.fileId}.part`;
+    const partPath = `${folder}/${download.fileId}${PART}`;
     const old = await records.get(download.fileId);
     const isThere = !!old && (await this.file.getFileSize(old.path).then((size) => size === old.size, () => false));
 

@@ -1,49 +1,42 @@
-import { Injectable, NgZone, inject } from '@angular/core';
-import { BehaviorSubject } from 'rxjs';
+import { Injectable, inject } from '@angular/core';
 
 import { isDevice } from '@platform/environment';
 
 import { CoreFileProvider } from './file';
+import { CoreDomUtilsProvider } from './utils/dom';
 
-export interface CoreStorageSpace {
-  /** The browser keeps what is stored, also when the disk gets full. Unknown before it was asked. */
-  isKept?: boolean;
-  /** In bytes. */
-  free?: number;
-  /** There is so little left that the next downloads may fail, or the browser may delete what it doesn't have to keep. */
-  isLow: boolean;
-}
+const MEGABYTE = 1024 * 1024;
+/** With less, the next downloads may fail, and a browser may delete what it doesn't have to keep. */
+const LITTLE = 300 * MEGABYTE;
+const LOOK_EVERY = 50 * MEGABYTE;
+const NOTICE_MS = 8000;
 
-const LOW = 300 * 1024 * 1024;
-const LOOK_EVERY = 50 * 1024 * 1024;
-
-/** Knows how safe the stored files are, for screens that tell the user. */
+/** Sees to it that stored files stay, and tells the user when they may not. */
 @Injectable({ providedIn: 'root' })
 export class CoreStorageSpaceProvider {
-  readonly state = new BehaviorSubject<CoreStorageSpace>({ isLow: false });
-
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly file = inject(CoreFileProvider);
-  private readonly zone = inject(NgZone);
   private sinceLook = LOOK_EVERY;
+  private isTold = false;
 
   /** The pool has stored this many bytes. With the first of them it matters that the browser keeps them. */
   filesStored(size: number): void {
     this.sinceLook += size;
     if (this.sinceLook >= LOOK_EVERY) {
       this.sinceLook = 0;
-      void this.update();
+      void this.look();
     }
   }
 
-  async update(): Promise<CoreStorageSpace> {
-    const [isKept, free] = await Promise.all([
+  private async look(): Promise<void> {
+    if (!isDevice()) {
       // Browsers decide by themselves or ask the user; once they have agreed, they don't ask again.
-      isDevice() ? true : (globalThis.navigator?.storage?.persist?.().catch(() => false) ?? false),
-      this.file.getFreeSpace().catch(() => undefined),
-    ]);
-    const state = { isKept, free, isLow: free !== undefined && free < LOW };
-    this.zone.run(() => this.state.next(state));
-
-    return state;
+      await globalThis.navigator?.storage?.persist?.().catch(() => false);
+    }
+    const free = await this.file.getFreeSpace().catch(() => LITTLE);
+    if (free < LITTLE && !this.isTold) {
+      this.isTold = true;
+      this.domUtils.showToast('core.littlespace', true, NOTICE_MS, '', false);
+    }
   }
 }

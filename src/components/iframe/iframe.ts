@@ -17,7 +17,7 @@ import { type Flag, flag } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
-import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
+import { CoreIframeUtilsProvider, isRemote } from '@providers/utils/iframe';
 
 /** Many pages wait for something that never comes; by then they have long been readable. */
 const PATIENCE = 15000;
@@ -81,6 +81,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     if (this.address) {
       this.patience = setTimeout(() => (this.loading = false), PATIENCE);
     }
+    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address);
     // Somebody else may have entered the address; scripts have been left out.
     this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isOffline ? '' : this.address);
   }
@@ -101,17 +102,9 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
 
 /** The web view ignores blanks and line breaks in addresses, and so does this. */
 function isScript(address: string): boolean {
-  return protocolOf(address) === 'javascript:';
-}
-
-function isRemote(address: string): boolean {
-  return /^https?:$/.test(protocolOf(address)) && new URL(address, document.baseURI).origin !== location.origin;
-}
-
-function protocolOf(address: string): string {
   try {
-    return new URL(address, document.baseURI).protocol;
+    return new URL(address, document.baseURI).protocol === 'javascript:';
   } catch {
-    return '';
+    return false;
   }
 }

@@ -140,6 +140,10 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
     } else {
       await this.showMarkup(formatted, isCurrent);
     }
+    if (isCurrent()) {
+      // Pictures and numbers alone stand where the page begins.
+      this.element.dir = /\p{L}/u.test(this.element.textContent ?? '') ? 'auto' : '';
+    }
     if (!options.clean) {
       await this.handleElement(filters, isCurrent);
     }

@@ -72,6 +72,12 @@ test('a frame shows its page when it is there, leaves it without an address, and
   await button.click();
   await expect(heading).toHaveText('A page of the site');
   await expect(told).toHaveText('Loaded Loaded');
+
+  // The page of a stranger can't put itself in the application's place.
+  const refused = app.waitForEvent('console', (message) => message.text().includes('sandbox'));
+  await frame.contentFrame().getByRole('link').click();
+  await refused;
+  await expect(button).toBeVisible();
 });
 
 test('a group is chosen from a list, and named beside what the groups are for', async ({ app, open }) => {

@@ -72,11 +72,9 @@ export interface CoreFileDownloadOptions {
   signal?: AbortSignal;
 }
 
-export interface CorePackageDownloadOptions {
+export interface CoreOwnerDownloadOptions {
   /** Folder below the site's folder in which the files keep their own folders, so that links between them work. */
   dirPath?: string;
-  /** Text to keep with the package. */
-  extra?: string;
   onProgress?(progress: CoreDownloadProgress): void;
   signal?: AbortSignal;
 }

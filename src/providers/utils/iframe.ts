@@ -12,6 +12,8 @@ import { CoreUrlUtilsProvider } from './url';
 
 /** Everything that players of films and exercises need, but not taking the place of the application. */
 const REMOTE = 'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-presentation';
+/** What a whole page may do besides. */
+const REMOTE_PAGE = `${REMOTE} allow-modals allow-downloads`;
 /** A page that comes from the application's own address would otherwise be a part of it, with all that it may do. */
 const OWN = 'allow-scripts allow-forms allow-popups';
 /** Types of a site's files in which no script runs. */
@@ -52,6 +54,15 @@ export class CoreIframeUtilsProvider {
       this.waitForConnection(frame, () => this.showInText(frame, address, owner));
     } else {
       this.load(frame, site ? await site.getAutoLoginUrl(address, false) : address);
+    }
+  }
+
+  /** Before a frame of a screen loads a page: one of another origin can't put itself in the application's place. */
+  prepareFrame(frame: HTMLIFrameElement, address: string): void {
+    if (address && isRemote(address) && !HARMLESS.test(pathOf(address))) {
+      frame.setAttribute('sandbox', REMOTE_PAGE);
+    } else {
+      frame.removeAttribute('sandbox');
     }
   }
 
@@ -134,8 +145,13 @@ function pathOf(url: string): string {
   return new URL(url, location.href).pathname;
 }
 
-function isRemote(url: string): boolean {
-  const { protocol, origin } = new URL(url, location.href);
+/** Whether the address is that of a web page elsewhere. */
+export function isRemote(address: string): boolean {
+  try {
+    const { protocol, origin } = new URL(address, location.href);
 
-  return /^https?:$/.test(protocol) && origin !== location.origin;
+    return /^https?:$/.test(protocol) && origin !== location.origin;
+  } catch {
+    return false;
+  }
 }

@@ -31,6 +31,7 @@ describe('the sanitizer', () => {
     ['<svg><a xlink:href="javascript:alert(1)"><text>x</text></a></svg>', '<svg><a><text>x</text></a></svg>'],
     ['<math><mtext><table><mglyph><style><!--</style><img title="--><img src onerror=alert(1)>">', '<math><mtext><table></table></mtext></math>'],
     ['<button popovertarget="a">a</button><div id="a" popover="auto">b</div>', '<button>a</button><div id="a">b</div>'],
+    ['<h2 id="cordova">a</h2><img name="Capacitor"><h2 id="part">b</h2>', '<h2>a</h2><img><h2 id="part">b</h2>'],
     ['<ion-modal is-open="true">text</ion-modal><core-style css="* {}"></core-style>', 'text'],
     ['<b>never <i>closed', '<b>never <i>closed</i></b>'],
     [' &lt;b&gt; 👩‍🏫 \u202eabc ', ' &lt;b&gt; 👩‍🏫 \u202eabc '],

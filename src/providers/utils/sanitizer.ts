@@ -10,6 +10,8 @@ const CONFIG: Config = {
   // Which application may open a link is asked when it is tapped. Script addresses never get this far.
   ALLOW_UNKNOWN_PROTOCOLS: true,
 };
+/** The window gives out elements by their ids. One of these would be taken for a part of the device or the framework. */
+const TAKEN = /^(angular|Capacitor|cordova|desktopShell|Ionic)$/;
 /** Elements in a piece of a long text, about what a phone treats between two frames. */
 const PIECE = 150;
 
@@ -35,6 +37,9 @@ export function sanitize(container: HTMLElement): void {
   if (!sanitizer) {
     sanitizer = createSanitizer(window);
     sanitizer.setConfig({ ...CONFIG, IN_PLACE: true });
+    sanitizer.addHook('uponSanitizeAttribute', (_, attribute) => {
+      attribute.keepAttr &&= !(/^(id|name)$/.test(attribute.attrName) && TAKEN.test(attribute.attrValue));
+    });
   }
   sanitizer.sanitize(container);
 }

@@ -3,7 +3,6 @@ import { inject } from '@angular/core';
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
 import { nameInUrl } from '@providers/filepool/identity';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
@@ -157,24 +156,17 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     dirPath?: string,
   ): Promise<void> {
     const session = this.sitesProvider.getCurrentSiteId();
-    await this.filepoolProvider.storePackageStatus(siteId, CoreConstants.DOWNLOADING, this.component, module.id);
 
     try {
-      const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
-      if (session !== this.sitesProvider.getCurrentSiteId()) {
-        // Something may be missing that the other account can't see.
-        throw new CoreCanceledError();
-      }
-      await this.filepoolProvider.storePackageStatus(
-        siteId,
-        CoreConstants.DOWNLOADED,
-        this.component,
-        module.id,
-        typeof extra === 'string' ? extra : undefined,
-      );
-    } catch (error) {
-      await this.filepoolProvider.setPackagePreviousStatus(siteId, this.component, module.id);
-      throw error;
+      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, async () => {
+        const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
+        if (session !== this.sitesProvider.getCurrentSiteId()) {
+          // Something may be missing that the other account can't see.
+          throw new CoreCanceledError();
+        }
+
+        return extra;
+      });
     } finally {
       this.progress.delete(module.id);
     }

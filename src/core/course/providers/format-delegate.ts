@@ -42,7 +42,8 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
 
   /**
    * The feature that shows the blocks of courses registers its component here. It stands beside the contents of every
-   * course, with the inputs `courseId` and `downloadEnabled`; `doRefresh()` is called when the user refreshes the page.
+   * course, with the inputs `courseId` and `downloadEnabled`. Its `blocks` are empty when it shows nothing; `doRefresh()` is
+   * called when the user refreshes the page.
    */
   registerBlocksColumn(load: () => Promise<Type<unknown>>): void {
     this.loadBlocksColumn = load;

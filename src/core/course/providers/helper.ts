@@ -294,7 +294,7 @@ export class CoreCourseHelperProvider {
     if (!file) {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
-    // A module that can be downloaded is stored as a whole, so that its file is not fetched twice.
+    // An old copy is replaced as a whole, so that the module counts as current again.
     if ((await this.prefetchDelegate.getModuleStatus(module, courseId)) === CoreConstants.OUTDATED) {
       await this.prefetchDelegate.prefetchModule(module, courseId).catch(() => undefined);
     }

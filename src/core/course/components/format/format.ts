@@ -131,6 +131,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     return this.displaySectionSelector && !!this.courseSections?.length;
   }
 
+  get isEmpty(): boolean {
+    return !this.realSections.some((section) => isListed(section) && section.hasContent);
+  }
+
   get showsProgress(): boolean {
     const { progress, completionusertracked } = this.course;
 
