@@ -46,17 +46,20 @@ export class CoreNetworkError extends CoreWSError {
  * speaks of the user that a call is about.
  */
 export const SESSION_ERRORS = new Set(['invalidtoken', 'usersuspended']);
-/** Codes with which it wants something of the user before it takes any call. */
-const DEMANDS = new Set(['forcepasswordchange', 'sitepolicynotagreed']);
+/** Codes that say nothing of what was sent: the user has to do something first, the site is closed, the device is full. */
+const NOT_NOW = new Set(['forcepasswordchange', 'sitepolicynotagreed', 'sitemaintenance', 'diskfull']);
 
-/** Whether the server has looked at what was sent and won't take it, so that sending it again later is no use. */
-export function isRefusal(error: unknown): error is CoreWSError {
+/** Whether the server has not looked at what was sent, so that it can be kept on the device and sent again. */
+export function canSendLater(error: unknown): boolean {
   return (
-    error instanceof CoreWSError &&
-    !(error instanceof CoreNetworkError) &&
-    !SESSION_ERRORS.has(error.errorcode) &&
-    !DEMANDS.has(error.errorcode)
+    error instanceof CoreNetworkError ||
+    (error instanceof CoreWSError && (SESSION_ERRORS.has(error.errorcode) || NOT_NOW.has(error.errorcode)))
   );
+}
+
+/** Whether the server won't take what was sent, now or later. */
+export function isRefusal(error: unknown): error is CoreWSError {
+  return error instanceof CoreWSError && !canSendLater(error);
 }
 
 /** Whether no dialog has to speak of it: the user knows it already. */

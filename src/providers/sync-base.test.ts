@@ -89,6 +89,7 @@ describe('synchronisation of offline work', () => {
     ['a site that does not answer', new CoreNetworkError('no answer')],
     ['a session that has ended', new CoreWSError('invalidtoken', 'no longer signed in')],
     ['a policy that has to be agreed to', new CoreWSError('sitepolicynotagreed', 'read this first')],
+    ['a site that is closed for a while', new CoreWSError('sitemaintenance', 'back soon')],
     ['a fault of our own', new TypeError('undefined')],
   ])('keeps what could not be sent because of %s, and goes on with the rest', async (_, error) => {
     sync.post.mockRejectedValueOnce(error);

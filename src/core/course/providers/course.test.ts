@@ -91,8 +91,11 @@ describe('completion', () => {
     expect((await sync.sync(COURSE)).updated).toBe(false);
   });
 
-  test('a mark that the site refuses is not kept', async () => {
+  test('a mark that the site refuses is not kept, one that it has not looked at is', async () => {
     const { id } = await findModule('Draw a cell from memory');
+    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in again' });
+    expect(await course.markCompletedManually(id, true, COURSE)).toMatchObject({ state: 1, offline: true });
+
     site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
     await expect(course.markCompletedManually(id, true, COURSE)).rejects.toBeInstanceOf(CoreWSError);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError } from '@classes/errors';
+import { canSendLater } from '@classes/errors';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
@@ -278,7 +278,7 @@ export class CoreCourseProvider {
     try {
       answer = await send();
     } catch (error) {
-      if (error instanceof CoreNetworkError) {
+      if (canSendLater(error)) {
         return undefined;
       }
       await this.offline.delete(moduleId, site.getId());
