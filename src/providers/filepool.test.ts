@@ -154,6 +154,26 @@ describe('CoreFilepoolProvider', () => {
     expect(site.fileRequests[0].range).toMatch(/^bytes=[1-9]/);
   });
 
+  it('keeps what a broken download has brought for a week', async () => {
+    const url = addFile('film.mp4', Buffer.alloc(3 * MEGABYTE));
+    const folder = `sites/${siteId}/filepool`;
+    site.faults.set('file', { kind: 'cut', bytes: 2 * MEGABYTE });
+    site.world.files.get('film.mp4')!.content = () => {
+      // After the first answer nothing arrives any more.
+      site.faults.set('file', { kind: 'cut', bytes: 0 });
+
+      return Buffer.alloc(3 * MEGABYTE);
+    };
+    await expect(pool.downloadFile(siteId, url)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    await pool.removeOldParts();
+    expect(await file.getFolderSize(folder)).toBeGreaterThan(MEGABYTE);
+
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 3600000);
+    await pool.removeOldParts();
+    vi.mocked(Date.now).mockRestore();
+    expect(await file.getFolderSize(folder)).toBe(0);
+  });
+
   it('starts again when the file was changed in the meantime', async () => {
     const url = addFile('film.mp4', '');
     const film = site.world.files.get('film.mp4')!;

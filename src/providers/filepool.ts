@@ -9,6 +9,7 @@ import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
 
 import { CoreAppProvider } from './app';
+import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { type CoreDownloadProgress, CoreFileFetcher } from './filepool/fetcher';
@@ -46,13 +47,18 @@ export type {
 } from './filepool/types';
 
 const MEGABYTE = 1048576;
+const DAY = 24 * 3600000;
 /** Up to these sizes a file is downloaded without asking. */
 const BACKGROUND_LIMITED = 2 * MEGABYTE;
 const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
 /** What is shown again after this time is compared with the site's. */
-const RECHECK_MS = 24 * 3600000;
+const RECHECK_MS = DAY;
+/** Nobody goes on with a download that broke off so long ago. */
+const OLD_PART = 7 * DAY;
 
 const PROGRESS_EVERY_MS = 250;
+/** Ends the names of files that are being downloaded. */
+const PART = '.part';
 
 const WAITED_FOR = 2;
 const ASKED_FOR = 1;
@@ -86,6 +92,12 @@ export class CoreFilepoolProvider {
   constructor() {
     this.sites.registerSiteTableSchemas([FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE]);
     this.queue.use((job, onProgress) => this.download(job, onProgress));
+    inject(CoreCronDelegate).registerHandler({
+      name: 'CoreFilepoolParts',
+      interval: DAY,
+      usesNetwork: false,
+      execute: () => this.removeOldParts(),
+    });
     this.events.on<{ siteId: string }>(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
   }
 
@@ -446,6 +458,22 @@ export class CoreFilepoolProvider {
     await this.queue.resume();
   }
 
+  /** What broken downloads have left behind takes up space and shows nowhere. */
+  async removeOldParts(): Promise<void> {
+    for (const siteId of await this.sites.getSitesIds()) {
+      const folder = `${CoreSite.folderPath(siteId)}/filepool`;
+      const entries = await this.file.getDirectoryContents(folder).catch(() => []);
+
+      for (const { name } of entries.filter((entry) => entry.name.endsWith(PART))) {
+        // It may be finished at this moment.
+        const info = await this.file.getFileInfo(`${folder}/${name}`).catch(() => undefined);
+        if (info && Date.now() - info.timemodified > OLD_PART) {
+          await this.fetcher.removePart(`${folder}/${name}`);
+        }
+      }
+    }
+  }
+
   private async fetchFile(
     siteId: string,
     fileUrl: string,
@@ -486,7 +514,7 @@ export class CoreFilepoolProvider {
     const pool = await this.open(download.siteId);
     const { site, records, siteId } = pool;
     const folder = `${CoreSite.folderPath(siteId)}/filepool`;
-    const partPath = `${folder}/${download.fileId}.part`;
+    const partPath = `${folder}/${download.fileId}${PART}`;
     const old = await records.get(download.fileId);
     const isThere = !!old && (await this.file.getFileSize(old.path).then((size) => size === old.size, () => false));
 

@@ -83,6 +83,13 @@ export class CoreNavController {
     return this.entries[this.entries.length - 1]?.view;
   }
 
+  /** The stack that the page on the screen shows, such as that of the open tab; this one when it shows none. */
+  getInner(): CoreNavController {
+    const page = this.getActive()?.element;
+
+    return [...this.children].find(({ container }) => page?.contains(container ?? null) && isOnScreen(container)) ?? this;
+  }
+
   /** The page that going back would show. */
   getPrevious(): CorePageView | undefined {
     return this.entries[this.entries.length - 2]?.view;
