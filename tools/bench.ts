@@ -45,7 +45,7 @@ const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 async function measureInserts(page: Page): Promise<boolean> {
   const app = await findService(page, 'getMainMenuId');
   const [application, alone] = await app.evaluate(async (service, count) => {
-    const TURN = 50;
+    const TURN = 20;
     const db = service.getDB();
     const worker: Worker = (window as any).databases;
     const receive = worker.onmessage!;
@@ -86,7 +86,7 @@ async function measureInserts(page: Page): Promise<boolean> {
     return times;
   }, INSERTS);
 
-  const factor = median(application) / median(alone);
+  const factor = median(application.map((time, turn) => time / alone[turn]));
   console.log(
     `${INSERTS} inserts: ${round(sum(application))} ms in the application, ${round(sum(alone))} ms with the worker alone; ` +
       `factor ${round(factor)} of at most ${MAX_INSERT_FACTOR}`,
