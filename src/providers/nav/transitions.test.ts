@@ -11,7 +11,8 @@ function createPage(moves: Record<string, string>, name: string): HTMLElement {
   const parts = { [name]: page, [`${name} button`]: page.querySelector('button')!, [`${name} text`]: page.querySelector('span')! };
 
   for (const [part, element] of Object.entries(parts)) {
-    element.animate = (frames, { duration } = {} as any) => {
+    element.animate = (frames, options) => {
+      const { duration } = options as KeyframeAnimationOptions;
       const [from, to] = (frames as Record<string, string>[]).map(({ transform, opacity }) =>
         [transform?.slice('translateX('.length, -1), opacity].filter((value) => value !== undefined).join(' '),
       );
