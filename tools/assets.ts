@@ -84,9 +84,11 @@ function makeIcons(): void {
     copyFileSync(join(ROOT, file), join(ASSETS, 'ionicons/svg', basename(file)));
   }
   for (const [alias, name] of Object.entries(aliases)) {
-    const source = join(ROOT, ICONS, `${name}.svg`);
-    if (existsSync(source)) {
-      copyFileSync(source, join(ASSETS, 'ionicons/svg', `${alias}.svg`));
+    for (const variant of ['', '-outline']) {
+      const source = join(ROOT, ICONS, `${name}${variant}.svg`);
+      if (existsSync(source)) {
+        copyFileSync(source, join(ASSETS, 'ionicons/svg', `${alias}${variant}.svg`));
+      }
     }
   }
 }

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { type BrowserContext, type Page, chromium } from '@playwright/test';
+import { type BrowserContext, type CDPSession, type Page, chromium } from '@playwright/test';
 
 import { PracticeSite } from '../site/server';
 import { findService } from '../src/testing/application';
@@ -23,9 +23,9 @@ const STARTS = 9;
 const WARM_UPS = 3;
 const WARM_UP_MS = 3000;
 const SHOWN = 'Main menu shown: ';
-/** Of 100 sections with 2,000 activities. */
+/** Of 100 sections with 2,000 activities. It should open within a second on such a phone as well. */
 const LARGE_COURSE = 'Mathematics in a thousand steps';
-const MAX_COURSE_MS = 1000;
+const MAX_COURSE_MS = 1000 / SLOW_DOWN;
 const COURSE_OPENINGS = 7;
 const FRAMES = 300;
 const MAX_SLOW_FRAMES = 0.05;
@@ -45,7 +45,7 @@ const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 async function measureInserts(page: Page): Promise<boolean> {
   const app = await findService(page, 'getMainMenuId');
   const [application, alone] = await app.evaluate(async (service, count) => {
-    const TURN = 50;
+    const TURN = 20;
     const db = service.getDB();
     const worker: Worker = (window as any).databases;
     const receive = worker.onmessage!;
@@ -86,7 +86,7 @@ async function measureInserts(page: Page): Promise<boolean> {
     return times;
   }, INSERTS);
 
-  const factor = median(application) / median(alone);
+  const factor = median(application.map((time, turn) => time / alone[turn]));
   console.log(
     `${INSERTS} inserts: ${round(sum(application))} ms in the application, ${round(sum(alone))} ms with the worker alone; ` +
       `factor ${round(factor)} of at most ${MAX_INSERT_FACTOR}`,
@@ -145,45 +145,39 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
   return median(times) <= MAX_START_MS;
 }
 
+/** How long the page's own thread has worked, in milliseconds. A busy machine doesn't change it. */
+async function workOf(session: CDPSession): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics');
+
+  return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
+}
+
 /** Opens a large course from the cache, and scrolls through it. */
 async function measureCourse(context: BrowserContext, address: string): Promise<boolean> {
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
   const card = page.getByRole('article').getByRole('button', { name: LARGE_COURSE, exact: true }).first();
+  const course = page.locator('page-core-course-section');
   const times: number[] = [];
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
   await page.goto(address);
 
+  // The first opening fetches the contents.
   for (let i = 0; i <= COURSE_OPENINGS; i++) {
     await card.waitFor();
     await page.waitForLoadState('networkidle');
-    const time = await card.evaluate(
-      (button: HTMLElement) =>
-        new Promise<number>((resolve) => {
-          const start = performance.now();
-          const look = (): void => {
-            const row = document.querySelector<HTMLElement>('.core-course-module-title');
-            if (row?.innerText && row.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
-              requestAnimationFrame(() => resolve(performance.now() - start));
-            } else {
-              requestAnimationFrame(look);
-            }
-          };
-          button.click();
-          look();
-        }),
-    );
-    // The first opening fetches the contents.
-    if (i) {
-      times.push(time);
-    }
-    await session.send('Emulation.setCPUThrottlingRate', { rate: SLOW_DOWN });
+    const before = await workOf(session);
+    await card.click();
+    await course.locator('core-course-module').first().waitFor();
+    times.push((await workOf(session)) - before);
+
     if (i < COURSE_OPENINGS) {
-      await page.locator('page-core-course-section > ion-header').getByRole('button', { name: 'Back' }).click();
-      await page.locator('page-core-course-section').waitFor({ state: 'detached' });
+      await course.locator('ion-header').getByRole('button', { name: 'Back' }).click();
+      await course.waitFor({ state: 'detached' });
     }
   }
+  times.shift();
 
-  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   const frames = await page.locator('page-core-course-section ion-content').evaluate(async (content: any, count) => {
     const scroller: HTMLElement = await content.getScrollElement();
     const durations: number[] = [];
@@ -201,7 +195,7 @@ async function measureCourse(context: BrowserContext, address: string): Promise<
   await page.close();
 
   console.log(
-    `A course of 2,000 activities: ${round(median(times))} ms of at most ${MAX_COURSE_MS} ms, processor ${SLOW_DOWN} times slower ` +
+    `A course of 2,000 activities: ${round(median(times))} ms of work, at most ${MAX_COURSE_MS} ms ` +
       `(${times.map(round).join(', ')}); scrolling drops ${round(slow * 100)} % of at most ${MAX_SLOW_FRAMES * 100} % of the frames`,
   );
 
@@ -218,8 +212,7 @@ async function measureDashboard(context: BrowserContext, address: string): Promi
     await session.send('Performance.enable', { timeDomain: 'threadTicks' });
     await page.goto(address, { waitUntil: 'commit' });
     await page.waitForFunction(() => document.querySelector('article'));
-    const { metrics } = await session.send('Performance.getMetrics');
-    times.push(1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value);
+    times.push(await workOf(session));
     await page.close();
   }
 

@@ -7,14 +7,17 @@ import { CoreConfigProvider } from './config';
 
 export type CoreColorScheme = 'auto' | 'light' | 'dark';
 
+/** The host page gives itself these colours while the application loads. */
+const LAST_SCHEME = 'color-scheme';
+
 /** Applies the user's colour scheme and text size to every screen. */
 @Injectable({ providedIn: 'root' })
 export class CoreAppearanceProvider {
   private readonly config = inject(CoreConfigProvider);
   private readonly systemIsDark = matchMedia('(prefers-color-scheme: dark)');
-  private scheme: CoreColorScheme = (CoreConfigConstants.forceColorScheme as CoreColorScheme) || 'auto';
+  private scheme: CoreColorScheme = (CoreConfigConstants.forceColorScheme as CoreColorScheme) || readLastScheme();
 
-  /** The settings stand in the database; until they are read, the system's preference holds. */
+  /** The settings stand in the database; until they are read, the last colours hold. */
   start(): void {
     this.systemIsDark.addEventListener('change', () => this.apply());
     this.apply();
@@ -44,5 +47,18 @@ export class CoreAppearanceProvider {
   private apply(): void {
     const dark = this.scheme === 'dark' || (this.scheme === 'auto' && this.systemIsDark.matches);
     document.documentElement.classList.toggle('dark', dark);
+    try {
+      localStorage.setItem(LAST_SCHEME, this.scheme);
+    } catch {
+      // The next start begins with the colours of the system.
+    }
+  }
+}
+
+function readLastScheme(): CoreColorScheme {
+  try {
+    return (localStorage.getItem(LAST_SCHEME) as CoreColorScheme) ?? 'auto';
+  } catch {
+    return 'auto';
   }
 }

@@ -22,6 +22,8 @@ export class CoreEventsProvider {
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded';
   /** The account has to sign in again; data: {error}, what the server said. */
   static readonly SESSION_EXPIRED = 'session_expired';
+  /** The site takes the account's calls again: what it refused may be asked for once more. */
+  static readonly SESSION_RENEWED = 'session_renewed';
   /** The site wants the user to do something before anything else works; data: {error}. */
   static readonly PASSWORD_CHANGE_FORCED = 'password_change_forced';
   static readonly SITE_POLICY_NOT_AGREED = 'site_policy_not_agreed';

@@ -112,5 +112,8 @@ describe('synchronisation of offline work', () => {
     expect((await sync.sync(1)).warnings).toEqual([]);
     expect(await sync.getSyncTime(1)).toBeGreaterThan(0);
     expect(await sync.getReadableSyncTime(99)).toBe('');
+
+    await services.get(CoreAppProvider).getDB().insertRecord('sync', { component: 'notes', id: '8', time: 5, warnings: 'an old text' });
+    expect(await blocks.getSyncRecord('notes', 8), 'as the previous generation left it').toEqual({ time: 5, warnings: [] });
   });
 });

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
+import { CoreTextUtilsProvider } from './utils/text';
 
 const SYNC_TABLE: CoreSiteTableSchema = {
   name: 'sync',
@@ -28,6 +29,7 @@ export interface CoreSyncRecord {
 @Injectable({ providedIn: 'root' })
 export class CoreSyncProvider {
   private readonly sites = inject(CoreSitesProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
   /** The operations that block an item, by item. */
   private readonly blocks = new Map<string, Set<string>>();
 
@@ -57,7 +59,10 @@ export class CoreSyncProvider {
     const db = await this.sites.getSiteDb(siteId);
     const [row] = await db.getRecords<{ time: number; warnings: string }>(SYNC_TABLE.name, { component, id: String(id) });
 
-    return { time: row?.time ?? 0, warnings: row?.warnings ? JSON.parse(row.warnings) : [] };
+    // Rows of the previous generation hold what it had a use for.
+    const warnings = this.textUtils.parseJSON<unknown>(row?.warnings);
+
+    return { time: row?.time ?? 0, warnings: Array.isArray(warnings) ? warnings : [] };
   }
 
   /** Changes what is given and keeps the rest. */

@@ -47,6 +47,6 @@ export class CoreIconComponent {
     // Older names may say for which platform's look they are.
     const name = (this.md || this.name || '').replace(/^(md-|ios-(?!arrow))/, '');
 
-    return this.isActive || /^fa-|-(outline|sharp)$/.test(name) ? name : `${name}-outline`;
+    return this.isActive || /^(fa|logo)-|-(outline|sharp)$/.test(name) ? name : `${name}-outline`;
   }
 }

@@ -7,6 +7,7 @@ import {
   type OnChanges,
   type OnDestroy,
   Output,
+  type SimpleChanges,
   ViewChild,
   inject,
 } from '@angular/core';
@@ -53,16 +54,18 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   /** The empty text makes the frame leave its page. */
   @Input() set src(address: string | null | undefined) {
     this.address = isScript(address ?? '') ? '' : (address ?? '');
-    this.load();
   }
 
   /** What a frame may do is decided before its page loads, and can't be bound. */
-  ngOnChanges(): void {
+  ngOnChanges({ src }: SimpleChanges): void {
     const { nativeElement } = this.iframe;
     if (this.allowFullscreen) {
       nativeElement.setAttribute('allowfullscreen', 'allowfullscreen');
     } else {
       nativeElement.removeAttribute('allowfullscreen');
+    }
+    if (src) {
+      this.load();
     }
   }
 

@@ -18,7 +18,7 @@ export default definePractice({
         id: 101,
         section: 1,
         name: '',
-        summary: `<h3>Welcome to ${world.siteName}</h3><p>Term ends on Friday. The <b>lab</b> stays open until noon.</p>`,
+        summary: `<h2>Welcome to ${world.siteName}</h2><p>Term ends on Friday. The <b>lab</b> stays open until noon.</p>`,
         modules: [],
       },
     ];

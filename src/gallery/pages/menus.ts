@@ -1,5 +1,6 @@
 import { Component, Injector, inject } from '@angular/core';
 
+import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreModalLateralTransition } from '@providers/nav/transitions';
 
@@ -65,6 +66,7 @@ export class GalleryEmbeddedComponent {}
       </gallery-part>
       <gallery-part name="From the side">
         <button type="button" class="core-button" (click)="openContents()">Table of contents</button>
+        <button type="button" class="core-button" (click)="tabBar.changeVisibility(tabBar.hidden)">Switch the main menu</button>
       </gallery-part>
     </ion-content>`,
 })
@@ -74,6 +76,7 @@ export class GalleryMenusPage {
   protected refreshed = 0;
   protected closed = 0;
   protected chapter = 1;
+  protected readonly tabBar = inject(CoreMainTabsComponent);
   private readonly injector = inject(Injector);
   private readonly navigator = inject(CoreNavigatorProvider);
 

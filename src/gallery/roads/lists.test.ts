@@ -34,8 +34,16 @@ test('a list loads each page once, waits for the user after an error, and can be
 test('ten thousand rows open at once and follow the user to the end', async ({ app, signIn }) => {
   await signIn();
   const button = app.getByRole('button', { name: 'Long list' });
-  await button.click();
-  await expect(app.getByText('Person 1', { exact: true })).toBeVisible();
+  const first = app.getByText('Person 1', { exact: true });
+  // Nothing covers it any more.
+  await button.click({ trial: true });
+  await button.press('Enter');
+  await expect(app.getByRole('heading', { name: 'Long list' })).toBeFocused();
+  await expect(first).toBeInViewport();
+  await app.keyboard.press('PageDown');
+  await expect(first).not.toBeInViewport();
+  await app.keyboard.press('Home');
+  await expect(first).toBeInViewport();
   await app.goBack();
 
   // The second time, without the loading of the page's code and without its movement.

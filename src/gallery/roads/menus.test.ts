@@ -41,7 +41,7 @@ test('a menu in the content stands alone, and one without an offer does not show
   await expect(app.getByRole('button', { name: 'Options of the list' })).toBeFocused();
 });
 
-test('the steps of a resource and a page at the side', async ({ app, open }) => {
+test('the steps of a resource, a page at the side, and room without the main menu', async ({ app, open }) => {
   await open('Menus');
 
   await expect(app.getByRole('button', { name: 'Previous' })).toHaveCount(0);
@@ -55,4 +55,10 @@ test('the steps of a resource and a page at the side', async ({ app, open }) => 
   await expect(app.getByRole('dialog', { name: 'Contents' })).toBeVisible();
   await app.mouse.click(5, 400);
   await expect(app.getByRole('dialog')).toHaveCount(0);
+
+  const menu = app.getByRole('navigation', { name: 'Main menu' });
+  await app.getByRole('button', { name: 'Switch the main menu' }).click();
+  await expect(menu).toBeHidden();
+  await app.getByRole('button', { name: 'Switch the main menu' }).click();
+  await expect(menu).toBeVisible();
 });

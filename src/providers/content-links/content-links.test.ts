@@ -4,7 +4,6 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../testing/services';
-import { CoreEventsProvider } from '../events';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreContentLinksDelegate } from './delegate';
@@ -16,7 +15,8 @@ describe('links to a site', () => {
   let delegate: CoreContentLinksDelegate;
   let helper: CoreContentLinksHelperProvider;
   const push = vi.fn(async () => true);
-  const nav = { push } as any;
+  const tab = { push: vi.fn(async () => true) };
+  const nav = { push, getInner: () => tab } as any;
 
   const signIn = async (on = site, username = 'mina'): Promise<string> => {
     const sites = services.get(CoreSitesProvider);
@@ -49,15 +49,13 @@ describe('links to a site', () => {
 
   afterEach(() => site.stop());
 
-  it('opens what a feature knows, on the given stack or beside the tabs', async () => {
+  it('opens what a feature knows, on the given stack or in the open tab', async () => {
     const url = `${site.url}/mod/page/view.php?id=7#top`;
     expect(await helper.handleLink(url, undefined, nav)).toBe(true);
     expect(push).toHaveBeenCalledWith('PagePage', { id: 7, courseId: undefined });
 
-    const opened = vi.fn();
-    services.get(CoreEventsProvider).on(CoreEventsProvider.LOAD_PAGE_MAIN_MENU, opened);
     await helper.handleLink(url);
-    expect(opened).toHaveBeenCalledWith(expect.objectContaining({ redirectPage: 'PagePage', redirectParams: { id: 7 } }));
+    expect(tab.push).toHaveBeenCalledWith('PagePage', { id: 7, courseId: undefined });
   });
 
   it.each([

@@ -27,7 +27,7 @@ export class CoreContentLinksHelperProvider {
   async handleLink(url: string, username?: string, navCtrl?: CoreNavController): Promise<boolean> {
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
     if (first) {
-      await first.action(this.sites.getCurrentSiteId(), navCtrl);
+      await first.action(this.sites.getCurrentSiteId(), navCtrl ?? this.navigator.getRoot().getInner());
 
       return true;
     }

@@ -1,4 +1,5 @@
 import { Injectable, inject } from '@angular/core';
+import { first } from 'rxjs';
 
 import { CoreCanceledError, CoreFileErrorCode, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
@@ -109,7 +110,7 @@ export class CoreFileFetcher {
         throw this.networkError();
       }
       if (!online) {
-        await waitFor(request.signal, (done) => globalThis.addEventListener('online', done, { once: true }));
+        await waitFor(request.signal, (done) => this.app.onlineChanges.pipe(first(Boolean)).subscribe(done));
         attempts = 0;
       } else {
         const pause = Math.min(CoreFileFetcher.firstPause * 2 ** (attempts - 1), MAX_PAUSE_MS);

@@ -83,6 +83,13 @@ export class CoreNavController {
     return this.entries[this.entries.length - 1]?.view;
   }
 
+  /** The stack that the page on the screen shows, such as that of the open tab; this one when it shows none. */
+  getInner(): CoreNavController {
+    const page = this.getActive()?.element;
+
+    return [...this.children].find(({ container }) => page?.contains(container ?? null) && isOnScreen(container)) ?? this;
+  }
+
   /** The page that going back would show. */
   getPrevious(): CorePageView | undefined {
     return this.entries[this.entries.length - 2]?.view;
@@ -240,7 +247,7 @@ export class CoreNavController {
       leaving.element.inert = true;
       going.forEach((page) => page.didLeave());
     }
-    moveFocus(view, focus);
+    void moveFocus(view, focus);
     coming.forEach((page) => page.didEnter());
     this.changes.next();
   }
@@ -304,10 +311,15 @@ function focusedElement(page: HTMLElement): HTMLElement | undefined {
  * The focus has gone with the page that had it. It comes back to where it was, or starts at the title of the new page,
  * which a screen reader then reads.
  */
-function moveFocus(page: CorePageView, earlier?: HTMLElement): void {
+async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<void> {
+  const target = earlier?.isConnected ? earlier : page.title;
+  // The bar around a new title builds itself in the next frames, and until then nothing in it can take the focus.
+  for (let frame = 0; frame < 5 && target && !target.getClientRects().length; frame++) {
+    await nextFrame();
+  }
   const focused = document.activeElement;
   if (!focused || focused === document.body || focused.closest('[inert]')) {
-    (earlier?.isConnected ? earlier : page.title)?.focus({ preventScroll: true });
+    target?.focus({ preventScroll: true });
   }
 }
 

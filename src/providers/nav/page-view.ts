@@ -14,6 +14,9 @@ import {
 
 import type { CorePage } from './pages';
 
+/** How far these keys move a page, in parts of the screen's height. */
+const KEYS: Record<string, number> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9, ' ': 0.9, End: 1e6, Home: -1e6 };
+
 /** The flat record of parameters that a page was opened with. */
 export class CoreNavParams {
   constructor(readonly data: Record<string, any> = {}) {}
@@ -40,6 +43,7 @@ export class CorePageView {
   ) {
     this.element = component.location.nativeElement;
     this.page = component.instance as CorePage;
+    this.element.addEventListener('keydown', (event) => this.scroll(event));
   }
 
   get title(): HTMLElement | null {
@@ -99,6 +103,17 @@ export class CorePageView {
     this.title?.setAttribute('role', 'heading');
     this.title?.setAttribute('aria-level', '1');
     this.title?.setAttribute('tabindex', '-1');
+  }
+
+  /** The title, where the focus starts, lies outside of what scrolls. */
+  private scroll(event: KeyboardEvent): void {
+    if (event.target === this.title && event.key in KEYS) {
+      event.preventDefault();
+      const contents = [...this.element.querySelectorAll('ion-content')];
+      void contents
+        .find((content) => content.getClientRects().length)
+        ?.scrollByPoint(0, KEYS[event.key] * innerHeight, 0);
+    }
   }
 
   async canLeave(): Promise<boolean> {

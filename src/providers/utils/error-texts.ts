@@ -4,6 +4,7 @@ import { CoreCanceledError, CoreFileErrorCode } from '@classes/errors';
 import { FileSystemError } from '@platform/files/file-error';
 
 import { CoreTranslateProvider } from '../translate';
+import { toPlainText } from './html';
 
 /** Errors of the platform whose own words help nobody. */
 const TEXT_KEYS: Record<string, string> = {
@@ -23,7 +24,7 @@ export class CoreErrorTexts {
 
   textOf(error: unknown): string | undefined {
     if (typeof error === 'string') {
-      return error || undefined;
+      return toPlainText(error) || undefined;
     }
     if (!error || typeof error !== 'object' || error instanceof CoreCanceledError) {
       return undefined;
@@ -38,6 +39,6 @@ export class CoreErrorTexts {
     }
     const isTechnical = PROGRAMMING_ERRORS.some((type) => error instanceof type) || DEVICE_ERROR.test(String(message));
 
-    return !isTechnical && typeof message === 'string' && message ? message : undefined;
+    return !isTechnical && typeof message === 'string' ? toPlainText(message) || undefined : undefined;
   }
 }

@@ -8,6 +8,8 @@ const BREAKS = new Set(
 const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 const BEHIND_ADDRESS = /(?:[.,;:!?)\]*]|&(?:gt|lt|quot|nbsp|#39);?)$/i;
+/** What only markup has: an end tag, or an element that needs none. "a<b and c>d" is a sentence. */
+const MARKUP = /<\/[a-z][a-z0-9]*\s*>|<(br|hr|img|input)\b[^>]*>/i;
 
 export interface MarkupPart {
   /** As it stands in the markup. */
@@ -89,6 +91,15 @@ export function stripTags(html: string): string {
   }
 
   return words.join('');
+}
+
+export function isMarkup(text: string): boolean {
+  return MARKUP.test(text);
+}
+
+/** What a text says, in plain words, whether it is written with markup or without. */
+export function toPlainText(text: string): string {
+  return isMarkup(text) ? decodeEntities(stripTags(text)).trim() : text;
 }
 
 /** Makes links of the web addresses between the tags. Those that are links already stay. */

@@ -5,13 +5,11 @@ import { isDevice } from '@platform/environment';
 
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreTranslateProvider } from '../translate';
-import { decodeEntities, stripTags } from './html';
+import { decodeEntities, isMarkup, stripTags } from './html';
 
 const REFERENCES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 const CHARACTERS = Object.fromEntries(Object.entries(REFERENCES).map(([character, reference]) => [reference, character]));
 const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
-/** What only markup has: an end tag, or an element that needs none. "a<b and c>d" is a sentence. */
-const MARKUP = /<\/[a-z][a-z0-9]*\s*>|<(br|hr|img|input)\b[^>]*>/i;
 
 /** Helpers for texts, which every feature shares. An absent text counts as an empty one. */
 @Injectable({ providedIn: 'root' })
@@ -48,7 +46,7 @@ export class CoreTextUtilsProvider {
   formatHtmlLines(text: string | null | undefined): string {
     const typed = String(text ?? '');
 
-    return MARKUP.test(typed)
+    return isMarkup(typed)
       ? typed
       : this.replaceNewLines(typed.replace(/&(?!#?\w+;)/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;'), '<br>');
   }

@@ -51,3 +51,9 @@ test('what the application has no page for opens in the browser, with the user s
   await expect(popup.getByText('Mina, choose a new password.')).toBeVisible();
   expect(await popup.evaluate(() => window.opener)).toBeNull();
 });
+
+test('the address of the site home opens the site home', async ({ app, site, signIn }) => {
+  await signIn();
+  await openFromOutside(app, `${site.url}/course?id=${site.world.siteCourseId}`);
+  await expect(app.locator('page-core-sitehome-index').getByText('Welcome to Northfield College')).toBeVisible();
+});

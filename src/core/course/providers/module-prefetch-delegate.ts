@@ -9,6 +9,7 @@ import { type CoreDownloadProgress, CoreFilepoolProvider, type CorePackageStatus
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import type { CoreCourseModuleRecord } from '../server';
 import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
@@ -83,6 +84,8 @@ export const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
 /** How long the answer to a check of a course holds, in milliseconds. */
 const CHECK_FREQUENCY = 300000;
 const PARALLEL_DOWNLOADS = 4;
+/** Longer lists of what is missing are cut: nobody reads them, and the course shows the same. */
+const MAX_NAMED = 50;
 /** In milliseconds. */
 const REACH_PATIENCE = 10000;
 
@@ -97,6 +100,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly app = inject(CoreAppProvider);
   private readonly course = inject(CoreCourseProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** Statuses by package, of the site that was asked about last. */
@@ -394,14 +398,20 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private async describe(failed: FailedDownload[], courseId: number, total: number): Promise<string> {
     const byReason = new Map<string, string[]>();
     for (const { module, error } of failed) {
-      const reason = (error as Error | undefined)?.message ?? '';
+      const reason = this.domUtils.getErrorMessage(error) ?? '';
       const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, { clean: true, singleLine: true, courseId });
       byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
     }
 
     return [
       this.translate.instant('core.course.downloadfailed', { count: failed.length, total }),
-      ...Array.from(byReason, ([reason, names]) => [reason, ...names].filter(Boolean).join('\n')),
+      ...Array.from(byReason, ([reason, names]) => {
+        const rest = names.length - MAX_NAMED;
+
+        return [reason, ...names.slice(0, MAX_NAMED), rest > 0 && this.translate.instant('core.course.andmore', { $a: rest })]
+          .filter(Boolean)
+          .join('\n');
+      }),
     ].join('\n\n');
   }
 

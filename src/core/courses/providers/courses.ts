@@ -248,21 +248,26 @@ export class CoreCoursesProvider {
   }
 
   async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean): Promise<void> {
-    await this.sites.getCurrentSite()!.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
-    course.isfavourite = favourite;
-    await this.courseUpdated(course);
+    await this.updateCourse(course, async (site) => {
+      await site.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
+      course.isfavourite = favourite;
+    });
   }
 
   /** Takes a course out of the user's own lists, or puts it back. */
   async setHiddenCourse(course: CoreCourseRecord, hidden: boolean): Promise<void> {
-    await this.sites.getCurrentSite()!.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
-    course.hidden = hidden;
-    await this.courseUpdated(course);
+    await this.updateCourse(course, async (site) => {
+      await site.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
+      course.hidden = hidden;
+    });
   }
 
-  private async courseUpdated(course: CoreCourseRecord): Promise<void> {
-    await this.invalidateUserCourses();
-    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course }, this.sites.getCurrentSiteId());
+  /** The user may be on another account when the site answers. */
+  private async updateCourse(course: CoreCourseRecord, update: (site: CoreSite) => Promise<void>): Promise<void> {
+    const site = this.sites.getCurrentSite()!;
+    await update(site);
+    await this.invalidateUserCourses(site.getId());
+    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course }, site.getId());
   }
 
   private async getUserOptions(

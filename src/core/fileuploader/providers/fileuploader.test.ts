@@ -58,8 +58,12 @@ describe('CoreFileUploaderProvider', () => {
     const list = [await files.writeFile('tmp/1/a.txt', 'a'), await files.writeFile('tmp/2/b.txt', 'b')];
     const sent = (itemid: number) => site.drafts.list(mina(), itemid).map(({ content }) => String(content)).sort();
     const works = uploader.uploadFile.bind(uploader);
+    // The second file arrives, and nobody hears of it.
     const breakAtSecond = () =>
-      vi.spyOn(uploader, 'uploadFile').mockImplementationOnce(works).mockRejectedValueOnce(new CoreNetworkError('gone'));
+      vi
+        .spyOn(uploader, 'uploadFile')
+        .mockImplementationOnce(works)
+        .mockImplementationOnce(async (...file) => works(...file).then(() => Promise.reject(new CoreNetworkError('gone'))));
 
     const upload = breakAtSecond();
     await expect(uploader.uploadFiles(list)).rejects.toThrow('gone');
@@ -69,8 +73,8 @@ describe('CoreFileUploaderProvider', () => {
 
     breakAtSecond();
     await expect(uploader.uploadFiles(list)).rejects.toThrow('gone');
-    list.shift();
-    expect(sent(await uploader.uploadFiles(list))).toEqual(['b']);
+    list.pop();
+    expect(sent(await uploader.uploadFiles(list))).toEqual(['a']);
   });
 
   it('says why the site refuses a file, and asks for a login where that is the reason', async () => {
@@ -128,7 +132,10 @@ describe('CoreFileUploaderProvider', () => {
       return part;
     };
     const file = { size: film.size, type: film.type, slice };
-    vi.spyOn(services.get(CoreFileProvider), 'getFile').mockResolvedValue({ file: (done: (file: unknown) => void) => done(file) } as any);
+    vi.spyOn(services.get(CoreFileProvider), 'getFile').mockResolvedValue({
+      file: (done: (file: unknown) => void) => done(file),
+      getMetadata: (done: (metadata: unknown) => void) => done({ size: film.size, modificationTime: new Date() }),
+    } as any);
 
     const itemid = await uploader.uploadFiles([{ name: 'film.mp4', fullPath: 'tmp/film.mp4' }]);
     const [sent] = site.drafts.list(mina(), itemid);

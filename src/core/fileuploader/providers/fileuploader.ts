@@ -19,13 +19,16 @@ export interface CoreFileUploadOptions {
   /** How much of all files has been sent, in bytes. */
   onProgress?(loaded: number, total: number): void;
   signal?: AbortSignal;
+  /** An answer may get lost on the way: by this id the site knows a file that its area holds already. */
+  uploadid?: string;
 }
 
 interface UploadArea {
   itemid: number;
   /** The site, and the files that lay there before. */
   key: string;
-  sent: Set<CoreAttachment>;
+  /** The files that may lie there by now, and whether each of them is known to. */
+  tried: Map<CoreAttachment, boolean>;
 }
 
 /** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
@@ -74,22 +77,23 @@ export class CoreFileUploaderProvider {
    */
   async uploadFiles(files: CoreAttachment[], siteId?: string, options: CoreFileUploadOptions = {}): Promise<number> {
     const area = await this.getArea(files, siteId);
-    const added = await Promise.all(
-      files.filter(({ name }) => name).map(async (file) => ({ file, content: await this.getContent(file) })),
-    );
-    const total = added.reduce((sum, { content }) => sum + content.size, 0);
+    const added = files.filter(({ name }) => name);
+    const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!)));
+    const total = sizes.reduce((sum, size) => sum + size, 0);
     let sent = 0;
 
     try {
-      for (const { file, content } of added) {
-        if (!area.sent.has(file)) {
-          await this.uploadFile(content, file.name!, area.itemid, siteId, {
+      for (const [index, file] of added.entries()) {
+        if (!area.tried.get(file)) {
+          area.tried.set(file, false);
+          await this.uploadFile(await this.getContent(file), file.name!, area.itemid, siteId, {
             signal: options.signal,
-            onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, content.size), total),
+            uploadid: file.fullPath,
+            onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, sizes[index]), total),
           });
-          area.sent.add(file);
+          area.tried.set(file, true);
         }
-        sent += content.size;
+        sent += sizes[index];
       }
       this.unfinished.delete(files);
     } catch (error) {
@@ -111,8 +115,7 @@ export class CoreFileUploaderProvider {
     options: CoreFileUploadOptions = {},
   ): Promise<CoreFileUploadResult> {
     const site = await this.sites.getSite(siteId);
-    // An answer may get lost on the way: by the id the site knows a file that it has already.
-    const params = { itemid: String(itemid), filename, uploadid: crypto.randomUUID() };
+    const params = { itemid: String(itemid), filename, uploadid: options.uploadid ?? crypto.randomUUID() };
 
     for (let attempt = 0; ; attempt++) {
       try {
@@ -170,11 +173,11 @@ export class CoreFileUploaderProvider {
     const key = JSON.stringify([site.getId(), fileurls]);
     const known = this.unfinished.get(files);
     // A file that the user has taken out since must not arrive.
-    if (known?.key === key && [...known.sent].every((file) => files.includes(file))) {
+    if (known?.key === key && [...known.tried.keys()].every((file) => files.includes(file))) {
       return known;
     }
     const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
-    const area = { itemid, key, sent: new Set<CoreAttachment>() };
+    const area = { itemid, key, tried: new Map() };
     this.unfinished.set(files, area);
 
     return area;

@@ -87,6 +87,9 @@ export class CoreLoginSessionProvider {
         providers: [{ provide: CoreNavController, useValue: this.navigator.getRoot() }],
       });
       await this.navigator.openModal('CoreLoginGatePage', { page, params }, {}, injector);
+      if (siteId === this.sites.getCurrentSiteId()) {
+        this.events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
+      }
     }
   }
 }

@@ -28,6 +28,18 @@ test('a session that has ended is renewed over what is open, and every word stay
   await expect(app.getByRole('listitem', { name: 'Cell biology' })).toBeVisible();
 });
 
+test('what the site refused shows by itself after the new login', async ({ app, site, signIn }) => {
+  await signIn();
+  const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
+  await expect(course).toBeVisible();
+  site.tokens.clear();
+  await course.click();
+
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Before you start')).toBeVisible();
+});
+
 test('a new password and the policy are asked for before anything else', async ({ app, site, signIn, context }) => {
   Object.assign(site.world.getUser('mina')!, { mustChangePassword: true, mustAcceptPolicy: true });
   await signIn();

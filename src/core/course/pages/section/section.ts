@@ -1,5 +1,4 @@
 import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -7,6 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule, type CoreRefresherComponent, CoreTabsComponent } from '@components/components.module';
 import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '@directives/directives.module';
@@ -35,9 +35,9 @@ const OPTIONS_PATIENCE = 300;
   imports: [
     CoreComponentsModule,
     CoreCourseFormatComponent,
+    CoreCoursesLoadErrorComponent,
     CoreDirectivesModule,
     CorePipesModule,
-    IonButton,
     IonContent,
     IonHeader,
     IonTitle,

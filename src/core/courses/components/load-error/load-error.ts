@@ -1,11 +1,12 @@
-import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnDestroy, Output, inject } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 
 import { CoreComponentsModule } from '@components/components.module';
 import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-/** Stands in for what could not be loaded. It asks for another try by itself when the connection comes back. */
+/** Stands in for what could not be loaded. It asks for another try by itself when the connection or the session is back. */
 @Component({
   selector: 'core-courses-load-error',
   imports: [CoreComponentsModule, CorePipesModule, IonButton],
@@ -14,7 +15,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
   </core-empty-box>`,
   host: { role: 'alert', '(window:online)': 'retry.emit()' },
 })
-export class CoreCoursesLoadErrorComponent {
+export class CoreCoursesLoadErrorComponent implements OnDestroy {
   @Input() set error(error: unknown) {
     this.text = this.domUtils.getErrorMessage(error);
   }
@@ -25,4 +26,9 @@ export class CoreCoursesLoadErrorComponent {
 
   protected text?: string;
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly observer = inject(CoreEventsProvider).on(CoreEventsProvider.SESSION_RENEWED, () => this.retry.emit());
+
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
 }

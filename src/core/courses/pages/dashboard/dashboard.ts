@@ -13,6 +13,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
 import { CoreCoursesProvider } from '../../providers/courses';
@@ -66,6 +67,7 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
 
   private readonly courses = inject(CoreCoursesProvider);
   private readonly dashboard = inject(CoreCoursesDashboardProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreCoursesDashboardPage');
   private readonly nav = inject(CoreNavController);
@@ -117,6 +119,15 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
     void Promise.allSettled([this.loadSiteHome(), this.blockType && this.loadBlocks()]);
   }
 
+  /** Its code is not needed before, and the dashboard is there sooner without it. */
+  async showSiteHome(): Promise<void> {
+    try {
+      this.siteHomeType ??= await this.dashboard.siteHome?.component();
+    } catch {
+      this.domUtils.showErrorModal('core.erroropenpage', true);
+    }
+  }
+
   openSearch(): void {
     void this.nav.push('CoreCoursesSearchPage');
   }
@@ -148,9 +159,7 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   }
 
   private async loadSiteHome(): Promise<void> {
-    const { siteHome } = this.dashboard;
-    if (siteHome && (await siteHome.isAvailable())) {
-      this.siteHomeType = await siteHome.component();
+    if (await this.dashboard.siteHome?.isAvailable()) {
       this.siteHomeEnabled = true;
     }
   }
