@@ -10,6 +10,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import { CoreIconComponent } from '../icon/icon';
 import type { CoreContextMenuItemComponent } from './context-menu-item';
+import { moveInMenu } from './menu-keys';
 
 /** The list that a context menu opens. It follows its items while it is open. */
 @Component({
@@ -36,7 +37,7 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   }
 
   ionViewDidEnter(): void {
-    this.rows()[0]?.focus();
+    this.element.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
   }
 
   protected choose(item: CoreContextMenuItemComponent): void {
@@ -52,21 +53,11 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   }
 
   protected onKey(event: KeyboardEvent): void {
-    const rows = this.rows();
-    const index = rows.indexOf(document.activeElement as HTMLElement);
-    const targets: Record<string, number> = { ArrowDown: index + 1, ArrowUp: index - 1, Home: 0, End: rows.length - 1 };
-
-    if (event.key in targets) {
-      event.preventDefault();
-      rows[(targets[event.key] + rows.length) % rows.length]?.focus();
-    } else if (event.key === 'Tab') {
+    moveInMenu(event);
+    if (event.key === 'Tab') {
       event.preventDefault();
       this.close();
     }
-  }
-
-  private rows(): HTMLElement[] {
-    return Array.from(this.element.querySelectorAll<HTMLElement>('[role="menuitem"]'));
   }
 
   private close(): void {

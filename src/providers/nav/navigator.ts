@@ -161,6 +161,15 @@ export class CoreNavigatorProvider {
     if ('canDismiss' in element) {
       // Tapping beside a modal leaves its page like going back does.
       element.canDismiss = async (_data, role) => role !== 'backdrop' || (await view?.canLeave()) !== false;
+
+      if (!element.backdropDismiss) {
+        // The framework then ignores the escape key too.
+        element.addEventListener('keydown', (event) => {
+          if (event.key === 'Escape' && !event.isComposing && !event.defaultPrevented) {
+            void this.history.back();
+          }
+        });
+      }
     }
 
     const entry = { element, close };

@@ -33,6 +33,22 @@ test('a course opens, shows its sections and takes marks, also without a connect
   expect(site.calls).toContain('core_course_view_module');
 });
 
+test('the sections are chosen with the keyboard', async ({ app, openCourse }) => {
+  await openCourse('Cell biology');
+  const button = app.getByRole('button', { name: /^Sections/ });
+  await button.press('Enter');
+  await expect(app.getByRole('menuitem', { name: 'All sections' })).toBeFocused();
+  await app.keyboard.press('Escape');
+  await expect(app.getByRole('menu')).toHaveCount(0);
+  await expect(button).toBeFocused();
+
+  await button.press('Enter');
+  await expect(app.getByRole('menuitem', { name: 'All sections' })).toBeFocused();
+  await app.keyboard.press('ArrowUp');
+  await app.keyboard.press('Enter');
+  await expect(app.getByRole('button', { name: 'Sections: Week 3: energy' })).toBeFocused();
+});
+
 test('an activity that the app cannot show explains itself and leads to the site', async ({ app, openCourse }) => {
   await openCourse('Cell biology');
   await app.getByRole('button', { name: 'Who is in class today?' }).click();

@@ -1,10 +1,11 @@
-import { Component, inject } from '@angular/core';
+import { Component, ElementRef, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { moveInMenu } from '@components/context-menu/menu-keys';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
@@ -24,6 +25,7 @@ import type { CoreCourseSectionRecord } from '../../server';
   styleUrl: 'section-selector.scss',
 })
 export class CoreCourseSectionSelectorPage {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly params = inject(CoreNavParams);
   private readonly viewCtrl = inject(CoreModalRef);
 
@@ -45,6 +47,12 @@ export class CoreCourseSectionSelectorPage {
   }
 
   protected readonly isListed = isListed;
+  protected readonly moveInMenu = moveInMenu;
+
+  /** From where the user is, the next section is one key away, also in a long course. */
+  ionViewDidEnter(): void {
+    this.element.querySelector<HTMLElement>('[aria-current]')?.focus();
+  }
 
   isSelected({ id }: CoreCourseSectionRecord): boolean {
     return !!this.selected && Number(id) === Number(this.selected.id);
