@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
@@ -15,7 +14,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 /** Shows a text of a site, with its files, over the whole screen. */
 @Component({
   selector: 'page-core-viewer-text',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonList, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   templateUrl: 'text.html',
 })
 export class CoreViewerTextPage {
