@@ -233,8 +233,10 @@ async function openBrowser(profile: string): Promise<{ page: Page; kill(): Promi
   return {
     page: await connection!.contexts()[0].newPage(),
     kill: async () => {
+      // The test runner still asks the pages of a browser whose end it hasn't noticed.
+      const noticed = new Promise((resolve) => connection!.once('disconnected', resolve));
       process.kill(-browser.pid!, 'SIGKILL');
-      await closed;
+      await Promise.all([closed, noticed]);
     },
   };
 }
