@@ -248,25 +248,23 @@ export class CoreCoursesProvider {
   }
 
   async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean): Promise<void> {
-    await this.updateCourse(course, async (site) => {
-      await site.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
-      course.isfavourite = favourite;
-    });
+    const site = this.sites.getCurrentSite()!;
+    await site.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
+    await this.showUpdate(site, course, { isfavourite: favourite });
   }
 
   /** Takes a course out of the user's own lists, or puts it back. */
   async setHiddenCourse(course: CoreCourseRecord, hidden: boolean): Promise<void> {
-    await this.updateCourse(course, async (site) => {
-      await site.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
-      course.hidden = hidden;
-    });
+    const site = this.sites.getCurrentSite()!;
+    await site.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
+    await this.showUpdate(site, course, { hidden });
   }
 
-  /** The user may be on another account when the site answers. */
-  private async updateCourse(course: CoreCourseRecord, update: (site: CoreSite) => Promise<void>): Promise<void> {
-    const site = this.sites.getCurrentSite()!;
-    await update(site);
+  /** What the user sees done is still so after a reload, so the stored courses are marked first. */
+  private async showUpdate(site: CoreSite, course: CoreCourseRecord, change: Partial<CoreCourseRecord>): Promise<void> {
+    // The user may be on another account by now.
     await this.invalidateUserCourses(site.getId());
+    Object.assign(course, change);
     this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course }, site.getId());
   }
 
