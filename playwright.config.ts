@@ -7,7 +7,7 @@ export default defineConfig({
   testMatch: '**/roads/**/*.test.ts',
   outputDir: 'test-results',
   fullyParallel: true,
-  workers: process.env['CI'] ? 4 : 2,
+  workers: process.env['CI'] ? 3 : 2,
   timeout: 60000,
   expect: { timeout: 15000 },
   forbidOnly: !!process.env['CI'],
@@ -20,6 +20,7 @@ export default defineConfig({
     contextOptions: { reducedMotion: 'reduce' },
     launchOptions: { executablePath: findChromium() },
     screenshot: 'only-on-failure',
-    trace: 'retain-on-failure',
+    // Recording each step costs a quarter of the time.
+    trace: 'on-first-retry',
   },
 });
