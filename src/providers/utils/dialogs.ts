@@ -56,6 +56,12 @@ export class CoreDialogs {
     (globalThis.requestIdleCallback ?? setTimeout)(() =>
       Object.values(CODE).forEach((load) => void load().catch(() => undefined)),
     );
+    // The framework opens some sheets by itself: those of its select fields.
+    addEventListener('ionActionSheetWillPresent', ({ target }) => {
+      const sheet = target as HTMLIonActionSheetElement;
+      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
+      void sheet.onDidDismiss().then(() => step.remove());
+    });
   }
 
   /** Resolves with what the user entered when the dialog is accepted, and with nothing when it is closed otherwise. */
@@ -111,11 +117,8 @@ export class CoreDialogs {
       } finally {
         release();
       }
-      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
       sheet.querySelector<HTMLElement>('.action-sheet-button')?.focus();
-
       const { data, role } = await sheet.onDidDismiss();
-      step.remove();
 
       return role === ACCEPT ? data : undefined;
     });
