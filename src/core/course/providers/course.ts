@@ -273,7 +273,7 @@ export class CoreCourseProvider {
     site: CoreSite,
     send: () => Promise<T>,
   ): Promise<T | undefined> {
-    await this.offline.keep(moduleId, courseId, completed, site.getId());
+    const kept = await this.offline.keep(moduleId, courseId, completed, site.getId());
     let answer: T;
     try {
       answer = await send();
@@ -281,15 +281,29 @@ export class CoreCourseProvider {
       if (canSendLater(error)) {
         return undefined;
       }
-      await this.offline.delete(moduleId, site.getId());
+      await this.offline.delete(kept, site.getId());
       throw error;
     }
-    await this.offline.delete(moduleId, site.getId());
+    await this.offline.delete(kept, site.getId());
 
     return answer;
   }
 
+  /** The site has taken a completion: it shows also when the contents can't be read again. */
+  async storeCompletion({ courseId, moduleId, completion }: CoreCourseCompletionChange, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('core_course_get_contents', { courseid: courseId }, ({ sections }) => {
+      const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
+      if (module) {
+        module.completiondata = { ...module.completiondata, ...completion };
+      }
+    });
+  }
+
   private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {
+    if (!change.completion.offline) {
+      await this.storeCompletion(change, site.getId());
+    }
     // Progress and restrictions may hang on it.
     await this.invalidateSections(change.courseId, site.getId());
     this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
@@ -331,7 +345,6 @@ function sectionsKey(courseId: number): string {
 function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
-
 
 /** The site completes the activity by itself, and has not done so yet. */
 function canComplete(completion?: CoreCourseCompletionRecord): boolean {
