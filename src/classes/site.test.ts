@@ -87,7 +87,7 @@ describe('CoreSite', () => {
     expect(server.calls).toEqual([INFO, INFO]);
   });
 
-  it('does not put an answer that comes late in the place of a newer one', async () => {
+  it('gives and keeps the newer answer when an older one comes late', async () => {
     const COURSES = 'core_courses_get_user_courses';
     const read = async () => (await site.read(COURSES, {}, { cacheKey: 'courses' })).courses[0];
     const ws = services.get(CoreWSProvider);
@@ -109,7 +109,7 @@ describe('CoreSite', () => {
     await site.invalidateWsCacheForKey('courses');
     await read();
     arrive();
-    await late;
+    expect((await late).fullname).toBe('Another name');
     fail();
     expect((await read()).fullname).toBe('Another name');
   });

@@ -416,20 +416,25 @@ export class CoreSite {
       this.calls.delete(call);
     }
 
-    if (saves && !call.isOvertaken) {
-      await this.db
-        .insertRecord(WS_CACHE_TABLE.name, {
-          id,
-          data: JSON.stringify(answer),
-          key: preSets.cacheKey ?? null,
-          expirationTime:
-            invalidations === this.invalidations
-              ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
-              : 0,
-        })
-        // A full disk must not take away an answer that has arrived.
-        .catch(() => undefined);
+    if (!saves) {
+      return answer;
     }
+    if (call.isOvertaken) {
+      // A screen that has asked twice must not end with the older answer.
+      return (await this.cachedAnswer(id, false))?.data ?? answer;
+    }
+    await this.db
+      .insertRecord(WS_CACHE_TABLE.name, {
+        id,
+        data: JSON.stringify(answer),
+        key: preSets.cacheKey ?? null,
+        expirationTime:
+          invalidations === this.invalidations
+            ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
+            : 0,
+      })
+      // A full disk must not take away an answer that has arrived.
+      .catch(() => undefined);
 
     return answer;
   }

@@ -149,6 +149,18 @@ describe('completion', () => {
     expect(await completionOf('Before you start')).toMatchObject({ state: 0 });
   });
 
+  test('a mark that is on its way is not sent a second time', async () => {
+    const { id } = await findModule('Before you start');
+    const SET = 'core_completion_set_module_state';
+    site.calls.length = 0;
+    site.faults.set(SET, { kind: 'late', ms: 100 });
+    const marking = course.markCompletedManually(id, true, COURSE);
+    await vi.waitFor(() => expect(site.calls).toContain(SET));
+    await services.get(CoreCourseSyncProvider).syncAll();
+    await marking;
+    expect(site.calls.filter((name) => name === SET)).toHaveLength(1);
+  });
+
   test('reading an activity on the train completes it at home', async () => {
     const module = await findModule('What is a cell?');
     goOffline(true);

@@ -12,7 +12,7 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
   /** Completions of a course were sent in the background; data: {courseId, warnings}. */
   static readonly AUTO_SYNCED = 'course_completion_auto_synced';
 
-  protected readonly component = 'CoreCourse';
+  protected readonly component = CoreCourseProvider.SYNC_COMPONENT;
 
   private readonly course = inject(CoreCourseProvider);
   private readonly events = inject(CoreEventsProvider);
