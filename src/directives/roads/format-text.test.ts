@@ -80,7 +80,7 @@ test('a text shows its pictures, one language and its formulas, and its links op
   await expect(picture).toBeFocused();
   await app.setViewportSize({ width: 1280, height: 800 });
   await picture.click();
-  await expect.poll(async () => (await app.locator('page-core-viewer-image img').boundingBox())!.width).toBe(1280);
+  await expect.poll(async () => (await app.locator('page-core-viewer-image img').boundingBox())?.width).toBe(1280);
   await app.getByRole('button', { name: 'Close' }).click();
   await app.getByRole('button', { name: 'Show less' }).click();
 });
