@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreWSProvider } from '@providers/ws';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
@@ -84,6 +85,33 @@ describe('CoreSite', () => {
 
     await Promise.all([early, site.read(INFO, {}, { cacheKey: 'info' })]);
     expect(server.calls).toEqual([INFO, INFO]);
+  });
+
+  it('gives and keeps the newer answer when an older one comes late', async () => {
+    const COURSES = 'core_courses_get_user_courses';
+    const read = async () => (await site.read(COURSES, {}, { cacheKey: 'courses' })).courses[0];
+    const ws = services.get(CoreWSProvider);
+    const { call } = ws;
+    let arrive!: () => void;
+    const arrival = new Promise<void>((resolve) => (arrive = resolve));
+    vi.spyOn(ws, 'call').mockImplementationOnce(async (...request) => {
+      const answer = await call.apply(ws, request);
+      await arrival;
+
+      return answer;
+    });
+    const late = read();
+    await vi.waitFor(() => expect(server.calls).toHaveLength(1));
+
+    await site.invalidateWsCacheForKey('courses');
+    const { id } = await read();
+    server.world.getCourse(id)!.fullname = 'Another name';
+    await site.invalidateWsCacheForKey('courses');
+    await read();
+    arrive();
+    expect((await late).fullname).toBe('Another name');
+    fail();
+    expect((await read()).fullname).toBe('Another name');
   });
 
   it('tells of an ended session, but not for a call that was sent before the user signed in again', async () => {

@@ -71,6 +71,13 @@ interface CacheRow {
   expirationTime: number;
 }
 
+/** A request whose answer has not come yet. */
+interface Call {
+  id: string;
+  /** What is stored is newer than the answer will be. */
+  isOvertaken: boolean;
+}
+
 /** A stored site account with its session. */
 export class CoreSite {
   /** How long a cached answer counts as current, in milliseconds. */
@@ -89,6 +96,8 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly ongoing = new Map<string, Promise<unknown>>();
+  /** In the order in which they were sent. */
+  private readonly calls = new Set<Call>();
   /** Grows when cached answers are marked stale: an answer that is under way at that time may be stale as well. */
   private invalidations = 0;
 
@@ -286,6 +295,25 @@ export class CoreSite {
     await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 });
   }
 
+  /**
+   * Takes what the site has accepted into an answer that was stored before, so that the user still sees it when the site
+   * can't be asked again. More may hang on the change, so the answer has to be marked stale as well.
+   */
+  async amendWsCache<N extends string>(
+    name: N,
+    data: ServerParams<N>,
+    amend: (answer: ServerAnswer<N>) => void,
+  ): Promise<void> {
+    const id = requestId(name, data);
+    const cached = await this.cachedAnswer(id, false);
+
+    if (cached) {
+      amend(cached.data);
+      this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
+      await this.db.updateRecords(WS_CACHE_TABLE.name, { data: JSON.stringify(cached.data) }, { id });
+    }
+  }
+
   /** What the server says about the site and the user, now. */
   fetchInfo(): Promise<CoreSiteInfoRecord> {
     return this.write('core_site_get_info');
@@ -367,10 +395,16 @@ export class CoreSite {
     id: string,
   ): Promise<ServerAnswer<N>> {
     const { token, invalidations } = this;
+    const saves = isOn(preSets.saveToCache) && !!id;
+    const call: Call = { id, isOvertaken: false };
     let answer: ServerAnswer<N>;
+    this.calls.add(call);
 
     try {
       answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout);
+      if (saves) {
+        this.overtakeOlder(call);
+      }
     } catch (error) {
       this.treatSessionError(error, token);
       const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
@@ -378,22 +412,29 @@ export class CoreSite {
         return cached.data;
       }
       throw error;
+    } finally {
+      this.calls.delete(call);
     }
 
-    if (isOn(preSets.saveToCache) && id) {
-      await this.db
-        .insertRecord(WS_CACHE_TABLE.name, {
-          id,
-          data: JSON.stringify(answer),
-          key: preSets.cacheKey ?? null,
-          expirationTime:
-            invalidations === this.invalidations
-              ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
-              : 0,
-        })
-        // A full disk must not take away an answer that has arrived.
-        .catch(() => undefined);
+    if (!saves) {
+      return answer;
     }
+    if (call.isOvertaken) {
+      // A screen that has asked twice must not end with the older answer.
+      return (await this.cachedAnswer(id, false))?.data ?? answer;
+    }
+    await this.db
+      .insertRecord(WS_CACHE_TABLE.name, {
+        id,
+        data: JSON.stringify(answer),
+        key: preSets.cacheKey ?? null,
+        expirationTime:
+          invalidations === this.invalidations
+            ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
+            : 0,
+      })
+      // A full disk must not take away an answer that has arrived.
+      .catch(() => undefined);
 
     return answer;
   }
@@ -402,6 +443,15 @@ export class CoreSite {
     const answer = await this.read(name, data, { ...preSets, acceptStale: false });
     if (JSON.stringify(answer) !== old) {
       preSets.onNewer!();
+    }
+  }
+
+  private overtakeOlder(call: Call): void {
+    for (const other of this.calls) {
+      if (other === call) {
+        return;
+      }
+      other.isOvertaken ||= other.id === call.id;
     }
   }
 

@@ -94,6 +94,25 @@ describe('CoreFilepoolProvider', () => {
     expect(site.fileRequests).toHaveLength(1);
   });
 
+  it('gives a file to whoever asks for it in the moment in which it arrives', async () => {
+    const url = addFile('a/notes.txt', 'notes');
+    site.faults.set('file', { kind: 'late', ms: 50 });
+    await pool.addToQueueByUrl(siteId, url, 'mod_page', 7);
+
+    const db = services.get(CoreAppProvider).getDB();
+    const insert = db.insertRecords.bind(db);
+    vi.spyOn(db, 'insertRecords').mockImplementationOnce(async (...rows) => {
+      await insert(...rows);
+      await vi.waitFor(() => expect(site.fileRequests).toHaveLength(1));
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    });
+    await pool.downloadFile(siteId, url, 'mod_book', 8);
+
+    expect(await stored(url)).toBe('notes');
+    expect(await pool.getFilesByComponent(siteId, 'mod_book', 8)).toHaveLength(1);
+    expect(await state(url)).toBe(DOWNLOADED);
+  });
+
   it('keeps an outdated copy until there is a new one', async () => {
     const url = addFile('a/notes.txt', 'old');
     const other = addFile('a/other.txt', 'other');

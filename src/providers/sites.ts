@@ -161,14 +161,7 @@ export class CoreSitesProvider {
       return this.currentSite ?? Promise.reject(new CoreError(this.translate.instant('core.notloggedin')));
     }
 
-    let site = this.sites.get(siteId);
-    if (!site) {
-      site = this.openStoredSite(siteId);
-      this.sites.set(siteId, site);
-      site.catch(() => this.sites.delete(siteId));
-    }
-
-    return site;
+    return this.sites.get(siteId) ?? this.keep(siteId, this.openStoredSite(siteId));
   }
 
   async getSiteDb(siteId?: string): Promise<SQLiteDB> {
@@ -461,10 +454,16 @@ export class CoreSitesProvider {
     }
 
     const site = this.factory.makeSite(values);
-    await this.createSiteTables(site);
-    this.sites.set(values.id, Promise.resolve(site));
 
-    return site;
+    return this.keep(values.id, this.createSiteTables(site).then(() => site));
+  }
+
+  /** From the start: a service that is made while a site is being opened adds its tables to it. */
+  private keep(siteId: string, opening: Promise<CoreSite>): Promise<CoreSite> {
+    this.sites.set(siteId, opening);
+    opening.catch(() => this.sites.delete(siteId));
+
+    return opening;
   }
 
   private async createSiteTables(site: CoreSite): Promise<void> {

@@ -48,6 +48,17 @@ export class CoreSyncProvider {
     this.blocks.get(keyOf(component, id))?.delete(operation);
   }
 
+  /** While offline work is being sent at once, synchronisation must not send it too. */
+  async whileBlocked<T>(component: string, id: number | string, work: () => Promise<T>): Promise<T> {
+    const operation = crypto.randomUUID();
+    this.blockOperation(component, id, operation);
+    try {
+      return await work();
+    } finally {
+      this.unblockOperation(component, id, operation);
+    }
+  }
+
   /** Without an operation: whether anything blocks the item. */
   isBlocked(component: string, id: number | string, operation?: string): boolean {
     const operations = this.blocks.get(keyOf(component, id));

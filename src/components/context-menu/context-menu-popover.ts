@@ -12,6 +12,14 @@ import { CoreIconComponent } from '../icon/icon';
 import type { CoreContextMenuItemComponent } from './context-menu-item';
 import { moveInMenu } from './menu-keys';
 
+/** Icons that say whether an item is chosen, with the same in words. */
+const CHOICES: Record<string, { role: string; checked: boolean }> = {
+  'radio-button-on': { role: 'menuitemradio', checked: true },
+  'radio-button-off': { role: 'menuitemradio', checked: false },
+  'checkbox-outline': { role: 'menuitemcheckbox', checked: true },
+  'square-outline': { role: 'menuitemcheckbox', checked: false },
+};
+
 /** The list that a context menu opens. It follows its items while it is open. */
 @Component({
   selector: 'core-context-menu-popover',
@@ -28,6 +36,7 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   protected readonly items = this.params.get<Signal<CoreContextMenuItemComponent[]>>('items');
   protected readonly uniqueId = this.params.get<string>('uniqueId');
   private readonly onChoose = this.params.get<(item: CoreContextMenuItemComponent) => void>('onChoose');
+  protected readonly choices = CHOICES;
   private closing = false;
 
   ngDoCheck(): void {
@@ -37,7 +46,7 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   }
 
   ionViewDidEnter(): void {
-    this.element.querySelector<HTMLElement>('[role="menuitem"]')?.focus();
+    this.element.querySelector<HTMLElement>('[role^="menuitem"]')?.focus();
   }
 
   protected choose(item: CoreContextMenuItemComponent): void {

@@ -43,7 +43,8 @@ export class CoreNavBarButtonsComponent implements DoCheck, OnDestroy {
 
   private place(bar: Element): void {
     const buttons = this.buttons.nativeElement;
-    const first = this.element.hasAttribute('prepend') ? bar.querySelector(':scope > [slot="end"]') : null;
-    bar.insertBefore(buttons, first);
+    // The page's own buttons all follow its title, also those that come later.
+    const title = this.element.hasAttribute('prepend') ? bar.querySelector(':scope > ion-title') : null;
+    bar.insertBefore(buttons, title?.nextSibling ?? null);
   }
 }

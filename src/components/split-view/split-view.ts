@@ -226,6 +226,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   private async leaveEntry(): Promise<boolean> {
     this.uncover();
     this.measure();
+    this.listPage()?.title?.focus({ preventScroll: true });
     void this.detail!.nav.setRoot(PLACEHOLDER, {}, { force: true });
 
     return true;

@@ -5,6 +5,7 @@ import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { type CoreMediaOwner, CoreSiteMedia } from '@providers/site-media';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreIframeUtilsProvider } from '@providers/utils/iframe';
 import { CoreLinkOpener } from '@providers/utils/link-opener';
@@ -22,7 +23,11 @@ const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, sma
 const NO_COLOUR = /^(inherit|initial|revert|unset|transparent|currentcolor|var\()/i;
 /** Comes along with what is copied from a page or a document, and means no colour. */
 const WHITE = /^(white|#fff(fff)?|rgb\(25\d, 25\d, 25\d\))$/i;
-const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]';
+const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]:not(img)';
+/** What a picture stands in has a use of its own. */
+const TAPPED_ITSELF = 'a, button, label, ion-item[button]';
+/** Smileys and icons are meant to be small. */
+const MIN_ENLARGED = 200;
 const TOOLTIP = '[data-toggle="tooltip"], [data-toggle="popover"]';
 const TOOLTIP_PAGE = 'CoreBSTooltipComponent';
 const IMAGE_PAGE = 'CoreViewerImagePage';
@@ -40,6 +45,7 @@ export class CoreTextElements {
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly zone = inject(NgZone);
   /** Addresses on the site of the pictures that are shown. */
@@ -47,6 +53,9 @@ export class CoreTextElements {
   /** What can be moved to the side has to be in reach of the keyboard. */
   private readonly wideElements = new ResizeObserver((entries) =>
     entries.forEach(({ target }) => ((target as HTMLElement).tabIndex = target.scrollWidth > target.clientWidth ? 0 : -1)),
+  );
+  private readonly shownPictures = new ResizeObserver((entries) =>
+    entries.forEach(({ target }) => this.offerToEnlarge(target as HTMLImageElement)),
   );
 
   constructor() {
@@ -147,20 +156,40 @@ export class CoreTextElements {
   /** Shows a picture at its full size when the text had to make it smaller. Returns whether it was one. */
   enlarge(event: Event, { component, componentId }: CoreMediaOwner): boolean {
     const picture = event.target as HTMLImageElement;
-    const image = this.pictures.get(picture);
-    // A tap on a row belongs to the row.
-    if (!image || picture.naturalWidth < picture.clientWidth * 1.25 || picture.closest('a, button, label, ion-item[button]')) {
+    if (!this.canEnlarge(picture)) {
       return false;
     }
     event.stopPropagation();
-    this.zone.run(() => void this.navigator.openModal(IMAGE_PAGE, { title: picture.alt, image, component, componentId }));
+    const params = { title: picture.alt, image: this.pictures.get(picture), component, componentId };
+    this.zone.run(() => void this.navigator.openModal(IMAGE_PAGE, params, { cssClass: 'core-modal-whole' }));
 
     return true;
+  }
+
+  private canEnlarge(picture: HTMLImageElement): boolean {
+    return (
+      this.pictures.has(picture) &&
+      picture.naturalWidth >= Math.max(MIN_ENLARGED, picture.clientWidth * 1.25) &&
+      !picture.closest(TAPPED_ITSELF)
+    );
+  }
+
+  /** The keyboard reaches what a tap enlarges. */
+  private offerToEnlarge(picture: HTMLImageElement): void {
+    if (this.canEnlarge(picture)) {
+      picture.tabIndex = 0;
+      picture.setAttribute('role', 'button');
+      picture.setAttribute('aria-label', picture.alt || this.translate.instant('core.imageviewer'));
+    } else {
+      ['tabindex', 'role', 'aria-label'].forEach((name) => picture.removeAttribute(name));
+    }
   }
 
   private async load(element: HTMLElement, name: string, address: string, owner: CoreMediaOwner): Promise<void> {
     if (element.matches('img')) {
       this.pictures.set(element, address);
+      element.addEventListener('load', () => this.shownPictures.observe(element), { once: true });
+      clickWithKeys(element);
     }
     element.setAttribute(name, await this.media.getSource(address, owner));
     if (element.matches('source')) {
@@ -222,13 +251,17 @@ function openWithKeys(element: HTMLElement): void {
   if (!element.matches('a[href], button')) {
     element.tabIndex = 0;
     element.setAttribute('role', 'button');
-    element.addEventListener('keydown', (event) => {
-      if (event.key === 'Enter' || event.key === ' ') {
-        event.preventDefault();
-        element.click();
-      }
-    });
+    clickWithKeys(element);
   }
+}
+
+function clickWithKeys(element: HTMLElement): void {
+  element.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter' || event.key === ' ') {
+      event.preventDefault();
+      element.click();
+    }
+  });
 }
 
 /** Marks the colours of authors, so that their words can be read on a dark page too. */

@@ -72,10 +72,15 @@ test('a text shows its pictures, one language and its formulas, and its links op
   await (await opened).close();
 
   await app.getByRole('button', { name: 'Show more' }).click();
-  const picture = app.getByAltText('Wide');
+  const picture = app.locator('core-format-text').getByAltText('Wide');
   await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1600);
   expect((await picture.boundingBox())!.width).toBeLessThan(390);
+  await picture.press('Enter');
+  await app.getByRole('button', { name: 'Close' }).click();
+  await expect(picture).toBeFocused();
+  await app.setViewportSize({ width: 1280, height: 800 });
   await picture.click();
+  await expect.poll(async () => (await app.locator('page-core-viewer-image img').boundingBox())?.width).toBe(1280);
   await app.getByRole('button', { name: 'Close' }).click();
   await app.getByRole('button', { name: 'Show less' }).click();
 });

@@ -52,7 +52,7 @@ test('a turned or resized window loses nothing that was typed, and back leads to
   await app.setViewportSize(PHONE);
   await expect(heading('Split view')).toBeHidden();
   await app.goBack();
-  await expect(heading('Split view')).toBeVisible();
+  await expect(heading('Split view')).toBeFocused();
   await expect(heading('Entry 5')).toBeHidden();
 
   // What was opened on the narrow screen stays over the list on the wide one.

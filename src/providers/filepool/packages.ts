@@ -13,8 +13,11 @@ export class CorePackageStatuses {
   private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly zone = inject(NgZone);
-  /** Nobody downloads a package any more that was being downloaded when the application was closed. */
-  private readonly downloading = new Set<string>();
+  /**
+   * When the downloads that are under way have begun. Nobody downloads a package any more that was being downloaded when
+   * the application was closed.
+   */
+  private readonly downloading = new Map<string, number>();
 
   async getAll(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     const site = await this.sites.getSite(siteId);
@@ -43,14 +46,16 @@ export class CorePackageStatuses {
     const old = await this.get(siteId, link);
     const isDownloaded = status === CoreConstants.DOWNLOADED;
     // Another tab may have gone on with it and stored its status, of which the screens here know nothing.
-    const shown = this.downloading.has(keyOf(site.getId(), link)) ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
+    const startedAt = this.downloading.get(keyOf(site.getId(), link));
+    const shown = startedAt ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
     this.follow(site.getId(), link, status);
 
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
       ...link,
       status,
       previous: (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
-      downloadTime: isDownloaded ? Date.now() : (old?.downloadTime ?? 0),
+      // What the site has changed during the download may be missing in it.
+      downloadTime: isDownloaded ? (startedAt ?? Date.now()) : (old?.downloadTime ?? 0),
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
       extra: extra ?? old?.extra,
     });
@@ -89,7 +94,7 @@ export class CorePackageStatuses {
 
   private follow(siteId: string, link: CoreFileLink, status: CoreDownloadStatus): void {
     if (status === CoreConstants.DOWNLOADING) {
-      this.downloading.add(keyOf(siteId, link));
+      this.downloading.set(keyOf(siteId, link), Date.now());
     } else {
       this.downloading.delete(keyOf(siteId, link));
     }

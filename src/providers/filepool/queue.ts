@@ -22,10 +22,12 @@ export class DownloadJob {
   controller = new AbortController();
   readonly waiters = new Set<Waiter>();
   running?: Promise<void>;
-  /** It also goes on when nobody waits for it. */
-  isBackground = false;
 
-  constructor(readonly download: QueuedDownload) {}
+  /** @param isBackground It also goes on when nobody waits for it. */
+  constructor(
+    readonly download: QueuedDownload,
+    public isBackground: boolean,
+  ) {}
 
   get key(): string {
     return keyOf(this.download.siteId, this.download.fileId);
@@ -100,11 +102,11 @@ export class CoreDownloadQueue {
     const added = downloads.map((download) => {
       const key = keyOf(download.siteId, download.fileId);
       const known = this.jobs.get(key);
-      const job = known ?? new DownloadJob(download);
+      const job = known ?? new DownloadJob(download, isBackground);
       if (known) {
         merge(known.download, download);
+        known.isBackground ||= isBackground;
       }
-      job.isBackground ||= isBackground;
       this.jobs.set(key, job);
 
       return { job, isNew: !known };
@@ -120,14 +122,20 @@ export class CoreDownloadQueue {
       throw error;
     }
     added.filter(({ isNew }) => isNew).forEach(({ job }) => this.notify(job, { action: 'queued' }));
+    const jobs = added.map(({ job }) => this.startAgain(job, isBackground));
     this.next();
 
-    return added.map(({ job }) => job);
+    return jobs;
   }
 
   /** Resolves when the file is stored. Progress is told outside the zone. Giving up waiting also ends a download that nobody else wants. */
   wait(job: DownloadJob, onProgress?: (progress: CoreDownloadProgress) => void, signal?: AbortSignal): Promise<CoreFilepoolFileRecord> {
     return new Promise((resolve, reject) => {
+      if (job.controller.signal.aborted) {
+        reject(new CoreCanceledError());
+
+        return;
+      }
       const waiter: Waiter = { resolve, reject, onProgress };
       job.waiters.add(waiter);
       const giveUp = (): void => {
@@ -181,13 +189,25 @@ export class CoreDownloadQueue {
     for (const row of await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, null, 'added')) {
       // The database knows no missing values, only null.
       const known = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as QueueRow;
-      if (this.jobs.has(keyOf(row.siteId, row.fileId))) {
+      if (this.jobs.has(keyOf(row.siteId, row.fileId)) || !URL.canParse(row.url)) {
         continue;
       }
-      const job = new DownloadJob({ ...known, links: JSON.parse(row.links || '[]'), force: !!row.force, isexternalfile: !!row.isexternalfile });
-      job.isBackground = true;
+      const download = { ...known, links: JSON.parse(row.links || '[]'), force: !!row.force, isexternalfile: !!row.isexternalfile };
+      const job = new DownloadJob(download, true);
       this.jobs.set(job.key, job);
     }
+  }
+
+  /** A download may end while something is being added to it. Nobody would hear of it any more, nor heed what was added. */
+  private startAgain(ended: DownloadJob, isBackground: boolean): DownloadJob {
+    const known = this.jobs.get(ended.key);
+    if (known || ended.controller.signal.aborted) {
+      return known ?? ended;
+    }
+    const job = new DownloadJob(ended.download, isBackground);
+    this.jobs.set(job.key, job);
+
+    return job;
   }
 
   private next(): void {

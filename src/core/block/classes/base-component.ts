@@ -29,7 +29,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
 
   /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
   protected readonly storedFirst: CoreSiteWSPreSets = { acceptStale: true, onNewer: () => void this.load() };
-  protected readonly logger = inject(CoreLoggerProvider).getInstance(this.constructor.name);
+  protected readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockBaseComponent');
 
   ngOnInit(): void {
     void this.load();
@@ -37,7 +37,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
 
   /** Loads the block again from the server. It never rejects: a page refreshes all of its blocks at once. */
   async doRefresh(): Promise<void> {
-    await this.invalidateContent().catch((error) => this.logger.warn('The stored data could not be marked old', error));
+    await this.invalidateContent().catch((error) => this.logger.warn(`What is stored of "${this.block?.name}" could not be marked old`, error));
     await this.load();
   }
 
@@ -47,7 +47,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
       this.error = undefined;
     } catch (error) {
       this.error = error ?? true;
-      this.logger.warn('The block could not be loaded', error);
+      this.logger.warn(`The block "${this.block?.name}" could not be loaded`, error);
     }
     this.loaded = true;
   }

@@ -16,7 +16,8 @@ test('the dashboard shows what is due and the courses', async ({ app, signIn, si
 
   const timeline = app.locator('addon-block-timeline');
   await timeline.getByRole('button', { name: 'More options' }).click();
-  await app.getByRole('menuitem', { name: 'Sort by courses' }).click();
+  await expect(app.getByRole('menuitemradio', { name: 'Sort by dates' })).toBeChecked();
+  await app.getByRole('menuitemradio', { name: 'Sort by courses' }).click();
   await expect(timeline.getByRole('article').filter({ hasText: 'Exam: cell biology' })).toBeVisible();
 });
 

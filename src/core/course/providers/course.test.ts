@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
-import { CoreWSError } from '@classes/errors';
+import { CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -99,6 +99,66 @@ describe('completion', () => {
     site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
     await expect(course.markCompletedManually(id, true, COURSE)).rejects.toBeInstanceOf(CoreWSError);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });
+  });
+
+  test('a mark that had to stay outlives the late answer to the one before', async () => {
+    const { id } = await findModule('Draw a cell from memory');
+    const SET = 'core_completion_set_module_state';
+    site.calls.length = 0;
+    site.faults.set(SET, { kind: 'late', ms: 100 });
+    const first = course.markCompletedManually(id, true, COURSE);
+    await vi.waitFor(() => expect(site.calls).toContain(SET));
+    site.faults.set(SET, { kind: 'drop' });
+    await course.markCompletedManually(id, false, COURSE);
+    await first;
+
+    site.faults.clear();
+    await services.get(CoreCourseSyncProvider).sync(COURSE);
+    expect(stateOnSite(id)).toBe(0);
+  });
+
+  test('a mark that was sent is read again, also when the next one could not be sent', async () => {
+    const [first, second] = [await findModule('Before you start'), await findModule('Draw a cell from memory')];
+    goOffline(true);
+    await course.markCompletedManually(first.id, false, COURSE);
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    await course.markCompletedManually(second.id, true, COURSE);
+    goOffline(false);
+    await course.getSections(COURSE);
+    const sync = services.get(CoreCourseSyncProvider);
+    const refuse = vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'write');
+    refuse.mockResolvedValueOnce({} as never).mockRejectedValueOnce(new CoreNetworkError(''));
+    await expect(sync.sync(COURSE)).rejects.toBeTruthy();
+    refuse.mockRestore();
+
+    site.calls.length = 0;
+    await course.getSections(COURSE);
+    expect(site.calls).toContain('core_course_get_contents');
+  });
+
+  test('a mark that the site has taken stays when the connection breaks behind it', async () => {
+    const completionOf = async (name: string) => (await findModule(name)).completiondata;
+    const { id } = await findModule('Before you start');
+    await course.markCompletedManually(id, true, COURSE);
+    goOffline(true);
+    expect(await completionOf('Before you start')).toMatchObject({ state: 1 });
+    await course.markCompletedManually(id, false, COURSE);
+    goOffline(false);
+    await services.get(CoreCourseSyncProvider).sync(COURSE);
+    goOffline(true);
+    expect(await completionOf('Before you start')).toMatchObject({ state: 0 });
+  });
+
+  test('a mark that is on its way is not sent a second time', async () => {
+    const { id } = await findModule('Before you start');
+    const SET = 'core_completion_set_module_state';
+    site.calls.length = 0;
+    site.faults.set(SET, { kind: 'late', ms: 100 });
+    const marking = course.markCompletedManually(id, true, COURSE);
+    await vi.waitFor(() => expect(site.calls).toContain(SET));
+    await services.get(CoreCourseSyncProvider).syncAll();
+    await marking;
+    expect(site.calls.filter((name) => name === SET)).toHaveLength(1);
   });
 
   test('reading an activity on the train completes it at home', async () => {

@@ -5,6 +5,7 @@ import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
+import { CoreSyncProvider } from '@providers/sync';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseOfflineProvider } from './offline';
@@ -43,6 +44,8 @@ export class CoreCourseProvider {
   static readonly STEALTH_MODULES_SECTION_ID = -1;
   /** Stands for every course of a site in `CoreEventsProvider.COURSE_STATUS_CHANGED`. */
   static readonly ALL_COURSES_CLEARED = -1;
+  /** Under it courses are synchronised: the completions that had to stay on the device. */
+  static readonly SYNC_COMPONENT = 'CoreCourse';
   /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
   static readonly COMPLETION_CHANGED = 'course_completion_changed';
 
@@ -57,6 +60,7 @@ export class CoreCourseProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly syncProvider = inject(CoreSyncProvider);
   /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
   private readonly downloading = new Set<string>();
 
@@ -262,6 +266,17 @@ export class CoreCourseProvider {
     );
   }
 
+  /** The site has taken a completion: it shows also when the contents can't be read again. */
+  async storeCompletion({ courseId, moduleId, completion }: CoreCourseCompletionChange, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('core_course_get_contents', { courseid: courseId }, ({ sections }) => {
+      const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
+      if (module) {
+        module.completiondata = { ...module.completiondata, ...completion };
+      }
+    });
+  }
+
   /**
    * What may change a completion is stored before it is sent: the site may be slow, and the user gone before it answers.
    * Resolves with nothing when it has to wait.
@@ -273,23 +288,28 @@ export class CoreCourseProvider {
     site: CoreSite,
     send: () => Promise<T>,
   ): Promise<T | undefined> {
-    await this.offline.keep(moduleId, courseId, completed, site.getId());
-    let answer: T;
-    try {
-      answer = await send();
-    } catch (error) {
-      if (canSendLater(error)) {
-        return undefined;
+    return this.syncProvider.whileBlocked(CoreCourseProvider.SYNC_COMPONENT, courseId, async () => {
+      const kept = await this.offline.keep(moduleId, courseId, completed, site.getId());
+      let answer: T;
+      try {
+        answer = await send();
+      } catch (error) {
+        if (canSendLater(error)) {
+          return undefined;
+        }
+        await this.offline.delete(kept, site.getId());
+        throw error;
       }
-      await this.offline.delete(moduleId, site.getId());
-      throw error;
-    }
-    await this.offline.delete(moduleId, site.getId());
+      await this.offline.delete(kept, site.getId());
 
-    return answer;
+      return answer;
+    });
   }
 
   private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {
+    if (!change.completion.offline) {
+      await this.storeCompletion(change, site.getId());
+    }
     // Progress and restrictions may hang on it.
     await this.invalidateSections(change.courseId, site.getId());
     this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
@@ -331,7 +351,6 @@ function sectionsKey(courseId: number): string {
 function moduleKey(moduleId: number): string {
   return `${CACHE_KEY}module:${moduleId}`;
 }
-
 
 /** The site completes the activity by itself, and has not done so yet. */
 function canComplete(completion?: CoreCourseCompletionRecord): boolean {

@@ -258,25 +258,27 @@ export class CoreCourseHelperProvider {
     if (this.app.isLimitedConnection()) {
       return;
     }
-    for (const courseId of await this.course.getInterruptedDownloads()) {
-      let course: CoreCourseRecord | undefined;
-      try {
-        course = await this.getCourse(courseId);
-        await this.confirmAndPrefetchCourse(course, undefined, false);
-      } catch (error) {
-        if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
-          return;
+    await this.once('resume', async () => {
+      for (const courseId of await this.course.getInterruptedDownloads()) {
+        let course: CoreCourseRecord | undefined;
+        try {
+          course = await this.getCourse(courseId);
+          await this.confirmAndPrefetchCourse(course, undefined, false);
+        } catch (error) {
+          if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
+            return;
+          }
+          if (!course) {
+            await this.course.setCoursePreviousStatus(courseId);
+          }
+          this.domUtils.showAlert(
+            this.translate.instant('core.course.downloadofcourse', { $a: course?.displayname || course?.fullname || courseId }),
+            this.domUtils.getErrorMessage(error) || this.translate.instant('core.errordownloading'),
+          );
         }
-        if (!course) {
-          await this.course.setCoursePreviousStatus(courseId);
-        }
-        this.domUtils.showAlert(
-          this.translate.instant('core.course.downloadofcourse', { $a: course?.displayname || course?.fullname || courseId }),
-          this.domUtils.getErrorMessage(error) || this.translate.instant('core.errordownloading'),
-        );
       }
-    }
-    await this.prefetchDelegate.resumeDownloads();
+      await this.prefetchDelegate.resumeDownloads();
+    });
   }
 
   /** Opens the file that a module consists of, from its stored copy where there is a current one. */

@@ -133,8 +133,9 @@ test('the download of a course goes on where it was interrupted, and ends with w
       throw new CoreError('Too old');
     }
   });
-  await helper.resumeCourseDownloads();
+  await Promise.all([helper.resumeCourseDownloads(), helper.resumeCourseDownloads()]);
   expect(download.mock.calls.map(([{ id }]) => id).sort()).toEqual(missing.map(({ id }) => id).sort());
+  expect(dialogs.showAlert).toHaveBeenCalledOnce();
   expect(dialogs.showAlert).toHaveBeenCalledWith(expect.anything(), expect.stringContaining(`Too old\n• ${missing[0].name}`));
   expect(await course.getInterruptedDownloads()).toEqual([]);
 });

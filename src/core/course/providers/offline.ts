@@ -27,13 +27,21 @@ export const OFFLINE_COMPLETION_TABLE: CoreSiteTableSchema = {
 export class CoreCourseOfflineProvider {
   private readonly sites = inject(CoreSitesProvider);
 
-  async keep(moduleId: number, courseId: number, completed: boolean | null, siteId?: string): Promise<void> {
-    await (await this.sites.getSiteDb(siteId)).insertRecord(OFFLINE_COMPLETION_TABLE.name, {
+  async keep(
+    moduleId: number,
+    courseId: number,
+    completed: boolean | null,
+    siteId?: string,
+  ): Promise<CoreCourseOfflineCompletion> {
+    const completion = {
       cmid: moduleId,
       courseid: courseId,
-      completed,
+      completed: completed === null ? null : Number(completed),
       timecompleted: Date.now(),
-    });
+    };
+    await (await this.sites.getSiteDb(siteId)).insertRecord(OFFLINE_COMPLETION_TABLE.name, completion);
+
+    return completion;
   }
 
   /** Of one course, or of all courses of the site. */
@@ -43,11 +51,8 @@ export class CoreCourseOfflineProvider {
     return db.getRecords(OFFLINE_COMPLETION_TABLE.name, courseId ? { courseid: courseId } : {}, 'timecompleted');
   }
 
-  /** @param sent Deletes only this very change: the user may have made a newer one meanwhile. */
-  async delete(moduleId: number, siteId?: string, sent?: CoreCourseOfflineCompletion): Promise<void> {
-    await (await this.sites.getSiteDb(siteId)).deleteRecords(OFFLINE_COMPLETION_TABLE.name, {
-      cmid: moduleId,
-      ...(sent && { timecompleted: sent.timecompleted }),
-    });
+  /** Deletes this very change: the user may have made a newer one while it was being sent. */
+  async delete({ cmid, timecompleted }: CoreCourseOfflineCompletion, siteId?: string): Promise<void> {
+    await (await this.sites.getSiteDb(siteId)).deleteRecords(OFFLINE_COMPLETION_TABLE.name, { cmid, timecompleted });
   }
 }

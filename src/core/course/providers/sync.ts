@@ -12,7 +12,7 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
   /** Completions of a course were sent in the background; data: {courseId, warnings}. */
   static readonly AUTO_SYNCED = 'course_completion_auto_synced';
 
-  protected readonly component = 'CoreCourse';
+  protected readonly component = CoreCourseProvider.SYNC_COMPONENT;
 
   private readonly course = inject(CoreCourseProvider);
   private readonly events = inject(CoreEventsProvider);
@@ -29,18 +29,20 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
   protected async sendItem(courseId: number, siteId: string): Promise<{ updated: boolean }> {
     const completions = await this.offline.getCompletions(courseId, siteId);
 
-    for (const completion of completions) {
-      try {
-        await this.sendCompletion(completion, siteId);
-      } catch (error) {
-        // That an activity was only looked at is not worth a word when the activity is gone.
-        const name = completion.completed === null ? undefined : await this.nameOf(completion, siteId);
-        await this.refused(courseId, siteId, error, name);
+    try {
+      for (const completion of completions) {
+        await this.sendCompletion(completion, siteId).catch(async (error) => {
+          // That an activity was only looked at is not worth a word when the activity is gone.
+          const name = completion.completed === null ? undefined : await this.nameOf(completion, siteId);
+          await this.refused(courseId, siteId, error, name);
+        });
+        await this.offline.delete(completion, siteId);
       }
-      await this.offline.delete(completion.cmid, siteId, completion);
-    }
-    if (completions.length) {
-      await this.course.invalidateSections(courseId, siteId);
+    } finally {
+      // Some may have been sent before the connection broke.
+      if (completions.length) {
+        await this.course.invalidateSections(courseId, siteId);
+      }
     }
 
     return { updated: completions.length > 0 };
@@ -58,13 +60,14 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
     return module?.name ?? String(cmid);
   }
 
-  private async sendCompletion({ cmid, completed }: CoreCourseOfflineCompletion, siteId: string): Promise<void> {
+  private async sendCompletion({ cmid, courseid, completed }: CoreCourseOfflineCompletion, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    const { completiondata } = await (completed === null
+      ? site.write('core_course_view_module', { cmid })
+      : site.write('core_completion_set_module_state', { cmid, completed: !!completed }));
 
-    if (completed === null) {
-      await site.write('core_course_view_module', { cmid });
-    } else {
-      await site.write('core_completion_set_module_state', { cmid, completed: !!completed });
+    if (completiondata) {
+      await this.course.storeCompletion({ courseId: courseid, moduleId: cmid, completion: completiondata }, siteId);
     }
   }
 }

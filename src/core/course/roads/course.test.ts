@@ -47,6 +47,10 @@ test('the sections are chosen with the keyboard', async ({ app, openCourse }) =>
   await app.keyboard.press('ArrowUp');
   await app.keyboard.press('Enter');
   await expect(app.getByRole('button', { name: 'Sections: Week 3: energy' })).toBeFocused();
+
+  // From the foot of a section the user goes on at the beginning of the other one.
+  await app.getByRole('button', { name: 'Week 2: membranes', exact: true }).press('Enter');
+  await expect(app.getByRole('button', { name: 'Sections: Week 2: membranes' })).toBeFocused();
 });
 
 test('an activity that the app cannot show explains itself and leads to the site', async ({ app, openCourse }) => {

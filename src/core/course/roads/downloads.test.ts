@@ -6,7 +6,7 @@ test('a section and the whole course are downloaded with their progress, used of
   await expect(course.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();
   const choose = async (name: string | RegExp): Promise<void> => {
     await app.locator('page-core-course-section > ion-header').getByRole('button', { name: 'More options' }).first().click();
-    await app.getByRole('menuitem', { name }).click();
+    await app.getByRole('menu').getByText(name).click();
   };
   await choose('Show download options');
 

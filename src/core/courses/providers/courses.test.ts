@@ -99,6 +99,9 @@ test('starring and hiding change the record and what the site gives next', async
   await courses.setFavouriteCourse(course, true);
   await courses.setHiddenCourse(course, true);
   expect(course).toMatchObject({ isfavourite: true, hidden: true });
+  site.faults.set('core_courses_get_user_courses', { kind: 'drop' });
+  expect(await courses.getUserCourses()).toContainEqual(expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }));
+  site.faults.clear();
   expect(await courses.getUserCourses()).toContainEqual(expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }));
 
   site.faults.set('core_courses_update_hidden', { kind: 'drop' });

@@ -260,10 +260,13 @@ export class CoreCoursesProvider {
     await this.showUpdate(site, course, { hidden });
   }
 
-  /** What the user sees done is still so after a reload, so the stored courses are marked first. */
+  /** What the user sees done is still so after a reload, with or without a connection. */
   private async showUpdate(site: CoreSite, course: CoreCourseRecord, change: Partial<CoreCourseRecord>): Promise<void> {
     // The user may be on another account by now.
     await this.invalidateUserCourses(site.getId());
+    await site.amendWsCache('core_courses_get_user_courses', {}, ({ courses }) =>
+      courses.filter(({ id }) => id === course.id).forEach((stored) => Object.assign(stored, change)),
+    );
     Object.assign(course, change);
     this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course }, site.getId());
   }

@@ -213,6 +213,12 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
   }
 
+  /** From the foot of one section to the beginning of another, where the keyboard and readers of the screen go on. */
+  protected goTo(section: CoreCourseSectionRecord): void {
+    this.sectionChanged(section);
+    this.element.querySelector<HTMLElement>('#core-course-section-button')?.focus({ preventScroll: true });
+  }
+
   showMoreActivities(infiniteComplete?: () => void): void {
     this.showSectionId = Math.min(this.showSectionId + SECTIONS_PER_LOAD, this.sections.length - 1);
     this.canLoadMore = this.showSectionId < this.sections.length - 1;

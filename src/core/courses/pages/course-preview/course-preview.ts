@@ -334,7 +334,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   private reload(): void {
-    if (this.dataLoaded) {
+    if (this.dataLoaded && !this.pageDestroyed) {
       this.dataLoaded = false;
       void this.refreshData();
     }

@@ -89,7 +89,10 @@ export class CoreLoginSitesPage implements OnInit {
 
     try {
       await this.domUtils.showConfirm(
-        this.translate.instant('core.login.confirmdeletesite', { sitename: site.siteName || site.siteUrl }),
+        this.translate.instant('core.login.confirmdeletesite', {
+          fullname: site.fullName,
+          sitename: site.siteName || site.siteUrl,
+        }),
       );
       await this.sitesProvider.deleteSite(site.id);
       this.sites = this.sites.filter((other) => other !== site);

@@ -10,7 +10,7 @@ import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
 
-/** Shows a picture over the whole screen. It can be enlarged with two fingers, a double tap, or the wheel with Ctrl. */
+/** Shows a picture over the whole screen. It can be enlarged with two fingers, a double tap, the enter key, or the wheel with Ctrl. */
 @Component({
   selector: 'page-core-viewer-image',
   imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonHeader, IonTitle, IonToolbar],
@@ -36,8 +36,9 @@ export class CoreViewerImagePage {
     void this.modal.dismiss();
   }
 
-  toggleZoom(event: MouseEvent): void {
-    this.zoomTo(this.zoom > 1 ? 1 : this.fullZoom, event);
+  /** Without a point, as with a key, at the middle. */
+  toggleZoom(point = { clientX: innerWidth / 2, clientY: innerHeight / 2 }): void {
+    this.zoomTo(this.zoom > 1 ? 1 : this.fullZoom, point);
   }
 
   wheel(event: WheelEvent): void {
