@@ -41,6 +41,8 @@ export class CoreNavigatorProvider {
   private readonly rootInjector = inject(Injector);
   private readonly zone = inject(NgZone);
   private readonly open: { element: OverlayElement; close(data?: unknown, role?: string): Promise<boolean> }[] = [];
+  /** Grows whenever everything is closed: what is still on its way then must not open any more. */
+  private closings = 0;
   private root?: CoreNavController;
 
   registerRoot(controller: CoreNavController): void {
@@ -70,18 +72,18 @@ export class CoreNavigatorProvider {
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult<T>> {
-    const { defineCustomElement } = await import('@ionic/core/components/ion-modal.js');
-    defineCustomElement();
     const lateral = options.enterAnimation === CoreModalLateralTransition.NAME;
 
-    return this.present<T>(page, params, injector, (overlay) =>
-      modalController.create({
+    return this.present<T>(page, params, injector, async (overlay) => {
+      (await import('@ionic/core/components/ion-modal.js')).defineCustomElement();
+
+      return modalController.create({
         ...overlay,
         cssClass: ['core-modal', options.cssClass ?? ''].filter(Boolean),
         backdropDismiss: options.backdropDismiss ?? false,
         ...(lateral && { enterAnimation: lateralAnimation(false), leaveAnimation: lateralAnimation(true) }),
-      }),
-    );
+      });
+    });
   }
 
   /** Opens a page as a small panel beside the element that was tapped. */
@@ -92,17 +94,16 @@ export class CoreNavigatorProvider {
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult<T>> {
-    const { defineCustomElement } = await import('@ionic/core/components/ion-popover.js');
-    defineCustomElement();
+    return this.present<T>(page, params, injector, async (overlay) => {
+      (await import('@ionic/core/components/ion-popover.js')).defineCustomElement();
 
-    return this.present<T>(page, params, injector, (overlay) =>
-      popoverController.create({
+      return popoverController.create({
         ...overlay,
         event,
         cssClass: ['core-popover', options.cssClass ?? ''].filter(Boolean),
         htmlAttributes: { role: 'dialog', 'aria-label': nameOf(event?.target) },
-      }),
-    );
+      });
+    });
   }
 
   /** Closes the modal page that is open over the application, if one is. */
@@ -112,6 +113,7 @@ export class CoreNavigatorProvider {
 
   /** Closes every modal page and popover, because what they belong to is gone. */
   async closeAll(): Promise<void> {
+    this.closings++;
     await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
   }
 
@@ -126,6 +128,7 @@ export class CoreNavigatorProvider {
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
   ): Promise<CoreModalResult> {
+    const { closings } = this;
     let type: Type<unknown>;
     try {
       type = await this.pages.load(page);
@@ -158,6 +161,11 @@ export class CoreNavigatorProvider {
       },
     });
 
+    if (closings !== this.closings) {
+      element.remove();
+
+      return {};
+    }
     if ('canDismiss' in element) {
       // Tapping beside a modal leaves its page like going back does.
       element.canDismiss = async (_data, role) => role !== 'backdrop' || (await view?.canLeave()) !== false;
