@@ -1,4 +1,4 @@
-import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, DestroyRef, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -72,6 +72,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly events = inject(CoreEventsProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly helper = inject(CoreCourseHelperProvider);
@@ -189,7 +190,10 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       await this.loadSections(preSets);
       await options;
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      // A slow site fails when the user has long gone on to something else.
+      if (!this.destroyRef.destroyed) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      }
     } finally {
       this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
       this.dataLoaded = true;
