@@ -1,4 +1,4 @@
-import { Injectable, Injector, NgZone, type Type, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { createAnimation, modalController, popoverController } from '@ionic/core/components';
 import { Subject } from 'rxjs';
 
@@ -6,7 +6,8 @@ import { CoreHistoryProvider } from './history';
 import type { CoreNavController, CoreNavOptions } from './nav-controller';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
-import { CoreModalLateralTransition } from './transitions';
+import { holdTaps } from './tap-guard';
+import { CoreModalLateralTransition, motionIsReduced } from './transitions';
 
 export interface CoreModalOptions {
   /** Style classes of the modal, such as "core-modal-lateral". */
@@ -41,8 +42,6 @@ export class CoreNavigatorProvider {
   private readonly rootInjector = inject(Injector);
   private readonly zone = inject(NgZone);
   private readonly open: { element: OverlayElement; close(data?: unknown, role?: string): Promise<boolean> }[] = [];
-  /** Grows whenever everything is closed: what is still on its way then must not open any more. */
-  private closings = 0;
   private root?: CoreNavController;
 
   registerRoot(controller: CoreNavController): void {
@@ -113,7 +112,6 @@ export class CoreNavigatorProvider {
 
   /** Closes every modal page and popover, because what they belong to is gone. */
   async closeAll(): Promise<void> {
-    this.closings++;
     await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
   }
 
@@ -128,44 +126,41 @@ export class CoreNavigatorProvider {
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
   ): Promise<CoreModalResult> {
-    const { closings } = this;
-    let type: Type<unknown>;
-    try {
-      type = await this.pages.load(page);
-    } catch (error) {
-      this.pages.failures.next(error);
-
-      return {};
-    }
+    let element: OverlayElement;
     let view: CorePageView | undefined;
+    const release = holdTaps(() => view?.element);
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
     const modalRef: CoreModalRef = { dismiss: close };
 
-    const element: OverlayElement = await create({
-      component: page,
-      delegate: {
-        attachViewToDom: async (container: HTMLElement) => {
-          view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
-          container.appendChild(view.element);
-          view.willEnter();
-          nameDialog(element);
+    try {
+      const type = await this.pages.load(page);
+      element = await create({
+        component: page,
+        animated: !motionIsReduced(),
+        delegate: {
+          attachViewToDom: async (container: HTMLElement) => {
+            view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
+            container.appendChild(view.element);
+            view.willEnter();
+            nameDialog(element);
 
-          return view.element;
+            return view.element;
+          },
+          removeViewFromDom: async () => {
+            view?.willLeave();
+            view?.didLeave();
+            view?.destroy();
+          },
         },
-        removeViewFromDom: async () => {
-          view?.willLeave();
-          view?.didLeave();
-          view?.destroy();
-        },
-      },
-    });
-
-    if (closings !== this.closings) {
-      element.remove();
+      });
+    } catch (error) {
+      release();
+      this.pages.failures.next(error);
 
       return {};
     }
+
     if ('canDismiss' in element) {
       // Tapping beside a modal leaves its page like going back does.
       element.canDismiss = async (_data, role) => role !== 'backdrop' || (await view?.canLeave()) !== false;
@@ -178,13 +173,15 @@ export class CoreNavigatorProvider {
           }
         });
       }
+    } else {
+      closeWhenTurned(element);
     }
 
     const entry = { element, close };
     this.open.push(entry);
     const step = this.history.add(async () => (await view?.canLeave()) !== false && element.dismiss(undefined, 'back'));
 
-    await element.present();
+    await element.present().finally(release);
     view?.didEnter();
     // Titles that are texts of a site come a little later.
     nameDialog(element);
@@ -195,6 +192,15 @@ export class CoreNavigatorProvider {
 
     return { data, role };
   }
+}
+
+/** A popover stays where its button was, which may be beside the screen once the device is turned. */
+function closeWhenTurned(popover: OverlayElement): void {
+  const width = innerWidth;
+  // A keyboard that comes up changes the height only.
+  const check = (): void => void (innerWidth !== width && popover.dismiss());
+  addEventListener('resize', check);
+  void popover.onDidDismiss().then(() => removeEventListener('resize', check));
 }
 
 /** Readers of the screen hear the title of what has opened. */

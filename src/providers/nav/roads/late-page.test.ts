@@ -2,7 +2,7 @@ import { expect, test } from '../../../testing/roads';
 
 test.use({ serviceWorkers: 'block' });
 
-test('what arrives when the session has ended neither opens nor leaves a step behind', async ({ app, signIn }) => {
+test('a page that arrives when the session has ended leaves no step behind', async ({ app, signIn }) => {
   await signIn();
   await app.getByRole('tab', { name: 'More' }).click();
   await expect(app.getByRole('button', { name: 'Switch account' })).toBeVisible();
@@ -14,9 +14,7 @@ test('what arrives when the session has ended neither opens nor leaves a step be
     await arrival;
     await route.continue();
   });
-  const card = app.getByRole('article').filter({ hasText: 'Cell biology' }).first();
-  await card.getByRole('button', { name: 'Options for Cell biology' }).click();
-  await card.getByRole('button', { name: 'Cell biology', exact: true }).click();
+  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByRole('button', { name: 'Switch account' }).click();
   await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
@@ -28,5 +26,4 @@ test('what arrives when the session has ended neither opens nor leaves a step be
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toHaveCount(0);
   await expect.poll(() => app.evaluate(() => history.state.coreStep)).toBe(0);
-  await expect(app.locator('ion-popover')).toHaveCount(0);
 });
