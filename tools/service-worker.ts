@@ -1,12 +1,11 @@
 import { createHash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 
 import { buildSync } from 'esbuild';
 
 import { ROOT, WWW, filesBelow } from './files';
 
-/** Of the icons most are never shown; the service worker keeps them when they are. */
 const NOT_AT_ONCE = /^(assets\/ionicons\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
 
 /** Makes the service worker, which has to lie at a fixed address and know every file of the build. */
@@ -25,7 +24,19 @@ export function makeServiceWorker(www = WWW): void {
     minify: true,
     format: 'iife',
     target: 'es2022',
-    define: { BUILD: JSON.stringify({ id: hash.digest('hex').slice(0, 16), files }) },
+    define: { BUILD: JSON.stringify({ id: hash.digest('hex').slice(0, 16), files, icons: findIcons(www, files) }) },
     logLevel: 'warning',
   });
+}
+
+/**
+ * Most icons are only there for sites to choose from. Those that the application's own code names may come up first when
+ * there is no connection.
+ */
+function findIcons(www: string, files: string[]): Record<string, string> {
+  const scripts = files.filter((file) => file.endsWith('.js')).map((file) => readFileSync(join(www, file), 'utf8'));
+  const names = new Set(scripts.flatMap((script) => script.match(/(?<=["'`])[a-z][\w-]*(?=["'`])/g) ?? []));
+  const paths = [...names].map((name) => `assets/ionicons/svg/${name}.svg`).filter((path) => existsSync(join(www, path)));
+
+  return Object.fromEntries(paths.sort().map((path) => [path, readFileSync(join(www, path), 'utf8')]));
 }

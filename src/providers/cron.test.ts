@@ -9,6 +9,7 @@ import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
+import { CoreEventsProvider } from './events';
 import { CoreSitesProvider } from './sites';
 
 const MINUTE = 60000;
@@ -113,6 +114,9 @@ describe('CoreCronDelegate', () => {
     connected.next();
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([2, 1]);
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SESSION_RENEWED, {}, 'a');
+    await pass(1);
+    expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([3, 1]);
   });
 
   it('runs again after a restart, when it is time', async () => {

@@ -7,6 +7,7 @@ import { CoreConstants } from '@core/constants';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
+import { CoreEventsProvider } from './events';
 
 /** A task that runs in the background from time to time, while a user is signed in. */
 export interface CoreCronHandler extends CoreDelegateHandler {
@@ -15,8 +16,8 @@ export interface CoreCronHandler extends CoreDelegateHandler {
   /** Whether it needs a connection. On unless switched off. */
   usesNetwork?: boolean;
   /**
-   * Whether it sends the user's offline work. That goes out as soon as there is a connection, unless it has to wait for
-   * Wi-Fi, and can also be started by hand.
+   * Whether it sends the user's offline work. That goes out as soon as there is a connection or a new session, unless it
+   * has to wait for Wi-Fi, and can also be started by hand.
    */
   isSync?: boolean;
   /** @param siteId The site to treat; every stored one unless given. */
@@ -53,18 +54,18 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly failedAt = new Map<string, number>();
   private timer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
-  /** What was done before may wait to be sent. */
-  private connectedAt = Date.now();
+  /** Since then the site takes the user's work again. What was done before may wait to be sent. */
+  private reachableSince = Date.now();
 
   constructor() {
     super('CoreCronDelegate');
     this.ready.catch(() => undefined);
-    inject(Network)
-      .onConnect()
-      .subscribe(() => {
-        this.connectedAt = Date.now();
-        this.wake(FIRST_RUN_DELAY);
-      });
+    const goOn = (): void => {
+      this.reachableSince = Date.now();
+      this.wake(FIRST_RUN_DELAY);
+    };
+    inject(Network).onConnect().subscribe(goOn);
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, goOn);
   }
 
   /**
@@ -130,7 +131,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     const failedAt = this.failedAt.get(name) ?? 0;
 
     return (
-      (isSync && Math.max(last, failedAt) < this.connectedAt) ||
+      (isSync && Math.max(last, failedAt) < this.reachableSince) ||
       (now - last >= interval && now - failedAt >= Math.min(RETRY_AFTER_FAILURE, interval))
     );
   }

@@ -33,7 +33,8 @@ export class CoreDbProvider {
     this.databases.delete(name);
 
     if (isDevice()) {
-      await db?.close();
+      // One that could not be opened can't be closed either, and has to go all the same.
+      await db?.close().catch(() => undefined);
       db?.discard();
       await this.sqlPlugin.deleteDatabase({ name, location: 'default' } as never);
     } else {

@@ -55,7 +55,15 @@ it('chosen files outlive the start that empties the temporary folder, until they
   expect(await files.readFile(kept.fullPath)).toBe('kept');
 
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + LONG);
-  await drafts.restoreChosenFiles(siteId, []);
-  await vi.waitFor(async () => expect(await files.getDirectoryContents(`sites/${siteId}/chosen`)).toEqual([]));
+  await drafts.saveChosenFiles();
   expect(await drafts.restoreChosenFiles(siteId, [forgotten.fullPath])).toEqual([]);
+});
+
+it('files that were chosen in an account go with it', async () => {
+  const drafts = services.get(CoreDraftsProvider);
+  const files = services.get(CoreFileProvider);
+  await files.writeFile(`${drafts.getFolderForChosen()}/notes.txt`, 'private');
+  await services.get(CoreSitesProvider).deleteSite(siteId);
+  await drafts.saveChosenFiles();
+  await expect(files.getDir(`sites/${siteId}`)).rejects.toBeTruthy();
 });

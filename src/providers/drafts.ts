@@ -53,9 +53,10 @@ export class CoreDraftsProvider {
     return `${CHOSEN}/${this.sites.getCurrentSiteId()}/${crypto.randomUUID()}`;
   }
 
-  /** Every start empties the temporary folder. What was chosen for forms is put aside before. */
+  /** Every start empties the temporary folder. What was chosen for forms is put aside before, for a while. */
   async saveChosenFiles(): Promise<void> {
-    for (const { name: siteId } of await this.list(CHOSEN)) {
+    for (const siteId of await this.sites.getSitesIds()) {
+      await this.removeForgotten(siteId).catch(() => undefined);
       for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
         const folder = `${CHOSEN}/${siteId}/${name}`;
         if ((await this.list(folder)).length) {
@@ -75,7 +76,6 @@ export class CoreDraftsProvider {
           .catch(() => undefined),
       ),
     );
-    void this.removeForgotten(siteId).catch(() => undefined);
 
     return entries.filter((entry) => !!entry);
   }

@@ -19,11 +19,18 @@ test('all menus of a header are one, which follows what the page offers', async 
   // What a part of the page brought goes with it.
   await app.getByRole('button', { name: 'Switch the embedded part' }).click();
   await expect(app.getByRole('button', { name: 'Search the embedded part' })).toHaveCount(0);
-  await button.click();
+  // Two quick taps open one list.
+  await button.dblclick();
   await expect(items).toHaveText(['Open in browser', 'Refresh', /Remove files/]);
 
   // Going back closes the list, not the page.
   await app.goBack();
+  await expect(items).toHaveCount(0);
+
+  // Turning the device would leave it beside the screen.
+  await button.click();
+  await expect(items.first()).toBeVisible();
+  await app.setViewportSize({ width: 844, height: 390 });
   await expect(items).toHaveCount(0);
   await expect(app.getByRole('heading', { name: 'Menus' })).toBeVisible();
 });

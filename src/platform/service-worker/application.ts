@@ -3,6 +3,8 @@ export interface Build {
   id: string;
   /** Paths below the application's address. */
   files: string[];
+  /** By their paths. They are many and small, and asking for each would take longer than the rest. */
+  icons: Record<string, string>;
 }
 
 const BUILD_PREFIX = 'application-';
@@ -28,7 +30,11 @@ export class StoredApplication {
   async install(): Promise<void> {
     const cache = await caches.open(this.cacheName);
     const files = [...this.build.files];
+    const icons = Object.entries(this.build.icons);
 
+    await Promise.all(
+      icons.map(([path, icon]) => cache.put(this.address + path, new Response(icon, { headers: { 'Content-Type': 'image/svg+xml' } }))),
+    );
     await Promise.all(
       Array.from({ length: PARALLEL }, async () => {
         for (let file = files.pop(); file !== undefined; file = files.pop()) {
@@ -102,7 +108,7 @@ export class StoredApplication {
     try {
       const response = await fetch(request);
       if (response.ok && build) {
-        // Icons are many: each is kept when it is first shown.
+        // Icons that sites choose are many: each is kept when it is first shown.
         const copy = response.clone();
         void caches.open(build).then((cache) => cache.put(request.url, copy)).catch(() => undefined);
       }

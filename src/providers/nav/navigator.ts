@@ -1,4 +1,4 @@
-import { Injectable, Injector, NgZone, type Type, inject } from '@angular/core';
+import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { createAnimation, modalController, popoverController } from '@ionic/core/components';
 import { Subject } from 'rxjs';
 
@@ -6,7 +6,8 @@ import { CoreHistoryProvider } from './history';
 import type { CoreNavController, CoreNavOptions } from './nav-controller';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
-import { CoreModalLateralTransition } from './transitions';
+import { holdTaps } from './tap-guard';
+import { CoreModalLateralTransition, motionIsReduced } from './transitions';
 
 export interface CoreModalOptions {
   /** Style classes of the modal, such as "core-modal-lateral". */
@@ -70,18 +71,18 @@ export class CoreNavigatorProvider {
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult<T>> {
-    const { defineCustomElement } = await import('@ionic/core/components/ion-modal.js');
-    defineCustomElement();
     const lateral = options.enterAnimation === CoreModalLateralTransition.NAME;
 
-    return this.present<T>(page, params, injector, (overlay) =>
-      modalController.create({
+    return this.present<T>(page, params, injector, async (overlay) => {
+      (await import('@ionic/core/components/ion-modal.js')).defineCustomElement();
+
+      return modalController.create({
         ...overlay,
         cssClass: ['core-modal', options.cssClass ?? ''].filter(Boolean),
         backdropDismiss: options.backdropDismiss ?? false,
         ...(lateral && { enterAnimation: lateralAnimation(false), leaveAnimation: lateralAnimation(true) }),
-      }),
-    );
+      });
+    });
   }
 
   /** Opens a page as a small panel beside the element that was tapped. */
@@ -92,17 +93,16 @@ export class CoreNavigatorProvider {
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult<T>> {
-    const { defineCustomElement } = await import('@ionic/core/components/ion-popover.js');
-    defineCustomElement();
+    return this.present<T>(page, params, injector, async (overlay) => {
+      (await import('@ionic/core/components/ion-popover.js')).defineCustomElement();
 
-    return this.present<T>(page, params, injector, (overlay) =>
-      popoverController.create({
+      return popoverController.create({
         ...overlay,
         event,
         cssClass: ['core-popover', options.cssClass ?? ''].filter(Boolean),
         htmlAttributes: { role: 'dialog', 'aria-label': nameOf(event?.target) },
-      }),
-    );
+      });
+    });
   }
 
   /** Closes the modal page that is open over the application, if one is. */
@@ -126,37 +126,40 @@ export class CoreNavigatorProvider {
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
   ): Promise<CoreModalResult> {
-    let type: Type<unknown>;
-    try {
-      type = await this.pages.load(page);
-    } catch (error) {
-      this.pages.failures.next(error);
-
-      return {};
-    }
+    let element: OverlayElement;
     let view: CorePageView | undefined;
+    const release = holdTaps(() => view?.element);
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
     const modalRef: CoreModalRef = { dismiss: close };
 
-    const element: OverlayElement = await create({
-      component: page,
-      delegate: {
-        attachViewToDom: async (container: HTMLElement) => {
-          view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
-          container.appendChild(view.element);
-          view.willEnter();
-          nameDialog(element);
+    try {
+      const type = await this.pages.load(page);
+      element = await create({
+        component: page,
+        animated: !motionIsReduced(),
+        delegate: {
+          attachViewToDom: async (container: HTMLElement) => {
+            view = this.factory.create(type, page, params, injector, [{ provide: CoreModalRef, useValue: modalRef }]);
+            container.appendChild(view.element);
+            view.willEnter();
+            nameDialog(element);
 
-          return view.element;
+            return view.element;
+          },
+          removeViewFromDom: async () => {
+            view?.willLeave();
+            view?.didLeave();
+            view?.destroy();
+          },
         },
-        removeViewFromDom: async () => {
-          view?.willLeave();
-          view?.didLeave();
-          view?.destroy();
-        },
-      },
-    });
+      });
+    } catch (error) {
+      release();
+      this.pages.failures.next(error);
+
+      return {};
+    }
 
     if ('canDismiss' in element) {
       // Tapping beside a modal leaves its page like going back does.
@@ -170,13 +173,15 @@ export class CoreNavigatorProvider {
           }
         });
       }
+    } else {
+      closeWhenTurned(element);
     }
 
     const entry = { element, close };
     this.open.push(entry);
     const step = this.history.add(async () => (await view?.canLeave()) !== false && element.dismiss(undefined, 'back'));
 
-    await element.present();
+    await element.present().finally(release);
     view?.didEnter();
     // Titles that are texts of a site come a little later.
     nameDialog(element);
@@ -187,6 +192,15 @@ export class CoreNavigatorProvider {
 
     return { data, role };
   }
+}
+
+/** A popover stays where its button was, which may be beside the screen once the device is turned. */
+function closeWhenTurned(popover: OverlayElement): void {
+  const width = innerWidth;
+  // A keyboard that comes up changes the height only.
+  const check = (): void => void (innerWidth !== width && popover.dismiss());
+  addEventListener('resize', check);
+  void popover.onDidDismiss().then(() => removeEventListener('resize', check));
 }
 
 /** Readers of the screen hear the title of what has opened. */

@@ -4,6 +4,7 @@ import { actionSheetController, alertController, loadingController, toastControl
 
 import { CoreHistoryProvider } from '../nav/history';
 import { CoreNavigatorProvider } from '../nav/navigator';
+import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
 
 /** How long an operation may take before the user sees that it is going on. */
@@ -49,19 +50,24 @@ export class CoreDialogs {
   private readonly zone = inject(NgZone);
   private readonly history = inject(CoreHistoryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly guard = new TapGuard();
 
   constructor() {
     // A dialog that says that the connection is gone can't wait for its code to arrive.
     (globalThis.requestIdleCallback ?? setTimeout)(() =>
       Object.values(CODE).forEach((load) => void load().catch(() => undefined)),
     );
+    // The framework opens some sheets by itself: those of its select fields.
+    addEventListener('ionActionSheetWillPresent', ({ target }) => {
+      const sheet = target as HTMLIonActionSheetElement;
+      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
+      void sheet.onDidDismiss().then(() => step.remove());
+    });
   }
 
   /** Resolves with what the user entered when the dialog is accepted, and with nothing when it is closed otherwise. */
   async ask({ buttons, closeAfterMs, ...options }: CoreDialogOptions): Promise<Record<string, any> | undefined> {
     return this.zone.run(async () => {
-      const release = this.guard.hold();
+      const release = holdTaps();
       let dialog: HTMLIonAlertElement;
 
       try {
@@ -94,7 +100,7 @@ export class CoreDialogs {
   /** Resolves with the choice, and with nothing when the user makes none. */
   async choose<T>(header: string, choices: CoreChoice<T>[], cancelText: string): Promise<CoreChoice<T> | undefined> {
     return this.zone.run(async () => {
-      const release = this.guard.hold();
+      const release = holdTaps();
       let sheet: HTMLIonActionSheetElement;
 
       try {
@@ -111,11 +117,8 @@ export class CoreDialogs {
       } finally {
         release();
       }
-      const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
       sheet.querySelector<HTMLElement>('.action-sheet-button')?.focus();
-
       const { data, role } = await sheet.onDidDismiss();
-      step.remove();
 
       return role === ACCEPT ? data : undefined;
     });
@@ -172,7 +175,7 @@ export class CoreDialogs {
   /** Nothing gets through to the screen, at first because of the guard and then because of the dialog. */
   private cover(create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>, delay = LOADING_DELAY): () => void {
     const unblock = this.history.block();
-    const release = this.guard.hold();
+    const release = holdTaps();
     let waiting = true;
 
     const dialog = this.zone.run(async () => {
@@ -219,37 +222,6 @@ export class CoreDialogs {
         changes.unsubscribe();
       }
     });
-  }
-}
-
-/**
- * A dialog needs a moment to appear. Until it is there, a second tap would reach the button under it once more, or the
- * dialog's own button before anybody has read it.
- */
-class TapGuard {
-  private holders = 0;
-
-  hold(): () => void {
-    if (!this.holders++) {
-      EVENTS.forEach((name) => addEventListener(name, stop, true));
-    }
-    let held = true;
-
-    return () => {
-      if (held && !--this.holders) {
-        EVENTS.forEach((name) => removeEventListener(name, stop, true));
-      }
-      held = false;
-    };
-  }
-}
-
-const EVENTS = ['click', 'keydown', 'submit'];
-
-function stop(event: Event): void {
-  if (!(event instanceof KeyboardEvent) || event.key === 'Enter') {
-    event.preventDefault();
-    event.stopImmediatePropagation();
   }
 }
 

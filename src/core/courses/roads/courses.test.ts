@@ -83,6 +83,7 @@ test('starred and hidden courses stay so', async ({ app, signIn }) => {
   await choose('Add to favourites');
   await expect(baltic().getByRole('img', { name: 'Favourite' })).toBeVisible();
   await choose('Hide from my lists');
+  await expect(page.getByRole('button', { name: 'Hidden courses (1)' })).toBeVisible();
   await expect(baltic()).toHaveCount(0);
 
   await app.reload();

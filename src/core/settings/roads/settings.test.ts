@@ -7,6 +7,12 @@ test('language, text size and colours change at once and stay', async ({ app, si
   await app.getByText('App settings').click();
   await app.getByText('General').click();
 
+  // Going back closes the choices, not the page.
+  await app.locator('ion-select').first().click();
+  await app.locator('ion-action-sheet').getByText('Deutsch').waitFor();
+  await app.goBack();
+  await expect(app.locator('ion-action-sheet')).toHaveCount(0);
+
   await app.getByRole('radio', { name: '140%' }).check({ force: true });
   for (const [setting, choice] of [
     ['Colours', 'Dark'],

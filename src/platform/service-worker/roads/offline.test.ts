@@ -37,6 +37,7 @@ test('the application opens without a connection after the first visit, pages in
   await page.reload();
   await addSite(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
+  expect(await page.evaluate(async () => (await fetch('assets/ionicons/svg/briefcase.svg')).ok), 'an icon of another page').toBe(true);
 });
 
 test('a new build is shown at the next start, while an open page keeps its own', async ({ page, context }) => {

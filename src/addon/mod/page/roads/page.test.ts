@@ -35,7 +35,7 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   await expect(row.getByText('On this device')).toHaveCount(0);
 });
 
-test('a page that was never opened says offline what is wrong, and opens when there is a connection', async ({ app, site, openCourse }) => {
+test('a page that was never opened says offline what is wrong, and opens when there is a connection', async ({ app, context, site, openCourse }) => {
   await openCourse('Cell biology');
   await expect(app.getByRole('button', { name: 'Before you start' })).toBeVisible();
   site.faults.set('*', { kind: 'drop' });
@@ -45,6 +45,13 @@ test('a page that was never opened says offline what is wrong, and opens when th
   site.faults.clear();
   await page.getByRole('button', { name: 'Try again' }).click();
   await expect(page.getByText('An onion')).toBeVisible();
+  await app.goBack();
+
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
+  await expect(page.getByText('You need a connection')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('take a sheet of paper')).toBeVisible();
 });
 
 test('a link to another activity stays in the application, and one to a closed activity shows what opens it', async ({ app, openCourse }) => {

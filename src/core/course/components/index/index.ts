@@ -1,7 +1,7 @@
 import { Component, Input } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
 
 import { CoreComponentsModule } from '@components/components.module';
+import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
 import { CorePipesModule } from '@pipes/pipes.module';
 
 import type { CoreCourseActivityIndexBaseComponent } from '../../classes/activity-index';
@@ -19,7 +19,7 @@ import { CoreCourseModuleDescriptionComponent } from '../module-description/modu
  */
 @Component({
   selector: 'core-course-index',
-  imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CorePipesModule, IonButton],
+  imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
   templateUrl: 'index.html',
   styles: `
     .core-notice {

@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, DestroyRef, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -43,6 +43,7 @@ export class CoreCourseListModTypePage implements OnInit {
   readonly downloadEnabled = false;
 
   private readonly course = inject(CoreCourseProvider);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly helper = inject(CoreCourseHelperProvider);
 
@@ -64,7 +65,9 @@ export class CoreCourseListModTypePage implements OnInit {
       this.helper.addHandlerDataForModules(sections, this.courseId);
       this.sections = sections;
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      if (!this.destroyRef.destroyed) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      }
     } finally {
       this.loaded = true;
     }

@@ -1,4 +1,4 @@
-import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, DestroyRef, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -6,6 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule, type CoreRefresherComponent, CoreTabsComponent } from '@components/components.module';
 import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreCourseDownload } from '@core/courses/classes/course-download';
 import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
@@ -65,11 +66,13 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   downloadEnabled = false;
   downloadEnabledIcon = 'square-outline';
   readonly downloadCourseEnabled = !inject(CoreCoursesProvider).isDownloadCourseDisabledInSite();
-  prefetchCourseData = { prefetchCourseIcon: 'spinner', title: 'core.course.downloadcourse' };
+  private readonly download = new CoreCourseDownload();
+  readonly prefetchCourseData = this.download.data;
 
   private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly events = inject(CoreEventsProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly helper = inject(CoreCourseHelperProvider);
@@ -85,15 +88,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private lastRequest = 0;
 
   private readonly observers = [
-    this.events.on<{ courseId: number; status: string }>(
-      CoreEventsProvider.COURSE_STATUS_CHANGED,
-      ({ courseId, status }) => {
-        if (courseId === this.course.id || courseId === CoreCourseProvider.ALL_COURSES_CLEARED) {
-          this.showCourseStatus(status);
-        }
-      },
-      this.siteId,
-    ),
     this.events.on<CoreCourseCompletionChange>(
       CoreCourseProvider.COMPLETION_CHANGED,
       (change) => this.completionChanged(change),
@@ -111,7 +105,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     const options = Promise.race([this.loadOptions(), new Promise((resolve) => setTimeout(resolve, OPTIONS_PATIENCE))]);
     await this.load({ acceptStale: true, onNewer: () => this.contentsChanged() }, options);
     if (this.downloadCourseEnabled) {
-      this.showCourseStatus(await this.courseProvider.getCourseStatus(this.course.id));
+      void this.download.follow(this.course.id);
     }
     void this.checkUpdates();
     // What had to wait on the device goes out while the user reads.
@@ -139,6 +133,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
   ngOnDestroy(): void {
     this.observers.forEach((observer) => observer.off());
+    this.download.destroy();
   }
 
   toggleDownload(): void {
@@ -195,7 +190,10 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       await this.loadSections(preSets);
       await options;
     } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      // A slow site fails when the user has long gone on to something else.
+      if (!this.destroyRef.destroyed) {
+        this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
+      }
     } finally {
       this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
       this.dataLoaded = true;
@@ -250,10 +248,5 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     if (progress !== undefined) {
       this.course.progress = progress;
     }
-  }
-
-  private showCourseStatus(status: string): void {
-    const { icon, title } = this.helper.getCourseStatusIconAndTitleFromStatus(status);
-    this.prefetchCourseData = { prefetchCourseIcon: icon, title };
   }
 }

@@ -10,7 +10,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 @Component({
   selector: 'core-courses-load-error',
   imports: [CoreComponentsModule, CorePipesModule, IonButton],
-  template: `<core-empty-box icon="cloud-offline-outline" [message]="text || (message | translate)">
+  template: `<core-empty-box [icon]="icon" [message]="text || (message | translate)">
     <ion-button fill="outline" (click)="retry.emit()">{{ 'core.tryagain' | translate }}</ion-button>
   </core-empty-box>`,
   host: { role: 'alert', '(window:online)': 'retry.emit()' },
@@ -21,6 +21,8 @@ export class CoreCoursesLoadErrorComponent implements OnDestroy {
   }
   /** A translation key, for an error that says nothing itself. */
   @Input({ required: true }) message!: string;
+
+  @Input() icon = 'cloud-offline-outline';
 
   @Output() readonly retry = new EventEmitter<void>();
 

@@ -148,7 +148,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     } catch (error) {
       if (isLast()) {
         this.loadError = error ?? true;
-        if (refresh) {
+        if (refresh && !this.pageDestroyed) {
           this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
         }
       }
@@ -308,23 +308,29 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
   private async finishEnrolment(): Promise<void> {
     const siteId = this.sites.getCurrentSiteId();
-    await this.waitForEnrolled(true);
+    if (await this.waitForEnrolled(true)) {
+      // The way in is open, and the rest may take its time.
+      this.canAccessCourse = true;
+      this.dataLoaded = true;
+    }
     await this.refreshData().catch(() => undefined);
     this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, siteId);
   }
 
   /** A site may take a moment until the user's list holds the new course. */
-  private async waitForEnrolled(first = false): Promise<void> {
+  private async waitForEnrolled(first = false): Promise<boolean> {
     if (first) {
       this.waitStart = Date.now();
     }
     while (!this.pageDestroyed && Date.now() - this.waitStart < ENROLMENT_LIMIT) {
       await this.courses.invalidateUserCourses().catch(() => undefined);
       if (await this.isInUserCourses().catch(() => false)) {
-        return;
+        return true;
       }
       await new Promise((resolve) => setTimeout(resolve, ENROLMENT_INTERVAL));
     }
+
+    return false;
   }
 
   private reload(): void {

@@ -1,4 +1,4 @@
-import { Component, Input, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, DestroyRef, Input, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
@@ -49,6 +49,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
   items: string[] = [];
   hasContent = false;
 
+  private readonly destroyRef = inject(DestroyRef);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly siteHome = inject(CoreSiteHomeProvider);
 
@@ -74,7 +75,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
     }
     if (section.status === 'fulfilled') {
       this.section = section.value;
-    } else {
+    } else if (!this.destroyRef.destroyed) {
       this.domUtils.showErrorModalDefault(section.reason, 'core.course.errorloadcontents', true);
     }
     this.hasContent = !!this.section?.hasContent || this.items.length > 0;
