@@ -126,7 +126,11 @@ export class CoreNavController {
       if (leaving) {
         leaving.focus = focusedElement(leaving.view.element);
       }
-      const entry: Entry = { view: await this.create(page, params) };
+      const view = await this.create(page, params);
+      if (!view) {
+        return false;
+      }
+      const entry: Entry = { view };
       if (leaving) {
         entry.step = this.history.add(() => this.pop(), this.container);
       }
@@ -174,7 +178,11 @@ export class CoreNavController {
       if (!options.force && !(await this.canLeave())) {
         return false;
       }
-      const entry: Entry = { view: await this.create(page, params) };
+      const view = await this.create(page, params);
+      if (!view) {
+        return false;
+      }
+      const entry: Entry = { view };
       const old = this.entries.splice(0, this.entries.length, entry);
       await this.show(entry, old[old.length - 1]?.view, { direction: 'back', animate: false, ...options }, false);
       this.drop(old);
@@ -209,8 +217,12 @@ export class CoreNavController {
     return true;
   }
 
-  private async create(page: string, params: Record<string, unknown>): Promise<CorePageView> {
+  /** Nothing when the whole stack has gone while the code of the page was on its way. */
+  private async create(page: string, params: Record<string, unknown>): Promise<CorePageView | undefined> {
     const type = await this.pages.load(page);
+    if (this.destroyed) {
+      return undefined;
+    }
     const view = this.factory.create(type, page, params, this.injector);
     view.element.classList.add('core-page-waiting');
     this.container!.appendChild(view.element);

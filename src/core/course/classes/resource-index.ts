@@ -229,8 +229,10 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       }
     } catch (error) {
       // What was there before stays; without it the screen itself says what is wrong.
-      if (this.loaded && !this.loadError && !this.destroyed) {
-        this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+      if (this.loaded && !this.loadError) {
+        if (!this.destroyed) {
+          this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
+        }
       } else {
         this.loadError = this.domUtils.getErrorMessage(error) || this.translate.instant('core.course.erroropenmodule');
       }

@@ -71,8 +71,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
   private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
-  private readonly destroyRef = inject(DestroyRef);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly events = inject(CoreEventsProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly helper = inject(CoreCourseHelperProvider);
@@ -190,7 +190,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       await this.loadSections(preSets);
       await options;
     } catch (error) {
-      // Whoever has left meanwhile need not know.
+      // A slow site fails when the user has long gone on to something else.
       if (!this.destroyRef.destroyed) {
         this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
       }

@@ -148,7 +148,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     } catch (error) {
       if (isLast()) {
         this.loadError = error ?? true;
-        if (refresh) {
+        if (refresh && !this.pageDestroyed) {
           this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
         }
       }

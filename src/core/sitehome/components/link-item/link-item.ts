@@ -10,7 +10,7 @@ import { CoreSiteHomeProvider } from '../../providers/sitehome';
 
 const TEMPLATE = `@if (show) {
   <ion-item button detail (click)="open()">
-    <core-icon slot="start" [name]="icon" fixed-width />
+    <core-icon slot="start" style="width: 40px" [name]="icon" />
     <ion-label class="ion-text-wrap"><h2>{{ title | translate }}</h2></ion-label>
   </ion-item>
 }`;
