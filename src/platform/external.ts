@@ -1,3 +1,5 @@
+import { type Observable, first, interval, of } from 'rxjs';
+
 import { desktopShell, isDevice } from './environment';
 
 /** Schemes that would run or show something inside the application, or start a program. */
@@ -6,8 +8,8 @@ const DANGEROUS = /^\s*(javascript|vbscript|data|blob|file|filesystem):/i;
 /** A window beside the application, made by the browser. */
 export interface ExternalWindow {
   close(): void;
-  /** Resolves when the window has gone; at once when the browser didn't let it open. */
-  closed: Promise<void>;
+  /** Emits once when the window has gone; at once when the browser didn't let it open. Only who waits for it has it watched. */
+  closed: Observable<unknown>;
   isBlocked: boolean;
 }
 
@@ -40,7 +42,7 @@ export async function openExternally(url: string | Promise<string>): Promise<voi
 export function openWindow(url: string | Promise<string>): ExternalWindow {
   const opened = window.open('about:blank', '_blank');
   if (!opened) {
-    return { close: () => undefined, closed: Promise.resolve(), isBlocked: true };
+    return { close: () => undefined, closed: of(undefined), isBlocked: true };
   }
 
   opened.opener = null;
@@ -51,14 +53,7 @@ export function openWindow(url: string | Promise<string>): ExternalWindow {
 
   return {
     close: () => opened.close(),
-    closed: new Promise((resolve) => {
-      const timer = setInterval(() => {
-        if (opened.closed) {
-          clearInterval(timer);
-          resolve();
-        }
-      }, 500);
-    }),
+    closed: interval(500).pipe(first(() => opened.closed)),
     isBlocked: false,
   };
 }

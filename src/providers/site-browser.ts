@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 import { InAppBrowser, type InAppBrowserEvent } from '@awesome-cordova-plugins/in-app-browser/ngx';
-import { EMPTY, type Observable, from, map } from 'rxjs';
+import { EMPTY, type Observable, map } from 'rxjs';
 
 import { desktopShell, isDevice } from '@platform/environment';
 import { openExternally, openWindow } from '@platform/external';
@@ -23,7 +23,7 @@ export class CoreSiteBrowser {
     }
     const { close, closed } = openWindow(url);
 
-    return { close, on: (event) => (event === 'exit' ? from(closed).pipe(map(() => ({ url: '' }))) : EMPTY) };
+    return { close, on: (event) => (event === 'exit' ? closed.pipe(map(() => ({ url: '' }))) : EMPTY) };
   }
 
   openInSystem(url: string | Promise<string>): Promise<void> {

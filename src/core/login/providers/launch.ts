@@ -83,7 +83,7 @@ export class CoreLoginLaunchProvider {
     } else {
       const { isBlocked, closed, close } = openWindow(address);
       this.closeWindow = close;
-      void closed.then(() => this.app.finishSSOAuthentication());
+      closed.subscribe(() => this.app.finishSSOAuthentication());
       if (isBlocked) {
         this.domUtils.showErrorModal('core.login.windowblocked', true);
       }
