@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { type Mock, afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
@@ -183,4 +184,18 @@ test('a module whose download was interrupted by a restart goes on', async () =>
   await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
   expect(download).toHaveBeenCalledTimes(1);
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
+});
+
+test('what is on the device is looked up again when another tab may have changed it, or the account has gone', async () => {
+  const sites = services.get(CoreSitesProvider);
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+  await sites.getCurrentSite()!.getDb().insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloaded' });
+  services.get(WebDatabases).state.next('ready');
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
+
+  await sites.deleteSite(sites.getCurrentSiteId());
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  await sites.newSite(siteUrl, token);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
 });

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import { CoreEventsProvider } from '@providers/events';
@@ -112,7 +113,12 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     this.events.on<CorePackageStatusChange & { siteId: string }>(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) =>
       void this.packageChanged(change),
     );
-    this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, () => (this.statuses = undefined));
+    const forget = (): void => (this.statuses = undefined);
+    this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
+    // An account that is added again has the same id as before.
+    this.events.on(CoreEventsProvider.SITE_DELETED, forget);
+    // Another tab may have had the databases, and downloaded or deleted something.
+    inject(WebDatabases).state.subscribe(forget);
   }
 
   getHandlerFor(module: CoreCourseModuleRecord, courseId = module.course ?? 0): CoreCourseModulePrefetchHandler | undefined {
