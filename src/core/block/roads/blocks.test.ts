@@ -65,10 +65,15 @@ test('a site that never answers keeps nobody from the dashboard', async ({ app, 
   await expect(app.locator('page-core-courses-my-courses').getByRole('article')).toHaveCount(3);
 });
 
-test('the site home leads to the course lists and shows its blocks', async ({ app, signIn }) => {
+test('the site home leads to the course lists and shows its blocks, as soon as there is a connection', async ({ app, context, site, signIn }) => {
   await signIn();
+  site.faults.set('core_block_get_course_blocks', { kind: 'drop' });
   await app.getByRole('tab', { name: 'Site home' }).click();
   await expect(app.getByText('Welcome to Northfield College')).toBeVisible();
+  await expect.poll(() => site.calls).toContain('core_block_get_course_blocks');
+  site.faults.clear();
+  await context.setOffline(true);
+  await context.setOffline(false);
   await expect(app.getByRole('heading', { name: 'Main menu' })).toBeVisible();
 
   await app.getByRole('button', { name: 'Course categories' }).click();

@@ -14,6 +14,7 @@ import { CoreBlockComponent } from '../block/block';
   imports: [CoreBlockComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'course-blocks.html',
   styleUrl: 'course-blocks.scss',
+  host: { '(window:online)': 'loadContent()' },
 })
 export class CoreBlockCourseBlocksComponent implements OnInit, OnChanges {
   @ViewChildren(CoreBlockComponent) blocksComponents!: QueryList<CoreBlockComponent>;
@@ -42,7 +43,7 @@ export class CoreBlockCourseBlocksComponent implements OnInit, OnChanges {
     await Promise.all([this.loadContent(), ...this.blocksComponents.map((block) => block.doRefresh())]);
   }
 
-  private async loadContent(): Promise<void> {
+  protected async loadContent(): Promise<void> {
     try {
       const blocks = await this.blockHelper.getBlocksOfCourse(this.courseId);
       // Blocks that are still there keep their record, and with it what they show.
