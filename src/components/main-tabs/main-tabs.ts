@@ -103,10 +103,17 @@ export class CoreMainTabsComponent extends CoreMainTabs {
       event.preventDefault();
       const next = visible[(index + moves[event.key] + visible.length) % visible.length];
       document.getElementById(next.buttonId)?.focus();
+    } else if (event.key === ' ') {
+      event.preventDefault();
+      (event.target as HTMLElement).click();
     }
   }
 
   private show(tab: CoreMainTabComponent): void {
+    // Going back from the tab whose button has the focus takes the focus along.
+    if (this.selected && document.activeElement?.id === this.selected.buttonId) {
+      document.getElementById(tab.buttonId)?.focus();
+    }
     this.selected?.setSelected(false);
     this.selected = tab;
     tab.setSelected(true);

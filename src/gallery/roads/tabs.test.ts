@@ -39,11 +39,12 @@ test('the main menu shows its tabs by name to those who cannot see the icons', a
   await menu.getByRole('tab', { name: 'Gallery' }).focus();
   await app.keyboard.press('ArrowRight');
   await app.keyboard.press('ArrowRight');
-  await app.keyboard.press('Enter');
+  await app.keyboard.press('Space');
   await expect(menu.getByRole('tab', { name: 'More' })).toHaveAttribute('aria-selected', 'true');
   await expect(app.getByRole('heading', { name: 'More' })).toBeVisible();
   await app.goBack();
   await expect(app.getByRole('heading', { name: 'Gallery' })).toBeVisible();
+  await expect(menu.getByRole('tab', { name: 'Gallery' })).toBeFocused();
 });
 
 test('a tab that loses its button to the keyboard of a tablet keeps what is being typed in it', async ({ app, signIn }) => {
