@@ -66,6 +66,17 @@ describe('enrolling oneself', () => {
     site.faults.set('core_courses_create_self_enrolment', { kind: 'lost' });
     await expect(courses.selfEnrol(4, '', id)).resolves.toBeUndefined();
   });
+
+  test('a course is in the list also when nobody has heard that the site has enrolled the user', async () => {
+    site.world.getCourse(4)!.participants.delete(site.world.getUser('jonas')!.id);
+    const [{ id }] = await courses.getCourseEnrolmentMethods(4);
+    await courses.getUserCourses();
+    site.faults.set('core_courses_create_self_enrolment', { kind: 'lost' });
+    site.faults.set('core_courses_get_user_courses', { kind: 'drop' });
+    await expect(courses.selfEnrol(4, '', id)).rejects.toThrow();
+    site.faults.clear();
+    expect((await courses.getUserCourses()).map((course) => course.id)).toContain(4);
+  });
 });
 
 test('others learn which courses the list has gained', async () => {

@@ -200,6 +200,8 @@ export class CoreCoursesProvider {
   /** Rejects with the code `ENROL_INVALID_KEY` when the method wants another key. */
   async selfEnrol(courseId: number, password = '', instanceId = 0, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    // The site may enrol the user and nobody be here any more for its answer.
+    await this.invalidateUserCourses(site.getId());
 
     try {
       const { enrolled, warnings } = await site.write('core_courses_create_self_enrolment', {

@@ -163,3 +163,28 @@ test('a course that is paid for in the browser is open when the user comes back'
   await app.evaluate(() => dispatchEvent(new Event('focus')));
   await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
 });
+
+test.describe('with a finger', () => {
+  test.use({ hasTouch: true, isMobile: true });
+
+  test('the dashboard is pulled down to load it again, and a ring in the middle says so', async ({ app, context, site, signIn }) => {
+    await signIn();
+    await expect(app.getByRole('button', { name: 'Cell biology', exact: true })).toBeVisible();
+    site.faults.set('*', { kind: 'late', ms: 1500 });
+    site.calls.length = 0;
+
+    const screen = await context.newCDPSession(app);
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
+      screen.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((y) => ({ x: 200, y })) });
+    await touch('touchStart', 300);
+    for (let y = 320; y <= 560; y += 20) {
+      await touch('touchMove', y);
+    }
+    await touch('touchEnd');
+
+    const ring = (await app.locator('.refresher-refreshing-icon').filter({ visible: true }).boundingBox())!;
+    expect(ring.x + ring.width / 2).toBeCloseTo(195, 0);
+    await expect(app.locator('.refresher-refreshing-icon').filter({ visible: true })).toHaveCount(0);
+    expect(site.calls).toContain('core_courses_get_dashboard_blocks');
+  });
+});
