@@ -419,7 +419,8 @@ export class CoreFilepoolProvider {
   }
 
   /**
-   * Keeps the status of a package while it is downloaded: a download that fails leaves it as it was.
+   * Keeps the status of a package while it is downloaded: a download that fails leaves it as it was, and one that the
+   * user has deleted in the meantime leaves nothing.
    *
    * @param download A text that it gives is kept with the package.
    */
@@ -429,12 +430,20 @@ export class CoreFilepoolProvider {
     componentId: CoreComponentId,
     download: () => Promise<unknown>,
   ): Promise<void> {
+    const isDeleted = async (): Promise<boolean> =>
+      (await this.getPackageStatus(siteId, component, componentId)) === CoreConstants.NOT_DOWNLOADED;
     await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
     try {
       const extra = await download();
+      if (await isDeleted()) {
+        await this.removeFilesByComponent(siteId, component, componentId);
+        throw new CoreCanceledError();
+      }
       await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, typeof extra === 'string' ? extra : undefined);
     } catch (error) {
-      await this.setPackagePreviousStatus(siteId, component, componentId);
+      if (!(await isDeleted())) {
+        await this.setPackagePreviousStatus(siteId, component, componentId);
+      }
       throw error;
     }
   }

@@ -43,7 +43,13 @@ export class CorePageView {
   ) {
     this.element = component.location.nativeElement;
     this.page = component.instance as CorePage;
-    this.element.addEventListener('keydown', (event) => this.scroll(event));
+    this.element.addEventListener('keydown', (event) => {
+      this.scroll(event);
+      if (event.key === 'Enter') {
+        // Pages are drawn once a frame. What was typed since then may have enabled the button that the key presses.
+        this.check();
+      }
+    });
   }
 
   get title(): HTMLElement | null {

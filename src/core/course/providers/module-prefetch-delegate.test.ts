@@ -199,3 +199,11 @@ test('what is on the device is looked up again when another tab may have changed
   await sites.newSite(siteUrl, token);
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
 });
+
+test('a module that is deleted while it is being downloaded stays away', async () => {
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  await delegate.prefetchModule(page, COURSE);
+  download.mockImplementation(() => delegate.removeModuleFiles(page, COURSE));
+  await expect(delegate.prefetchModule(page, COURSE)).rejects.toBeInstanceOf(CoreCanceledError);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+});

@@ -127,8 +127,10 @@ test('what was seen before is there without a connection, and the rest comes bac
   // A fresh start without a connection, and a page that was never open before.
   await app.reload();
   await app.getByRole('button', { name: 'Search courses' }).click();
-  await app.getByPlaceholder('Search').fill('reefs');
-  await app.getByPlaceholder('Search').press('Enter');
+  // A quick hand is done before the next frame enables the button of the form.
+  await app.getByPlaceholder('Search').focus();
+  await app.keyboard.type('reefs');
+  await app.keyboard.press('Enter');
   await app.getByRole('button', { name: 'Life on coral reefs' }).click();
   await context.setOffline(false);
   await expect(app.getByRole('button', { name: 'Enrol me' })).toBeEnabled();
