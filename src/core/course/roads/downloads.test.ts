@@ -47,7 +47,11 @@ test('what is on the device opens at once when the site takes calls and never an
 
   // Weeks later nothing that is stored is current any more.
   site.faults.set('*', { kind: 'stall' });
-  await app.clock.setSystemTime(Date.now() + 20 * 86400000);
+  // The clock of the test tool would also replace the timers, and the screen wouldn't follow them any more.
+  await app.evaluate(() => {
+    const now = Date.now;
+    Date.now = () => now() + 20 * 86400000;
+  });
   // A call is given up after half a minute.
   const soon = { timeout: 5000 };
   await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
