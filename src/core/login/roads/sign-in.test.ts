@@ -54,6 +54,8 @@ test('no token stands in an address or in the log', async ({ app, site, signIn }
 test('a site that wants a newer application says so, before and after the login', async ({ app, site, signIn }) => {
   await signIn();
   site.publicConfig.tool_mobile_minimumversion = '99.0';
+  // The browser gives up a reload while it still goes back over the steps of the login.
+  await expect.poll(() => app.evaluate(() => history.state.coreStep)).toBe(0);
   await app.reload();
   await expect(app.getByText('This site needs version 99.0')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
