@@ -9,6 +9,8 @@ import { CorePagesProvider } from './pages';
 import { holdTaps } from './tap-guard';
 import { CoreModalLateralTransition, motionIsReduced } from './transitions';
 
+const OPENING_PATIENCE = 3000;
+
 export interface CoreModalOptions {
   /** Style classes of the modal, such as "core-modal-lateral". */
   cssClass?: string;
@@ -129,6 +131,8 @@ export class CoreNavigatorProvider {
     let element: OverlayElement;
     let view: CorePageView | undefined;
     const release = holdTaps(() => view?.element);
+    // The code of a page may be long in coming over a bad connection. The user can do something else then.
+    setTimeout(release, OPENING_PATIENCE);
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
     const modalRef: CoreModalRef = { dismiss: close };
