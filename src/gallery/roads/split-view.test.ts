@@ -89,6 +89,7 @@ test('lists in the tabs of one page each have an entry beside them', async ({ ap
 
   await tab('People').click();
   await app.setViewportSize(PHONE);
+  await expect(app.getByRole('button', { name: 'Person 1' })).toBeHidden();
   await expect(entry('About Person 1')).toBeVisible();
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Person 1' })).toBeVisible();
