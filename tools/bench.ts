@@ -35,7 +35,6 @@ const COLLECTOR = 'vera';
 const MAX_DASHBOARD_MS = (MAX_START_MS + 1000) / SLOW_DOWN;
 
 const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
-const sum = (values: number[]): number => values.reduce((total, value) => total + value, 0);
 const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 
 /**
@@ -73,22 +72,24 @@ async function measureInserts(page: Page): Promise<boolean> {
     await db.execute('DROP TABLE IF EXISTS bench');
     await db.execute('CREATE TABLE bench (id INTEGER PRIMARY KEY, name TEXT, value TEXT)');
     const insert = (id: number): Promise<unknown> => db.insertRecord('bench', row(id));
-    // At first the page is still busy with what it shows.
-    await time(-TURN, insert);
-    const times: [number[], number[]] = [[], []];
-    for (let id = 0; id < 2 * count; id += 2 * TURN) {
-      times[0].push(await time(id, insert));
-      times[1].push(await time(id + TURN, send));
-      worker.onmessage = receive;
+    let times = [0, 0];
+    // The first round only lets the browser compile what runs so often.
+    for (const _round of ['warm up', 'measure']) {
+      times = [0, 0];
+      for (let id = 0; id < 2 * count; id += 2 * TURN) {
+        times[0] += await time(id, insert);
+        times[1] += await time(id + TURN, send);
+        worker.onmessage = receive;
+      }
     }
     await db.execute('DROP TABLE bench');
 
     return times;
   }, INSERTS);
 
-  const factor = median(application.map((time, turn) => time / alone[turn]));
+  const factor = application / alone;
   console.log(
-    `${INSERTS} inserts: ${round(sum(application))} ms in the application, ${round(sum(alone))} ms with the worker alone; ` +
+    `${INSERTS} inserts: ${round(application)} ms in the application, ${round(alone)} ms with the worker alone; ` +
       `factor ${round(factor)} of at most ${MAX_INSERT_FACTOR}`,
   );
 
@@ -265,7 +266,8 @@ try {
     const page = await context.newPage();
     await page.goto(address);
     await signIn(page, site);
-    await page.waitForLoadState('networkidle');
+    // The page brings along what it may need later, and the service worker stores the application.
+    await page.waitForTimeout(2 * WARM_UP_MS);
     results.push(await measureInserts(page));
     await page.close();
     results.push(await measureStart(context, address));
