@@ -60,8 +60,11 @@ test('the steps of a resource, a page at the side, and room without the main men
 
   await app.getByRole('button', { name: 'Table of contents' }).click();
   await expect(app.getByRole('dialog', { name: 'Contents' })).toBeVisible();
-  await app.mouse.click(5, 400);
-  await expect(app.getByRole('dialog')).toHaveCount(0);
+  // A tap counts as the second half of a double tap until the page has moved in.
+  await expect(async () => {
+    await app.mouse.click(5, 400);
+    await expect(app.getByRole('dialog')).toHaveCount(0, { timeout: 1000 });
+  }).toPass();
 
   const menu = app.getByRole('navigation', { name: 'Main menu' });
   await app.getByRole('button', { name: 'Switch the main menu' }).click();
