@@ -72,16 +72,19 @@ async function measureInserts(page: Page): Promise<boolean> {
     await db.execute('DROP TABLE IF EXISTS bench');
     await db.execute('CREATE TABLE bench (id INTEGER PRIMARY KEY, name TEXT, value TEXT)');
     const insert = (id: number): Promise<unknown> => db.insertRecord('bench', row(id));
-    let times = [0, 0];
-    // The first round only lets the browser compile what runs so often.
-    for (const _round of ['warm up', 'measure']) {
-      times = [0, 0];
+    const compare = async (): Promise<[number, number]> => {
+      const times: [number, number] = [0, 0];
       for (let id = 0; id < 2 * count; id += 2 * TURN) {
         times[0] += await time(id, insert);
         times[1] += await time(id + TURN, send);
         worker.onmessage = receive;
       }
-    }
+
+      return times;
+    };
+    // At first the browser still compiles what runs so often.
+    await compare();
+    const times = await compare();
     await db.execute('DROP TABLE bench');
 
     return times;
