@@ -4,7 +4,7 @@ import { findChromium } from './tools/chromium';
 
 export default defineConfig({
   testDir: 'src',
-  testMatch: '**/roads/**/*.test.ts',
+  testMatch: '**/e2e/**/*.test.ts',
   outputDir: 'test-results',
   fullyParallel: true,
   workers: process.env['CI'] ? 3 : 2,
@@ -13,7 +13,7 @@ export default defineConfig({
   forbidOnly: !!process.env['CI'],
   // What passes only at the second attempt is reported as flaky.
   retries: process.env['CI'] ? 1 : 0,
-  reporter: [['line'], ['json', { outputFile: '.cache/roads.json' }]],
+  reporter: [['line'], ['json', { outputFile: '.cache/e2e.json' }]],
   use: {
     viewport: { width: 390, height: 844 },
     // A dialog takes no taps while it is moving in, which a busy machine draws out.

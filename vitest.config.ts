@@ -7,13 +7,16 @@ export default defineConfig({
   resolve: {
     alias: [
       { find: '@configconstants', replacement: folder('src/configconstants.ts') },
-      { find: /^@(app|classes|platform|providers|directives|pipes|components|core|addon)\//, replacement: `${folder('src')}/$1/` },
+      {
+        find: /^@(app|classes|platform|providers|directives|pipes|components|core|addon)\//,
+        replacement: `${folder('src')}/$1/`,
+      },
       { find: /^@site\//, replacement: `${folder('site')}/` },
     ],
   },
   test: {
     include: ['src/**/*.test.ts', 'site/**/*.test.ts', 'tools/**/*.test.ts'],
-    exclude: ['**/roads/**', '**/node_modules/**'],
+    exclude: ['**/e2e/**', '**/node_modules/**'],
     setupFiles: ['src/testing/setup.ts'],
     // These packages are written for a bundler: Node alone can't follow their imports.
     server: { deps: { inline: [/@awesome-cordova-plugins/, /@ionic/, /ionicons/] } },

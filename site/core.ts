@@ -66,7 +66,7 @@ export default definePractice({
 
     tool_mobile_create_autologin_key: ({ privatetoken }, { site, user }) => {
       if (site.privateTokens.get(privatetoken) !== user) {
-        throw new PracticeError('invalidprivatetoken', 'The site can\'t sign you in automatically.');
+        throw new PracticeError('invalidprivatetoken', "The site can't sign you in automatically.");
       }
 
       return { autologinurl: `${site.url}/app/autologin`, key: site.createToken(user, site.fileKeys) };
@@ -78,7 +78,9 @@ export default definePractice({
         .map(({ id, name }) => ({ id, name, courseid })),
     }),
 
-    core_group_get_activity_groupmode: ({ cmid }, { world }) => ({ groupmode: moduleOf(world, cmid).module.groupmode ?? 0 }),
+    core_group_get_activity_groupmode: ({ cmid }, { world }) => ({
+      groupmode: moduleOf(world, cmid).module.groupmode ?? 0,
+    }),
 
     core_group_get_activity_allowed_groups: ({ cmid }, { world, user }) => {
       const { course, module } = moduleOf(world, cmid);

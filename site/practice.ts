@@ -54,7 +54,10 @@ export function isTeacher(course: PracticeCourse, { user }: PracticeContext): bo
 /** The course, for those who may be in it. */
 export function enterCourse(courseId: number, { world, user }: PracticeContext): PracticeCourse {
   const course = world.getCourse(Number(courseId));
-  if (!course || !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)) {
+  if (
+    !course ||
+    !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)
+  ) {
     throw new PracticeError('requireloginerror', 'You are not enrolled in this course.');
   }
 
@@ -72,7 +75,8 @@ export function enterModule(
   }
   const { course, section, module } = found;
   enterCourse(course.id, context);
-  const isOpen = module.visible !== false && section.visible !== false && !module.availabilityinfo && !section.availabilityinfo;
+  const isOpen =
+    module.visible !== false && section.visible !== false && !module.availabilityinfo && !section.availabilityinfo;
   if (!isOpen && !isTeacher(course, context)) {
     throw new PracticeError('notavailable', "You can't open this activity yet.");
   }

@@ -280,10 +280,17 @@ export class PracticeSite {
     const page = this.practices.map(({ pages }) => pages?.[url.pathname]).find((candidate) => candidate);
 
     if (page) {
-      await page(request, response, { site: this, world: this.world, user: this.userOf(request) } as PracticeContext, url);
+      await page(
+        request,
+        response,
+        { site: this, world: this.world, user: this.userOf(request) } as PracticeContext,
+        url,
+      );
     } else {
       response.writeHead(404, { 'Content-Type': 'text/html; charset=utf-8' });
-      response.end(`<!doctype html><title>${this.world.siteName}</title><h1>${this.world.siteName}</h1><p>There is no such page.</p>`);
+      response.end(
+        `<!doctype html><title>${this.world.siteName}</title><h1>${this.world.siteName}</h1><p>There is no such page.</p>`,
+      );
     }
   }
 }

@@ -195,7 +195,9 @@ export class PracticeWorld {
   /** Adds an activity to a course, at the end of a section. */
   addModule(courseId: number, section: number, module: Omit<PracticeModule, 'id' | 'instance'>): PracticeModule {
     const added = { ...module, id: this.nextId(), instance: this.nextId() };
-    this.getCourse(courseId)!.sections.find((candidate) => candidate.section === section)!.modules.push(added);
+    this.getCourse(courseId)!
+      .sections.find((candidate) => candidate.section === section)!
+      .modules.push(added);
 
     return added;
   }
@@ -281,7 +283,8 @@ export class PracticeWorld {
       {
         id: 4,
         shortname: 'ARB1',
-        fullname: '<span lang="en" class="multilang">Arabic for beginners</span><span lang="ar" class="multilang">العربية للمبتدئين</span>',
+        fullname:
+          '<span lang="en" class="multilang">Arabic for beginners</span><span lang="ar" class="multilang">العربية للمبتدئين</span>',
         categoryid: 2,
         summary: '<p dir="rtl">مرحبا بكم في الدورة.</p>',
         selfEnrolment: {},

@@ -63,7 +63,9 @@ function placeholdersOf(text: string): string {
 function findMissingTexts(texts: Record<string, string>): string[] {
   const missing: string[] = [];
 
-  for (const file of filesBelow('src').filter((path) => /\.(ts|html)$/.test(path) && !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path))) {
+  for (const file of filesBelow('src').filter(
+    (path) => /\.(ts|html)$/.test(path) && !/\.test\.ts$|\/(e2e|practice|testing)\/|\/practice\.ts$/.test(path),
+  )) {
     for (const [, key] of readFileSync(join(ROOT, file), 'utf8').matchAll(/['"`]((?:core|addon)\.[\w.-]*\w)['"`]/g)) {
       if (!(key in texts)) {
         missing.push(`${file}: there is no text for "${key}"`);

@@ -129,7 +129,9 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
   for (let i = 0; i < WARM_UPS + STARTS; i++) {
     const isWarmUp = i < WARM_UPS;
     const page = await context.newPage();
-    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
+    await (
+      await context.newCDPSession(page)
+    ).send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
     const told = page.waitForEvent('console', (message) => message.text().startsWith(SHOWN));
     await page.goto(address, { waitUntil: 'commit' });
     const time = Number((await told).text().slice(SHOWN.length));

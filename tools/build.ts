@@ -65,7 +65,12 @@ function compile(configuration: string): void {
       '--define',
       `BUILD_COMMIT="${commit()}"`,
     ],
-    { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], encoding: 'utf8', env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
+    {
+      cwd: ROOT,
+      stdio: ['ignore', 'pipe', 'inherit'],
+      encoding: 'utf8',
+      env: { ...process.env, NG_CLI_ANALYTICS: 'false' },
+    },
   );
   if (result.status !== 0) {
     throw new Error(`${result.stdout}\nThe application could not be built`);
@@ -102,9 +107,16 @@ function hashSources(withGallery = false): string {
   const hash = createHash('sha256');
   const files = filesBelow('src')
     .filter((path) => withGallery || !path.startsWith('src/gallery/'))
-    .filter((path) => !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path));
+    .filter((path) => !/\.test\.ts$|\/(e2e|practice|testing)\/|\/practice\.ts$/.test(path));
 
-  for (const file of [...files, 'angular.json', 'package-lock.json', 'tsconfig.json', 'tsconfig.app.json', 'tools/service-worker.ts']) {
+  for (const file of [
+    ...files,
+    'angular.json',
+    'package-lock.json',
+    'tsconfig.json',
+    'tsconfig.app.json',
+    'tools/service-worker.ts',
+  ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
   }
 
@@ -113,7 +125,11 @@ function hashSources(withGallery = false): string {
 
 function commit(): string {
   try {
-    return execFileSync('git', ['rev-parse', '--short', 'HEAD'], { cwd: ROOT, encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }).trim();
+    return execFileSync('git', ['rev-parse', '--short', 'HEAD'], {
+      cwd: ROOT,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).trim();
   } catch {
     return '';
   }

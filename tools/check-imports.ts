@@ -3,8 +3,8 @@ import { dirname, join, posix } from 'node:path';
 
 import { ROOT, filesBelow } from './files';
 
-/** The rooms of the house, from the top down. A room may import from those above it and from itself. */
-const ROOMS: [room: string, pattern: RegExp][] = [
+/** From the ground up. A layer may import from those below it and from itself. */
+const LAYERS: [layer: string, pattern: RegExp][] = [
   ['classes', /^src\/(classes\/|core\/constants\.ts|configconstants\.ts)/],
   ['platform', /^src\/platform\//],
   ['providers', /^src\/providers\//],
@@ -23,11 +23,12 @@ const ALIASES: [prefix: string, folder: string][] = [
 ];
 
 /** Types are gone before the application runs, so importing them ties nothing together. */
-const IMPORT = /(?:^|\n)\s*(import|export)\s+(?!type\b)([^'"();]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g;
+const IMPORT =
+  /(?:^|\n)\s*(import|export)\s+(?!type\b)([^'"();]*?\sfrom\s+)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g;
 
 export function checkImports(): string[] {
   const files = filesBelow('src').filter(
-    (path) => path.endsWith('.ts') && !/\.test\.ts$|\/(roads|practice|testing)\/|\/practice\.ts$/.test(path),
+    (path) => path.endsWith('.ts') && !/\.test\.ts$|\/(e2e|practice|testing)\/|\/practice\.ts$/.test(path),
   );
   const graph = new Map<string, string[]>();
   const problems: string[] = [];
@@ -45,11 +46,13 @@ export function checkImports(): string[] {
       if (from && !onlyTypes(names)) {
         targets.push(target);
       }
-      if (/^site\/|\/(practice|roads|testing)\/|\/practice$/.test(target)) {
+      if (/^site\/|\/(practice|e2e|testing)\/|\/practice$/.test(target)) {
         problems.push(`${file} must not import "${target}", which is not part of the application`);
       }
-      if (roomOf(target) > roomOf(file)) {
-        problems.push(`${file} (${ROOMS[roomOf(file)][0]}) must not import ${target} (${ROOMS[roomOf(target)][0]})`);
+      if (layerOf(target) > layerOf(file)) {
+        problems.push(
+          `${file} (${LAYERS[layerOf(file)][0]}) must not import ${target} (${LAYERS[layerOf(target)][0]})`,
+        );
       }
     }
     graph.set(file, targets);
@@ -72,7 +75,9 @@ function onlyTypes(names: string | undefined): boolean {
 }
 
 function resolve(file: string, specifier: string): string | undefined {
-  const alias = ALIASES.find(([prefix]) => specifier === prefix || (prefix.endsWith('/') && specifier.startsWith(prefix)));
+  const alias = ALIASES.find(
+    ([prefix]) => specifier === prefix || (prefix.endsWith('/') && specifier.startsWith(prefix)),
+  );
   const path = alias
     ? alias[1] + specifier.slice(alias[0].length)
     : specifier.startsWith('.')
@@ -82,8 +87,8 @@ function resolve(file: string, specifier: string): string | undefined {
   return path && [`${path}.ts`, `${path}/index.ts`, path].find((candidate) => existsSync(join(ROOT, candidate)));
 }
 
-function roomOf(file: string): number {
-  return ROOMS.findIndex(([, pattern]) => pattern.test(file));
+function layerOf(file: string): number {
+  return LAYERS.findIndex(([, pattern]) => pattern.test(file));
 }
 
 function findCircles(graph: Map<string, string[]>): string[] {

@@ -5,7 +5,9 @@ const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-s
 
 /** The browser for the tests: the one named in CHROMIUM, or the first on the path. */
 export function findChromium(): string | undefined {
-  const candidates = (process.env['PATH'] ?? '').split(delimiter).flatMap((folder) => NAMES.map((name) => join(folder, name)));
+  const candidates = (process.env['PATH'] ?? '')
+    .split(delimiter)
+    .flatMap((folder) => NAMES.map((name) => join(folder, name)));
 
   return process.env['CHROMIUM'] ?? candidates.find((candidate) => existsSync(candidate));
 }

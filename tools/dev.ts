@@ -14,10 +14,14 @@ const INTERVAL_MS = 300;
 
 rmSync(DEV, { recursive: true, force: true });
 makeAssets();
-const builder = spawn(process.execPath, ['node_modules/@angular/cli/bin/ng.js', 'build', '--watch', '--configuration', 'development'], {
-  cwd: ROOT,
-  stdio: ['ignore', 'ignore', 'inherit'],
-});
+const builder = spawn(
+  process.execPath,
+  ['node_modules/@angular/cli/bin/ng.js', 'build', '--watch', '--configuration', 'development'],
+  {
+    cwd: ROOT,
+    stdio: ['ignore', 'ignore', 'inherit'],
+  },
+);
 builder.on('exit', (code) => process.exit(code ?? 1));
 
 let isServed = false;

@@ -8,7 +8,10 @@ import { ROOT } from './files';
 
 /** Draws the icons of file types. Run it after a change here: `npx tsx tools/file-icons.ts`. */
 const FOLDER = join(ROOT, 'src/assets/img/files');
-const FONT = join(ROOT, 'node_modules/@fontsource-variable/atkinson-hyperlegible-next/files/atkinson-hyperlegible-next-latin-wght-normal.woff2');
+const FONT = join(
+  ROOT,
+  'node_modules/@fontsource-variable/atkinson-hyperlegible-next/files/atkinson-hyperlegible-next-latin-wght-normal.woff2',
+);
 
 /** Lines in a square of 24, white on the sheet. */
 const SIGNS = {
@@ -29,25 +32,67 @@ const SIGNS = {
   pen: '<path d="m4 20 1.5-5L16 4.5l3.5 3.5L9 18.5zM13.5 7l3.5 3.5"/>',
   book: '<path d="M12 6C9 4 6 4 3 5v14c3-1 6-1 9 1 3-2 6-2 9-1V5c-3-1-6-1-9 1zM12 6v14"/>',
   page: '<path d="M3 4h18v16H3zM3 9h18M9 9v11M12.5 13h5.5M12.5 16.5h5.5"/>',
-  ideas: '<circle cx="12" cy="12" r="3.5"/><circle cx="4.5" cy="5" r="2"/><circle cx="19.5" cy="5" r="2"/><circle cx="12" cy="21" r="2"/><path d="m6 6.5 3.5 3M18 6.5l-3.5 3M12 15.5V19"/>',
+  ideas:
+    '<circle cx="12" cy="12" r="3.5"/><circle cx="4.5" cy="5" r="2"/><circle cx="19.5" cy="5" r="2"/><circle cx="12" cy="21" r="2"/><path d="m6 6.5 3.5 3M18 6.5l-3.5 3M12 15.5V19"/>',
   cap: '<path d="M1 9.5 12 4l11 5.5L12 15zM6 12.5v5c3 3 9 3 12 0v-5M22.5 10v6"/>',
   bolt: '<path d="M13 2 5 13.5h6L10 22l9-12h-6.5z"/>',
   question: '<path d="M8 8.5C8 3 17 3 16.5 8.5c0 3.5-4.5 3.5-4.5 7M12 20v.1"/>',
 };
 
-const [BLUE, GREEN, ORANGE, TEAL, VIOLET, RED, BROWN, SLATE, INDIGO] =
-  ['#2f6db5', '#23804a', '#b8590f', '#0d7a6b', '#7a4bb0', '#b3362e', '#8a6420', '#55666f', '#4555a8'];
+const [BLUE, GREEN, ORANGE, TEAL, VIOLET, RED, BROWN, SLATE, INDIGO] = [
+  '#2f6db5',
+  '#23804a',
+  '#b8590f',
+  '#0d7a6b',
+  '#7a4bb0',
+  '#b3362e',
+  '#8a6420',
+  '#55666f',
+  '#4555a8',
+];
 
 /** A sign, or a short name where the type is known by it. */
 const ICONS: Record<string, [colour: string, sign: keyof typeof SIGNS | Uppercase<string>]> = {
-  archive: [BROWN, 'zip'], audio: [VIOLET, 'note'], avi: [RED, 'AVI'], base: [INDIGO, 'store'], bmp: [TEAL, 'BMP'],
-  calc: [GREEN, 'grid'], chart: [GREEN, 'bars'], database: [INDIGO, 'store'], document: [BLUE, 'rich'], draw: [ORANGE, 'pen'],
-  eps: [ORANGE, 'EPS'], epub: [TEAL, 'book'], flash: [RED, 'bolt'], gif: [TEAL, 'GIF'], html: [SLATE, 'globe'],
-  image: [TEAL, 'picture'], impress: [ORANGE, 'slides'], isf: [VIOLET, 'ideas'], jpeg: [TEAL, 'JPG'], markup: [SLATE, 'tags'],
-  math: [INDIGO, 'root'], mp3: [VIOLET, 'MP3'], mpeg: [RED, 'film'], oth: [SLATE, 'page'], pdf: [RED, 'PDF'], png: [TEAL, 'PNG'],
-  powerpoint: [ORANGE, 'slides'], psd: [BLUE, 'PSD'], publisher: [TEAL, 'page'], quicktime: [RED, 'film'],
-  sourcecode: [SLATE, 'code'], spreadsheet: [GREEN, 'grid'], tarnel: [TEAL, 'cap'], text: [SLATE, 'lines'], tiff: [TEAL, 'TIF'],
-  unknown: [SLATE, 'question'], video: [RED, 'film'], wav: [VIOLET, 'WAV'], wmv: [RED, 'WMV'], writer: [BLUE, 'rich'],
+  archive: [BROWN, 'zip'],
+  audio: [VIOLET, 'note'],
+  avi: [RED, 'AVI'],
+  base: [INDIGO, 'store'],
+  bmp: [TEAL, 'BMP'],
+  calc: [GREEN, 'grid'],
+  chart: [GREEN, 'bars'],
+  database: [INDIGO, 'store'],
+  document: [BLUE, 'rich'],
+  draw: [ORANGE, 'pen'],
+  eps: [ORANGE, 'EPS'],
+  epub: [TEAL, 'book'],
+  flash: [RED, 'bolt'],
+  gif: [TEAL, 'GIF'],
+  html: [SLATE, 'globe'],
+  image: [TEAL, 'picture'],
+  impress: [ORANGE, 'slides'],
+  isf: [VIOLET, 'ideas'],
+  jpeg: [TEAL, 'JPG'],
+  markup: [SLATE, 'tags'],
+  math: [INDIGO, 'root'],
+  mp3: [VIOLET, 'MP3'],
+  mpeg: [RED, 'film'],
+  oth: [SLATE, 'page'],
+  pdf: [RED, 'PDF'],
+  png: [TEAL, 'PNG'],
+  powerpoint: [ORANGE, 'slides'],
+  psd: [BLUE, 'PSD'],
+  publisher: [TEAL, 'page'],
+  quicktime: [RED, 'film'],
+  sourcecode: [SLATE, 'code'],
+  spreadsheet: [GREEN, 'grid'],
+  tarnel: [TEAL, 'cap'],
+  text: [SLATE, 'lines'],
+  tiff: [TEAL, 'TIF'],
+  unknown: [SLATE, 'question'],
+  video: [RED, 'film'],
+  wav: [VIOLET, 'WAV'],
+  wmv: [RED, 'WMV'],
+  writer: [BLUE, 'rich'],
 };
 
 const LINE = 'fill="none" stroke="#fff" stroke-width="2.2" stroke-linecap="round" stroke-linejoin="round"';
@@ -72,7 +117,10 @@ const FOLDERS: Record<string, string> = {
 mkdirSync(FOLDER, { recursive: true });
 const browser = await chromium.launch({ executablePath: findChromium() });
 const page = await browser.newPage({ viewport: { width: 64, height: 64 }, deviceScaleFactor: 2 });
-const drawings = { ...FOLDERS, ...Object.fromEntries(Object.entries(ICONS).map(([name, icon]) => [name, sheet(...icon)])) };
+const drawings = {
+  ...FOLDERS,
+  ...Object.fromEntries(Object.entries(ICONS).map(([name, icon]) => [name, sheet(...icon)])),
+};
 
 for (const [name, drawing] of Object.entries(drawings)) {
   await page.setContent(`<style>

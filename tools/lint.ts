@@ -15,6 +15,14 @@ export function lint(quick = false): boolean {
   problems.forEach((problem) => console.error(problem));
 
   const checks = [
+    [
+      'node_modules/prettier/bin/prettier.cjs',
+      '--check',
+      '--log-level=warn',
+      '--cache',
+      '--cache-location=.cache/prettier',
+      '.',
+    ],
     ['node_modules/oxlint/bin/oxlint', '--quiet'],
     ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.node.json'],
     ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.worker.json'],

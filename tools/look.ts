@@ -66,7 +66,12 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
         await page.getByRole('tab', { name: 'More' }).waitFor();
       },
       openCourse: async (name) => {
-        await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
+        await page
+          .getByRole('article')
+          .filter({ hasText: name })
+          .getByRole('button', { name, exact: true })
+          .first()
+          .click();
         await page.locator('page-core-course-section').waitFor();
       },
       shot: async (name) => {

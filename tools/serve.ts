@@ -48,7 +48,9 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
       );
     } else if (COMPRESSED.test(type) && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
       response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' });
-      createReadStream(file).pipe(createGzip({ level: 6 })).pipe(response);
+      createReadStream(file)
+        .pipe(createGzip({ level: 6 }))
+        .pipe(response);
     } else {
       response.writeHead(200, headers);
       createReadStream(file).pipe(response);

@@ -36,7 +36,9 @@ export function makeServiceWorker(www = WWW): void {
 function findIcons(www: string, files: string[]): Record<string, string> {
   const scripts = files.filter((file) => file.endsWith('.js')).map((file) => readFileSync(join(www, file), 'utf8'));
   const names = new Set(scripts.flatMap((script) => script.match(/(?<=["'`])[a-z][\w-]*(?=["'`])/g) ?? []));
-  const paths = [...names].map((name) => `assets/ionicons/svg/${name}.svg`).filter((path) => existsSync(join(www, path)));
+  const paths = [...names]
+    .map((name) => `assets/ionicons/svg/${name}.svg`)
+    .filter((path) => existsSync(join(www, path)));
 
   return Object.fromEntries(paths.sort().map((path) => [path, readFileSync(join(www, path), 'utf8')]));
 }

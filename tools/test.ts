@@ -8,7 +8,7 @@ import { ROOT } from './files';
 import { lint } from './lint';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
-const ROADS_REPORT = join(ROOT, '.cache/roads.json');
+const E2E_REPORT = join(ROOT, '.cache/e2e.json');
 
 function run(command: string, ...options: string[]): boolean {
   return spawnSync(process.execPath, [command, ...options], { cwd: ROOT, stdio: 'inherit' }).status === 0;
@@ -18,7 +18,9 @@ function run(command: string, ...options: string[]): boolean {
 function ensureChromium(): void {
   if (!findChromium() && process.platform === 'linux' && process.getuid?.() === 0) {
     console.log('Installing Chromium');
-    spawnSync('sh', ['-c', 'apt-get update -qq && apt-get install -y -qq chromium'], { stdio: ['ignore', 'ignore', 'inherit'] });
+    spawnSync('sh', ['-c', 'apt-get update -qq && apt-get install -y -qq chromium'], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+    });
   }
   if (!findChromium()) {
     throw new Error('The tests need Chromium: install it, or name an installed one in CHROMIUM.');
@@ -35,21 +37,27 @@ function counts(file: string, read: (report: any) => [number, number]): [number,
 
 mkdirSync(join(ROOT, '.cache'), { recursive: true });
 rmSync(UNIT_REPORT, { force: true });
-rmSync(ROADS_REPORT, { force: true });
+rmSync(E2E_REPORT, { force: true });
 
 ensureChromium();
 const linted = lint();
-const unit = run('node_modules/vitest/vitest.mjs', 'run', '--reporter=dot', '--reporter=json', `--outputFile.json=${UNIT_REPORT}`);
+const unit = run(
+  'node_modules/vitest/vitest.mjs',
+  'run',
+  '--reporter=dot',
+  '--reporter=json',
+  `--outputFile.json=${UNIT_REPORT}`,
+);
 build();
 buildGallery();
-const roads = run('node_modules/@playwright/test/cli.js', 'test');
+const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [
   counts(UNIT_REPORT, (report) => [report.numPassedTests, report.numFailedTests]),
-  counts(ROADS_REPORT, (report) => [report.stats.expected + report.stats.flaky, report.stats.unexpected]),
+  counts(E2E_REPORT, (report) => [report.stats.expected + report.stats.flaky, report.stats.unexpected]),
 ];
 const [passed, failed] = [0, 1].map((index) => results.reduce((sum, result) => sum + result[index], 0));
 
 console.log(linted ? '' : 'The code has problems: see above.');
 console.log(`${passed} passed, ${failed} failed`);
-process.exit(linted && unit && roads ? 0 : 1);
+process.exit(linted && unit && endToEnd ? 0 : 1);

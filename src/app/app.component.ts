@@ -20,8 +20,7 @@ import { CoreDatabaseStateComponent } from './database-state';
 @Component({
   selector: 'ion-app',
   imports: [CoreDatabaseStateComponent, CoreNavComponent],
-  template: `<core-nav id="ion-view-container-root" [root]="rootPage" />
-    <core-database-state />`,
+  template: `<core-nav id="ion-view-container-root" [root]="rootPage" /> <core-database-state />`,
 })
 export class TarnelMobileApp implements OnInit {
   rootPage = 'CoreLoginInitPage';
@@ -54,7 +53,9 @@ export class TarnelMobileApp implements OnInit {
 
     const keyboardChanged = (height: number): void =>
       this.zone.run(() => this.events.trigger(CoreEventsProvider.KEYBOARD_CHANGE, height));
-    this.keyboard.onKeyboardShow()?.subscribe((data: { keyboardHeight: number }) => keyboardChanged(data.keyboardHeight));
+    this.keyboard
+      .onKeyboardShow()
+      ?.subscribe((data: { keyboardHeight: number }) => keyboardChanged(data.keyboardHeight));
     this.keyboard.onKeyboardHide()?.subscribe(() => keyboardChanged(0));
 
     this.pages.failures.subscribe((error) => {

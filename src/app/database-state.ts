@@ -20,7 +20,11 @@ const TEXTS: Partial<Record<WebDatabasesState, StateText>> = {
   failed: { title: 'core.opendatabase', description: 'core.opendatabasedesc', action: 'core.tryagain' },
 };
 
-const DAMAGED: StateText = { title: 'core.datadamaged', description: 'core.datadamageddesc', action: 'core.startafresh' };
+const DAMAGED: StateText = {
+  title: 'core.datadamaged',
+  description: 'core.datadamageddesc',
+  action: 'core.startafresh',
+};
 
 /** When to look whether the other tab still has the data: one that is being closed keeps it for a moment. */
 const LOOKS_MS = [0, 300, 1000, 3000];

@@ -24,7 +24,10 @@ export interface ServerFunctions {
     answer: { groups: CoreGroupRecord[]; warnings?: CoreWSWarning[] };
   };
   /** `groupmode`: 0 no groups, 1 separate groups, 2 visible groups. */
-  core_group_get_activity_groupmode: { params: { cmid: number }; answer: { groupmode: 0 | 1 | 2; warnings?: CoreWSWarning[] } };
+  core_group_get_activity_groupmode: {
+    params: { cmid: number };
+    answer: { groupmode: 0 | 1 | 2; warnings?: CoreWSWarning[] };
+  };
   core_group_get_activity_allowed_groups: {
     params: { cmid: number; userid: number };
     answer: { groups: CoreGroupRecord[]; canaccessallgroups?: boolean; warnings?: CoreWSWarning[] };

@@ -42,7 +42,9 @@ describe('CoreSite', () => {
     fail();
     expect(await site.read(INFO, {}, preSets)).toEqual(answer);
     expect(server.calls).toEqual([INFO, INFO]);
-    await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({ errorcode: 'networkerror' });
+    await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({
+      errorcode: 'networkerror',
+    });
   });
 
   it('asks once for what two screens want together, and gives each an answer of its own', async () => {

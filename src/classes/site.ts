@@ -439,7 +439,12 @@ export class CoreSite {
     return answer;
   }
 
-  private async renew<N extends string>(name: N, data: ServerParams<N>, preSets: CoreSiteWSPreSets, old: string): Promise<void> {
+  private async renew<N extends string>(
+    name: N,
+    data: ServerParams<N>,
+    preSets: CoreSiteWSPreSets,
+    old: string,
+  ): Promise<void> {
     const answer = await this.read(name, data, { ...preSets, acceptStale: false });
     if (JSON.stringify(answer) !== old) {
       preSets.onNewer!();

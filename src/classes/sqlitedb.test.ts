@@ -24,7 +24,11 @@ describe('SQLiteDB', () => {
   });
 
   const ids = (records: { id: number }[]): number[] => records.map(({ id }) => id);
-  const fill = () => db.insertRecords('notes', Array.from({ length: 12 }, (_, i) => ({ id: i + 1, author: i % 2 ? 'Ana' : null, text: `${i}` })));
+  const fill = () =>
+    db.insertRecords(
+      'notes',
+      Array.from({ length: 12 }, (_, i) => ({ id: i + 1, author: i % 2 ? 'Ana' : null, text: `${i}` })),
+    );
 
   it('builds tables from their schemas', async () => {
     expect(
@@ -46,7 +50,11 @@ describe('SQLiteDB', () => {
         'UNIQUE (user, value), CHECK (value >= 0), FOREIGN KEY (user) REFERENCES users (name) ON DELETE CASCADE)',
     );
 
-    await db.createTableFromSchema({ name: 'broken', columns: [{ name: 'a' }], foreignKeys: [{ columns: [], table: 'notes' }] });
+    await db.createTableFromSchema({
+      name: 'broken',
+      columns: [{ name: 'a' }],
+      foreignKeys: [{ columns: [], table: 'notes' }],
+    });
     await expect(db.getAllRecords('broken')).rejects.toMatchObject({ errorcode: 'databaseerror' });
   });
 
@@ -57,7 +65,10 @@ describe('SQLiteDB', () => {
 
     await db.insertRecord('notes', { id: 1, author: 'Ana', text: true });
     await db.insertRecord('notes', { id: 2, author: undefined });
-    expect(await db.getAllRecords('notes')).toEqual([{ id: 1, author: 'Ana', text: '1' }, { id: 2, author: null, text: '-' }]);
+    expect(await db.getAllRecords('notes')).toEqual([
+      { id: 1, author: 'Ana', text: '1' },
+      { id: 2, author: null, text: '-' },
+    ]);
     await expect(db.getRecord('notes', { id: 9 })).rejects.toBeUndefined();
     expect(await db.getRecords('notes', { id: 9 })).toEqual([]);
   });
@@ -97,19 +108,36 @@ describe('SQLiteDB', () => {
 
   it.each([
     [[[]], ['', []]],
-    [[[], true, null], [' IS NULL', []]],
-    [[[], false, null], [' IS NOT NULL', []]],
-    [[[], true, 7], ['= ?', [7]]],
-    [['a', false], ['<> ?', ['a']]],
+    [
+      [[], true, null],
+      [' IS NULL', []],
+    ],
+    [
+      [[], false, null],
+      [' IS NOT NULL', []],
+    ],
+    [
+      [[], true, 7],
+      ['= ?', [7]],
+    ],
+    [
+      ['a', false],
+      ['<> ?', ['a']],
+    ],
     [[['a']], ['= ?', ['a']]],
-    [[['a', 'b'], false], ['NOT IN (?,?)', ['a', 'b']]],
+    [
+      [['a', 'b'], false],
+      ['NOT IN (?,?)', ['a', 'b']],
+    ],
   ])('compares with %j', (given, expected) => {
     expect(db.getInOrEqual(...(given as [unknown]))).toEqual(expected);
   });
 
   it('writes several records or none', async () => {
     await db.insertRecord('notes', { id: 1, text: 'kept' });
-    await expect(db.insertRecords('notes', [{ id: 2 }, { id: 3, missing: 1 }])).rejects.toMatchObject({ errorcode: 'databaseerror' });
+    await expect(db.insertRecords('notes', [{ id: 2 }, { id: 3, missing: 1 }])).rejects.toMatchObject({
+      errorcode: 'databaseerror',
+    });
     expect(ids(await db.getAllRecords('notes'))).toEqual([1]);
   });
 

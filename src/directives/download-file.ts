@@ -21,7 +21,9 @@ export class CoreDownloadFileDirective implements OnInit {
       if (this.file && this.file.fileurl) {
         event.preventDefault();
         event.stopPropagation();
-        this.opener.open(this.file, this).catch((error) => this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true));
+        this.opener
+          .open(this.file, this)
+          .catch((error) => this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true));
       }
     });
   }

@@ -132,7 +132,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
 
     if ((this.first && start > top - near) || (hasMore && end < top + height + near)) {
-      const scrolled = this.place === 'end' ? this.offsetOf(this.count) - height : top - start + this.offsetOf(this.first);
+      const scrolled =
+        this.place === 'end' ? this.offsetOf(this.count) - height : top - start + this.offsetOf(this.first);
       this.zone.run(() => this.render(this.indexAt(scrolled - height), this.indexAt(scrolled + 2 * height) + 1));
       this.keepPlace();
       if (this.place !== 'end' && !this.rows.includes(this.place?.row as Row<T>)) {

@@ -9,7 +9,15 @@ import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreComponentsModule } from '@components/components.module';
 
 /** What every page of the gallery imports. */
-export const GALLERY_PARTS = [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar] as const;
+export const GALLERY_PARTS = [
+  CoreComponentsModule,
+  CoreDirectivesModule,
+  CorePipesModule,
+  IonContent,
+  IonHeader,
+  IonTitle,
+  IonToolbar,
+] as const;
 
 /** One part of the gallery's page, with its name. */
 @Component({

@@ -23,7 +23,13 @@ export class GalleryModule {
     menu.registerHandler({
       name: 'GalleryNotes',
       priority: 50,
-      getDisplayData: () => ({ title: 'Notes', icon: 'create', page: 'GalleryEntryPage', pageParams: { name: 'Notes' }, badge: 2 }),
+      getDisplayData: () => ({
+        title: 'Notes',
+        icon: 'create',
+        page: 'GalleryEntryPage',
+        pageParams: { name: 'Notes' },
+        badge: 2,
+      }),
     });
   }
 }

@@ -21,7 +21,11 @@ export class CoreDateDayOrTimePipe extends CoreLanguagePipe<number | string> {
     const now = new Date();
     const isThisYear = date.getFullYear() === now.getFullYear();
     const format =
-      date.toDateString() === now.toDateString() ? 'strftimetime' : isThisYear ? 'strftimedateshort' : 'strftimedatefullshort';
+      date.toDateString() === now.toDateString()
+        ? 'strftimetime'
+        : isThisYear
+          ? 'strftimedateshort'
+          : 'strftimedatefullshort';
 
     return this.timeUtils.formatDate(date.getTime(), format);
   }

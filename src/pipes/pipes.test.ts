@@ -36,7 +36,9 @@ describe('pipes', () => {
   it('shows the time of today and the date of other days', () => {
     const pipe = make(CoreDateDayOrTimePipe);
     expect(
-      ['2026-03-02T00:05:00', '2026-03-01T23:59:00', '2025-03-02T00:05:00'].map((time) => pipe.transform(seconds(time))),
+      ['2026-03-02T00:05:00', '2026-03-01T23:59:00', '2025-03-02T00:05:00'].map((time) =>
+        pipe.transform(seconds(time)),
+      ),
     ).toEqual(['00:05', '1 March', '2 Mar 2025']);
   });
 
@@ -51,19 +53,18 @@ describe('pipes', () => {
   it('says how long ago something was', () => {
     const pipe = make(CoreTimeAgoPipe);
     const now = seconds('2026-03-02T00:10:00');
-    expect([now - 20, now - 60, now - 86400, now - 20 * 86400, now + 7200].map((time) => pipe.transform(time))).toEqual([
-      'now',
-      '1 minute ago',
-      'yesterday',
-      '2 weeks ago',
-      'in 2 hours',
-    ]);
+    expect([now - 20, now - 60, now - 86400, now - 20 * 86400, now + 7200].map((time) => pipe.transform(time))).toEqual(
+      ['now', '1 minute ago', 'yesterday', '2 weeks ago', 'in 2 hours'],
+    );
   });
 
   it('follows a change of the language, and shows nothing for a time that is not set', () => {
     const date = make(CoreFormatDatePipe);
     const number = make(CoreToLocaleStringPipe);
-    const show = (): string[] => [date.transform(seconds('2026-03-02T00:10:00') * 1000, 'strftimedate'), number.transform('1234.5')];
+    const show = (): string[] => [
+      date.transform(seconds('2026-03-02T00:10:00') * 1000, 'strftimedate'),
+      number.transform('1234.5'),
+    ];
 
     expect(show()).toEqual(['2 March 2026', '1,234.5']);
     useLanguage('de');

@@ -22,6 +22,9 @@ export class CoreTimeAgoPipe extends CoreLanguagePipe<number | string> {
     // Seconds would be wrong a moment later.
     const [unit, length] = UNITS.find(([, duration]) => Math.abs(passed) >= duration) ?? ['second', Infinity];
 
-    return new Intl.RelativeTimeFormat(this.translate.locale, { numeric: 'auto' }).format(-Math.trunc(passed / length), unit);
+    return new Intl.RelativeTimeFormat(this.translate.locale, { numeric: 'auto' }).format(
+      -Math.trunc(passed / length),
+      unit,
+    );
   }
 }

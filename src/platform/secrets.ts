@@ -20,7 +20,11 @@ export class CoreSecrets {
       return '';
     }
     const iv = crypto.getRandomValues(new Uint8Array(IV_LENGTH));
-    const data = await crypto.subtle.encrypt({ name: ALGORITHM, iv }, await this.getKey(), new TextEncoder().encode(text));
+    const data = await crypto.subtle.encrypt(
+      { name: ALGORITHM, iv },
+      await this.getKey(),
+      new TextEncoder().encode(text),
+    );
 
     return PREFIX + toBase64(iv) + toBase64(new Uint8Array(data));
   }

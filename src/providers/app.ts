@@ -22,7 +22,9 @@ export class CoreAppProvider {
   private readonly platform = inject(Platform);
   private readonly network = inject(Network);
   /** Tells whether there is a connection each time that this changes. */
-  readonly onlineChanges = merge(this.network.onConnect(), this.network.onDisconnect()).pipe(map(() => this.isOnline()));
+  readonly onlineChanges = merge(this.network.onConnect(), this.network.onDisconnect()).pipe(
+    map(() => this.isOnline()),
+  );
 
   private readonly keyboard = inject(Keyboard);
   private readonly db = inject(CoreDbProvider).getDB(CoreAppProvider.DBNAME);

@@ -61,8 +61,15 @@ describe('CoreCronDelegate', () => {
   it('runs one task at a time, goes on after a failure, and keeps to the intervals', async () => {
     const events: string[] = [];
     let finish!: () => void;
-    cron.registerHandler({ name: 'fails', interval: 10 * MINUTE, execute: async () => Promise.reject(new Error(`${events.push('fails')}`)) });
-    cron.registerHandler({ name: 'slow', execute: () => (events.push('slow'), new Promise<void>((resolve) => (finish = resolve))) });
+    cron.registerHandler({
+      name: 'fails',
+      interval: 10 * MINUTE,
+      execute: async () => Promise.reject(new Error(`${events.push('fails')}`)),
+    });
+    cron.registerHandler({
+      name: 'slow',
+      execute: () => (events.push('slow'), new Promise<void>((resolve) => (finish = resolve))),
+    });
     cron.registerHandler({ name: 'last', interval: 30 * MINUTE, execute: async () => events.push('last') });
 
     await pass(1);

@@ -118,7 +118,11 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     }
   }
 
-  private async isDue({ name, isSync, interval = isSync ? SYNC_INTERVAL : DEFAULT_INTERVAL }: CoreCronHandler): Promise<boolean> {
+  private async isDue({
+    name,
+    isSync,
+    interval = isSync ? SYNC_INTERVAL : DEFAULT_INTERVAL,
+  }: CoreCronHandler): Promise<boolean> {
     if (this.running.has(name)) {
       return false;
     }

@@ -25,7 +25,8 @@ export class CoreCustomURLSchemesProvider {
   }
 
   async handleLaunchUrl(url: string): Promise<void> {
-    const [, action, params] = new RegExp(`^${CoreConfigConstants.customurlscheme}://([\\w-]+)/?[?#](.*)$`, 'i').exec(url) ?? [];
+    const [, action, params] =
+      new RegExp(`^${CoreConfigConstants.customurlscheme}://([\\w-]+)/?[?#](.*)$`, 'i').exec(url) ?? [];
     const handler = this.handlers.get(action?.toLowerCase());
     await this.applicationIsOpen();
 

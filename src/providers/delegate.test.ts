@@ -65,7 +65,11 @@ describe('CoreDelegate', () => {
 
   it('finds a handler that comes while the others are still being asked', async () => {
     let answer!: (isEnabled: boolean) => void;
-    colours.registerHandler({ name: 'slow', colour: 'grey', isEnabled: () => new Promise((resolve) => (answer = resolve)) });
+    colours.registerHandler({
+      name: 'slow',
+      colour: 'grey',
+      isEnabled: () => new Promise((resolve) => (answer = resolve)),
+    });
     switchTo('meadow');
     colours.registerHandler({ name: 'late', colour: 'white' });
     await Promise.resolve();

@@ -37,7 +37,10 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
     const update = (): void => void this.updateEnabledHandlers();
     this.events.on(CoreEventsProvider.LOGIN, update);
-    this.events.on(CoreEventsProvider.SITE_UPDATED, ({ siteId }) => siteId === this.sites.getCurrentSiteId() && update());
+    this.events.on(
+      CoreEventsProvider.SITE_UPDATED,
+      ({ siteId }) => siteId === this.sites.getCurrentSiteId() && update(),
+    );
     this.events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, update);
     this.events.on(CoreEventsProvider.LOGOUT, update);
     // A delegate may be made when somebody first asks for it, long after the login.

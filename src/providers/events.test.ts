@@ -43,6 +43,9 @@ describe('CoreEventsProvider', () => {
     expect(received).toEqual([['last', undefined]]);
     expect(error).toHaveBeenCalled();
     events.trigger('saved');
-    expect(received.slice(1)).toEqual([['last', undefined], ['joined', undefined]]);
+    expect(received.slice(1)).toEqual([
+      ['last', undefined],
+      ['joined', undefined],
+    ]);
   });
 });

@@ -8,5 +8,10 @@ export abstract class CoreFileChooser {
    * @param title Ready text.
    * @returns The entry of a copy in the temporary folder.
    */
-  abstract chooseFile(maxSize: number, mimetypes?: string[], allowOffline?: boolean, title?: string): Promise<CoreAttachment>;
+  abstract chooseFile(
+    maxSize: number,
+    mimetypes?: string[],
+    allowOffline?: boolean,
+    title?: string,
+  ): Promise<CoreAttachment>;
 }

@@ -141,13 +141,15 @@ describe('CoreFileProvider', () => {
 
       await pack({ 'bomb.txt': 'x'.repeat(5_000_000) });
       (services.get(WebFiles) as MemoryFiles).disk.space = 1_000_000;
-      await expect(file.unzipFile('package.zip', 'tmp/unpacked')).rejects.toMatchObject({ code: CoreFileErrorCode.QuotaExceeded });
+      await expect(file.unzipFile('package.zip', 'tmp/unpacked')).rejects.toMatchObject({
+        code: CoreFileErrorCode.QuotaExceeded,
+      });
       expect(await file.getFolderSize('tmp/unpacked')).toBe(0);
     });
   });
 });
 
-describe('the stand-in for the device\'s files', () => {
+describe("the stand-in for the device's files", () => {
   it('keeps the rules of the plugin for what is there already and for what is of the other kind', async () => {
     const services = createServices();
     const device = services.get(DeviceFiles);
@@ -158,9 +160,17 @@ describe('the stand-in for the device\'s files', () => {
 
     await expect(device.createDir(root, 'folder', false)).rejects.toMatchObject({ code: CoreFileErrorCode.PathExists });
     await expect(device.writeFile(root, 'file', 'two')).rejects.toMatchObject({ code: CoreFileErrorCode.PathExists });
-    await expect(device.writeFile(root, 'none', 'two', { append: true })).rejects.toMatchObject({ code: CoreFileErrorCode.NotFound });
-    await expect(device.checkFile(root, 'folder')).rejects.toMatchObject({ ...wrongType, message: 'input is not a file' });
-    await expect(device.createFile(`${root}file`, 'x', true)).rejects.toMatchObject({ ...wrongType, message: 'input is not a directory' });
+    await expect(device.writeFile(root, 'none', 'two', { append: true })).rejects.toMatchObject({
+      code: CoreFileErrorCode.NotFound,
+    });
+    await expect(device.checkFile(root, 'folder')).rejects.toMatchObject({
+      ...wrongType,
+      message: 'input is not a file',
+    });
+    await expect(device.createFile(`${root}file`, 'x', true)).rejects.toMatchObject({
+      ...wrongType,
+      message: 'input is not a directory',
+    });
 
     await device.writeFile(root, 'file', ' and two', { append: true });
     expect(await device.readAsText(root, 'file')).toBe('one and two');

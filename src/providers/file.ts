@@ -1,5 +1,12 @@
 import { Injectable, inject } from '@angular/core';
-import { type DirectoryEntry, type Entry, File, type FileEntry, type IWriteOptions, type Metadata } from '@awesome-cordova-plugins/file/ngx';
+import {
+  type DirectoryEntry,
+  type Entry,
+  File,
+  type FileEntry,
+  type IWriteOptions,
+  type Metadata,
+} from '@awesome-cordova-plugins/file/ngx';
 import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
@@ -175,7 +182,9 @@ export class CoreFileProvider {
 
   /** A name that no entry of the folder has: the given one, or with a number behind it. */
   async getUniqueNameInFolder(path: string, name: string): Promise<string> {
-    const taken = new Set((await this.getDirectoryContents(path).catch(() => [])).map((entry) => entry.name.toLowerCase()));
+    const taken = new Set(
+      (await this.getDirectoryContents(path).catch(() => [])).map((entry) => entry.name.toLowerCase()),
+    );
     const dot = name.lastIndexOf('.');
     const end = dot > 0 ? dot : name.length;
     let free = name;
@@ -198,7 +207,10 @@ export class CoreFileProvider {
         entries.filter(({ isFile }) => isFile),
         async (entry) => {
           // A file that goes away in the meantime takes up nothing.
-          const own = await getMetadata(entry).then((metadata) => metadata.size, () => 0);
+          const own = await getMetadata(entry).then(
+            (metadata) => metadata.size,
+            () => 0,
+          );
           size += own;
         },
       );
@@ -213,10 +225,18 @@ export class CoreFileProvider {
   }
 
   /** @param zipUrl The address of the archive's entry, or its path. */
-  async unzipFile(zipUrl: string, destFolder: string, onProgress?: (progress: CoreUnzipProgress) => void): Promise<void> {
+  async unzipFile(
+    zipUrl: string,
+    destFolder: string,
+    onProgress?: (progress: CoreUnzipProgress) => void,
+  ): Promise<void> {
     const { folder, name } = this.placeOf(zipUrl);
     const target = await this.createDir(destFolder);
-    const result = await this.zip.unzip(`${this.addressOf(folder)}${encodeURIComponent(name)}`, target.toURL(), onProgress ?? ((): void => undefined));
+    const result = await this.zip.unzip(
+      `${this.addressOf(folder)}${encodeURIComponent(name)}`,
+      target.toURL(),
+      onProgress ?? ((): void => undefined),
+    );
 
     if (result < 0) {
       throw new FileSystemError(CoreFileErrorCode.NotReadable);
@@ -246,7 +266,12 @@ export class CoreFileProvider {
     return this.withFolder(
       target.folder,
       () =>
-        this.file[operation](this.addressOf(source.folder), source.name, this.addressOf(target.folder), target.name) as Promise<FileEntry>,
+        this.file[operation](
+          this.addressOf(source.folder),
+          source.name,
+          this.addressOf(target.folder),
+          target.name,
+        ) as Promise<FileEntry>,
     );
   }
 
@@ -285,7 +310,13 @@ export class CoreFileProvider {
   }
 
   private addressOf(folder: string): string {
-    return this.getBasePathInstant() + folder.split('/').map((part) => part && `${encodeURIComponent(part)}/`).join('');
+    return (
+      this.getBasePathInstant() +
+      folder
+        .split('/')
+        .map((part) => part && `${encodeURIComponent(part)}/`)
+        .join('')
+    );
   }
 }
 

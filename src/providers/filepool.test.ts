@@ -50,7 +50,10 @@ describe('CoreFilepoolProvider', () => {
     ]);
     databases.next('starting');
     start();
-    await services.get(CoreSitesProvider).restoreSession().catch(() => undefined);
+    await services
+      .get(CoreSitesProvider)
+      .restoreSession()
+      .catch(() => undefined);
   };
   const addFile = (path: string, content: string | Buffer, timemodified = 1000): string => {
     site.world.addFile(path, content, 'text/plain', { timemodified });
@@ -59,7 +62,8 @@ describe('CoreFilepoolProvider', () => {
   };
   const state = (url: string): Promise<string> => pool.getFileStateByUrl(siteId, url);
   const stored = async (url: string): Promise<string> => file.readFile(await pool.getInternalUrlByUrl(siteId, url));
-  const settled = (url: string): Promise<void> => vi.waitFor(async () => expect(await state(url)).not.toBe(DOWNLOADING), 5000);
+  const settled = (url: string): Promise<void> =>
+    vi.waitFor(async () => expect(await state(url)).not.toBe(DOWNLOADING), 5000);
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
@@ -74,7 +78,9 @@ describe('CoreFilepoolProvider', () => {
   it('downloads a queued file for its owners, and says so', async () => {
     const url = addFile('a/notes.txt', 'notes');
     const seen: string[] = [];
-    services.get(CoreEventsProvider).on(await pool.getFileEventNameByUrl(siteId, url), ({ action }) => seen.push(action));
+    services
+      .get(CoreEventsProvider)
+      .on(await pool.getFileEventNameByUrl(siteId, url), ({ action }) => seen.push(action));
     expect(await state(url)).toBe(NOT_DOWNLOADED);
     await expect(pool.getInternalUrlByUrl(siteId, url)).rejects.toBeDefined();
 
@@ -153,7 +159,9 @@ describe('CoreFilepoolProvider', () => {
     site.faults.set('file', { kind: 'cut', bytes: 5 * MEGABYTE });
     await pool.downloadFile(siteId, url);
 
-    expect(await file.readFile(await pool.getInternalUrlByUrl(siteId, url), CoreFileProvider.FORMATARRAYBUFFER)).toHaveProperty('byteLength', content.length);
+    expect(
+      await file.readFile(await pool.getInternalUrlByUrl(siteId, url), CoreFileProvider.FORMATARRAYBUFFER),
+    ).toHaveProperty('byteLength', content.length);
     expect((await stored(url)) === content.toString()).toBe(true);
     expect(site.fileRequests.length).toBeGreaterThan(2);
     expect(site.fileRequests.slice(1).every(({ range }) => range)).toBe(true);
@@ -162,7 +170,9 @@ describe('CoreFilepoolProvider', () => {
     const second = addFile('second.mp4', content);
     site.faults.set('file', { kind: 'cut', bytes: MEGABYTE });
     await pool.addToQueueByUrl(siteId, second);
-    await vi.waitFor(() => expect(site.fileRequests.filter(({ path }) => path === 'second.mp4').length).toBeGreaterThan(2));
+    await vi.waitFor(() =>
+      expect(site.fileRequests.filter(({ path }) => path === 'second.mp4').length).toBeGreaterThan(2),
+    );
     site.fileRequests.length = 0;
     site.faults.clear();
     await restart();
@@ -210,8 +220,16 @@ describe('CoreFilepoolProvider', () => {
   });
 
   it.each([
-    ['a file that is gone', 'filegone', (url: string) => void site.world.files.delete(decodeURIComponent(new URL(url).pathname).slice(12))],
-    ['a file that the user may not have', 'filerefused', () => site.world.files.forEach((own) => (own.allowed = () => false))],
+    [
+      'a file that is gone',
+      'filegone',
+      (url: string) => void site.world.files.delete(decodeURIComponent(new URL(url).pathname).slice(12)),
+    ],
+    [
+      'a file that the user may not have',
+      'filerefused',
+      () => site.world.files.forEach((own) => (own.allowed = () => false)),
+    ],
     ['a site that is not there', 'networkerror', () => void site.faults.set('file', { kind: 'drop' })],
     ['a session that has ended', 'invalidtoken', () => [site.tokens, site.fileKeys].forEach((keys) => keys.clear())],
     ['a full disk', 'notenoughspace', () => ((services.get(WebFiles) as MemoryFiles).disk.space = 10)],
@@ -245,7 +263,9 @@ describe('CoreFilepoolProvider', () => {
       timemodified: 1000,
     }));
     const changes: string[] = [];
-    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    services
+      .get(CoreEventsProvider)
+      .on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
     let open = 0;
     let most = 0;
     const fetch = globalThis.fetch;
@@ -260,7 +280,10 @@ describe('CoreFilepoolProvider', () => {
     let progress = { loaded: 0 };
     const download = (): Promise<void> =>
       pool.downloadPackage(siteId, 'mod_book', 9, () =>
-        pool.downloadFiles(siteId, files, 'mod_book', 9, { dirPath: 'packages/9', onProgress: (now) => (progress = now) }),
+        pool.downloadFiles(siteId, files, 'mod_book', 9, {
+          dirPath: 'packages/9',
+          onProgress: (now) => (progress = now),
+        }),
       );
     await download();
     vi.unstubAllGlobals();
@@ -269,7 +292,9 @@ describe('CoreFilepoolProvider', () => {
     expect(changes).toEqual([DOWNLOADING, DOWNLOADED]);
     expect(progress).toMatchObject({ total: 5000 });
     expect(await file.readFile(`sites/${siteId}/packages/9/chapter 3/page 13.html`)).toBe('page 13');
-    expect(await pool.getFilesSizeByComponent(siteId, 'mod_book', 9)).toBe(files.reduce((sum, _, index) => sum + `page ${index}`.length, 0));
+    expect(await pool.getFilesSizeByComponent(siteId, 'mod_book', 9)).toBe(
+      files.reduce((sum, _, index) => sum + `page ${index}`.length, 0),
+    );
 
     site.fileRequests.length = 0;
     await download();
@@ -309,7 +334,9 @@ describe('CoreFilepoolProvider', () => {
   it('gives a package its status back when its download fails or the application was closed', async () => {
     await pool.downloadPackage(siteId, 'mod_page', 1, async () => 'kept');
     const gone = { fileurl: site.fileUrl('gone.txt') };
-    const failing = pool.downloadPackage(siteId, 'mod_page', 1, () => pool.downloadFiles(siteId, [gone], 'mod_page', 1));
+    const failing = pool.downloadPackage(siteId, 'mod_page', 1, () =>
+      pool.downloadFiles(siteId, [gone], 'mod_page', 1),
+    );
     await expect(failing).rejects.toMatchObject({ errorcode: 'filegone' });
     expect(await pool.getPackageData(siteId, 'mod_page', 1)).toMatchObject({ status: DOWNLOADED, extra: 'kept' });
 
@@ -317,7 +344,9 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getPackageStatus(siteId, 'mod_page', 1)).toBe(DOWNLOADING);
     // Another tab has finished it meanwhile.
     const changes: string[] = [];
-    services.get(CoreEventsProvider).on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
+    services
+      .get(CoreEventsProvider)
+      .on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ status }) => changes.push(status), siteId);
     const db = (await services.get(CoreSitesProvider).getSite(siteId)).getDb();
     await db.updateRecords('filepool_packages', { status: DOWNLOADED });
     await pool.storePackageStatus(siteId, DOWNLOADED, 'mod_page', 1);
@@ -330,9 +359,11 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getPackages(siteId)).toMatchObject([{ status: NOT_DOWNLOADED }]);
   });
 
-  it('shows stored copies, and the site\'s address with the file key where there is none', async () => {
+  it("shows stored copies, and the site's address with the file key where there is none", async () => {
     const url = addFile('picture.svg', '<svg/>');
-    expect(new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey')).toBeTruthy();
+    expect(
+      new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey'),
+    ).toBeTruthy();
     await settled(url);
     site.faults.set('*', { kind: 'drop' });
     const source = await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true);
@@ -341,13 +372,16 @@ describe('CoreFilepoolProvider', () => {
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
   });
 
-  it('opens files with the account\'s key or its token, and gives neither to other sites', async () => {
+  it("opens files with the account's key or its token, and gives neither to other sites", async () => {
     const stranger = await PracticeSite.start();
     stranger.world.addFile('open.txt', 'open', 'text/plain', { isPublic: true });
     const requests: { key: string | null; token?: string }[] = [];
     const fetch = globalThis.fetch;
     vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
-      requests.push({ key: new URL(url).searchParams.get('filekey'), token: (options.headers as Record<string, string>)['Authorization'] });
+      requests.push({
+        key: new URL(url).searchParams.get('filekey'),
+        token: (options.headers as Record<string, string>)['Authorization'],
+      });
 
       return fetch(url, options);
     });
@@ -359,7 +393,12 @@ describe('CoreFilepoolProvider', () => {
     await stranger.stop();
 
     const key = expect.any(String);
-    expect(requests).toEqual([{ key: null }, { key }, { key }, { key: null, token: expect.stringMatching(/^Bearer /) }]);
+    expect(requests).toEqual([
+      { key: null },
+      { key },
+      { key },
+      { key: null, token: expect.stringMatching(/^Bearer /) },
+    ]);
   });
 
   it('forgets a deleted account, and what a site has stored when it is cleared', async () => {
@@ -370,9 +409,13 @@ describe('CoreFilepoolProvider', () => {
     await expect(pool.removeFileByUrl(siteId, url)).rejects.toBeDefined();
 
     site.faults.set('file', { kind: 'late', ms: 50 });
-    await Promise.all(Array.from({ length: 10 }, (_, index) => pool.addToQueueByUrl(siteId, addFile(`${index}.txt`, 'x'))));
+    await Promise.all(
+      Array.from({ length: 10 }, (_, index) => pool.addToQueueByUrl(siteId, addFile(`${index}.txt`, 'x'))),
+    );
     await services.get(CoreSitesProvider).deleteSite(siteId);
-    await vi.waitFor(async () => expect(await services.get(CoreAppProvider).getDB().countRecords('filepool_files_queue')).toBe(0));
+    await vi.waitFor(async () =>
+      expect(await services.get(CoreAppProvider).getDB().countRecords('filepool_files_queue')).toBe(0),
+    );
     await vi.waitFor(() => expect(file.getDir(`sites/${siteId}`)).rejects.toBeDefined());
   });
 
@@ -380,13 +423,24 @@ describe('CoreFilepoolProvider', () => {
     const url = addFile('a.h5p', 'package');
     const delegate = services.get(CorePluginFileDelegate);
     expect(await delegate.getFileSize({ fileurl: url }, siteId)).toBe(7);
-    expect(await delegate.getFilesSize([{ fileurl: url }, { fileurl: site.fileUrl('gone') }], siteId)).toEqual({ size: 7, total: false });
+    expect(await delegate.getFilesSize([{ fileurl: url }, { fileurl: site.fileUrl('gone') }], siteId)).toEqual({
+      size: 7,
+      total: false,
+    });
 
     const fileDownloaded = vi.fn(async () => undefined);
-    delegate.registerHandler({ name: 'h5p', handlesFile: ({ fileurl }) => !!fileurl?.endsWith('.h5p'), fileDownloaded });
+    delegate.registerHandler({
+      name: 'h5p',
+      handlesFile: ({ fileurl }) => !!fileurl?.endsWith('.h5p'),
+      fileDownloaded,
+    });
     await vi.waitFor(() => expect(delegate.getEnabledHandler('h5p')).toBeDefined());
     await pool.downloadFile(siteId, url);
-    expect(fileDownloaded).toHaveBeenCalledWith(url, expect.objectContaining({ name: expect.stringMatching(/^a_\w+\.h5p$/) }), siteId);
+    expect(fileDownloaded).toHaveBeenCalledWith(
+      url,
+      expect.objectContaining({ name: expect.stringMatching(/^a_\w+\.h5p$/) }),
+      siteId,
+    );
   });
 
   it('leads a stored style sheet to the stored pictures', async () => {

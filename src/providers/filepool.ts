@@ -195,7 +195,13 @@ export class CoreFilepoolProvider {
       const record = await pool.records.get(file.id);
       const isFresh = record && isCurrent(record, { timemodified }) && Date.now() - record.downloadTime < RECHECK_MS;
 
-      if (!isFresh && site.canDownloadFiles() && site.containsUrl(file.url) && this.app.isOnline() && !this.app.isLimitedConnection()) {
+      if (
+        !isFresh &&
+        site.canDownloadFiles() &&
+        site.containsUrl(file.url) &&
+        this.app.isOnline() &&
+        !this.app.isLimitedConnection()
+      ) {
         const download = this.toDownload(pool, file, component, componentId, { timemodified }, BY_THE_WAY);
         download.maxsize = checkSize ? BACKGROUND_UNLIMITED : undefined;
         if (downloadUnknown || !checkSize) {
@@ -238,7 +244,11 @@ export class CoreFilepoolProvider {
     return size <= (this.app.isLimitedConnection() ? BACKGROUND_LIMITED : BACKGROUND_UNLIMITED);
   }
 
-  async getFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreFilepoolFileRecord[]> {
+  async getFilesByComponent(
+    siteId: string,
+    component: string,
+    componentId?: CoreComponentId,
+  ): Promise<CoreFilepoolFileRecord[]> {
     return (await this.open(siteId)).records.getOwned(linkOf(component, componentId)!);
   }
 
@@ -281,7 +291,11 @@ export class CoreFilepoolProvider {
     await pool.records.clear();
     // Whoever clears the pool has usually deleted the whole folder before.
     await inParallel(stored, ({ path }) => this.file.removeFile(path).catch(() => undefined));
-    this.notify(pool, stored.map(({ fileId }) => fileId), { action: 'deleted' });
+    this.notify(
+      pool,
+      stored.map(({ fileId }) => fileId),
+      { action: 'deleted' },
+    );
   }
 
   /**
@@ -321,12 +335,20 @@ export class CoreFilepoolProvider {
     return treated;
   }
 
-  async getPackageStatus(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
+  async getPackageStatus(
+    siteId: string,
+    component: string,
+    componentId?: CoreComponentId,
+  ): Promise<CoreDownloadStatus> {
     return (await this.getPackageData(siteId, component, componentId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
   /** Nothing when the package was never downloaded. */
-  getPackageData(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreFilepoolPackageRecord | undefined> {
+  getPackageData(
+    siteId: string,
+    component: string,
+    componentId?: CoreComponentId,
+  ): Promise<CoreFilepoolPackageRecord | undefined> {
     return this.packages.get(siteId, linkOf(component, componentId)!);
   }
 
@@ -352,7 +374,11 @@ export class CoreFilepoolProvider {
   }
 
   /** After a download that failed or was cancelled: the status that the package had before. */
-  setPackagePreviousStatus(siteId: string, component: string, componentId?: CoreComponentId): Promise<CoreDownloadStatus> {
+  setPackagePreviousStatus(
+    siteId: string,
+    component: string,
+    componentId?: CoreComponentId,
+  ): Promise<CoreDownloadStatus> {
     return this.packages.restore(siteId, linkOf(component, componentId)!);
   }
 
@@ -375,7 +401,11 @@ export class CoreFilepoolProvider {
     for (const file of files.filter(({ fileurl }) => fileurl)) {
       const identity = await identify(pool.site, file.fileurl!);
       const filePath = dirPath && `${dirPath}/${file.filepath ?? ''}/${file.filename ?? nameInUrl(identity.url)}`;
-      wanted.set(identity.id, { identity, file, options: { filePath, timemodified: file.timemodified, isexternalfile: file.isexternalfile } });
+      wanted.set(identity.id, {
+        identity,
+        file,
+        options: { filePath, timemodified: file.timemodified, isexternalfile: file.isexternalfile },
+      });
     }
 
     const stored = await pool.records.getMany([...wanted.keys()]);
@@ -393,7 +423,9 @@ export class CoreFilepoolProvider {
     await pool.records.link(current, [link]);
 
     const tell = this.tellNow(onProgress);
-    const progress = new Map(missing.map(({ fileId }) => [fileId, { loaded: 0, total: wanted.get(fileId)!.file.filesize }]));
+    const progress = new Map(
+      missing.map(({ fileId }) => [fileId, { loaded: 0, total: wanted.get(fileId)!.file.filesize }]),
+    );
     const jobs = await this.queue.add(missing);
     const results = await Promise.allSettled(
       jobs.map((job) =>
@@ -439,7 +471,13 @@ export class CoreFilepoolProvider {
         await this.removeFilesByComponent(siteId, component, componentId);
         throw new CoreCanceledError();
       }
-      await this.storePackageStatus(siteId, CoreConstants.DOWNLOADED, component, componentId, typeof extra === 'string' ? extra : undefined);
+      await this.storePackageStatus(
+        siteId,
+        CoreConstants.DOWNLOADED,
+        component,
+        componentId,
+        typeof extra === 'string' ? extra : undefined,
+      );
     } catch (error) {
       if (!(await isDeleted())) {
         await this.setPackagePreviousStatus(siteId, component, componentId);
@@ -495,7 +533,12 @@ export class CoreFilepoolProvider {
     const record = await pool.records.get(file.id);
     const link = linkOf(component, componentId);
 
-    if (record && !options.force && isCurrent(record, options, ignoreStale) && (await this.isInPlace(pool, record, options.filePath))) {
+    if (
+      record &&
+      !options.force &&
+      isCurrent(record, options, ignoreStale) &&
+      (await this.isInPlace(pool, record, options.filePath))
+    ) {
       await pool.records.link([file.id], link ? [link] : []);
 
       return this.toAddress(record);
@@ -503,7 +546,10 @@ export class CoreFilepoolProvider {
     this.checkAllowed(pool.site);
 
     try {
-      const [job] = await this.queue.add([this.toDownload(pool, file, component, componentId, options, WAITED_FOR)], false);
+      const [job] = await this.queue.add(
+        [this.toDownload(pool, file, component, componentId, options, WAITED_FOR)],
+        false,
+      );
 
       const tell = this.tellNow(options.onProgress);
 
@@ -518,14 +564,22 @@ export class CoreFilepoolProvider {
   }
 
   /** Fetches one file, puts it where it belongs and only then lets the site's database know of it. */
-  private async download(job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void): Promise<CoreFilepoolFileRecord> {
+  private async download(
+    job: DownloadJob,
+    onProgress: (progress: CoreDownloadProgress) => void,
+  ): Promise<CoreFilepoolFileRecord> {
     const { download, controller } = job;
     const pool = await this.open(download.siteId);
     const { site, records, siteId } = pool;
     const folder = `${CoreSite.folderPath(siteId)}/filepool`;
     const partPath = `${folder}/${download.fileId}${PART}`;
     const old = await records.get(download.fileId);
-    const isThere = !!old && (await this.file.getFileSize(old.path).then((size) => size === old.size, () => false));
+    const isThere =
+      !!old &&
+      (await this.file.getFileSize(old.path).then(
+        (size) => size === old.size,
+        () => false,
+      ));
 
     try {
       const fetched = await this.fetcher.fetch({
@@ -623,7 +677,11 @@ export class CoreFilepoolProvider {
   }
 
   /** A copy that lies elsewhere is moved, so that links between the files of a folder work. */
-  private async isInPlace({ siteId, records }: Pool, record: CoreFilepoolFileRecord, filePath?: string): Promise<boolean> {
+  private async isInPlace(
+    { siteId, records }: Pool,
+    record: CoreFilepoolFileRecord,
+    filePath?: string,
+  ): Promise<boolean> {
     const path = filePath ? placeBelow(siteId, filePath) : record.path;
     try {
       if (path === record.path) {
@@ -663,7 +721,9 @@ export class CoreFilepoolProvider {
   }
 
   /** Tells a screen about the progress, some times a second. */
-  private tellNow(onProgress?: (progress: CoreDownloadProgress) => void): (progress: () => CoreDownloadProgress) => void {
+  private tellNow(
+    onProgress?: (progress: CoreDownloadProgress) => void,
+  ): (progress: () => CoreDownloadProgress) => void {
     let told = 0;
 
     return (progress) => {
@@ -682,7 +742,9 @@ export class CoreFilepoolProvider {
   }
 
   private findExtension(url: string, mimetype?: string | null): string {
-    return this.mimetypeUtils.getExtension(nameInUrl(url)) || (this.mimetypeUtils.getExtensionsOfMimetype(mimetype)[0] ?? '');
+    return (
+      this.mimetypeUtils.getExtension(nameInUrl(url)) || (this.mimetypeUtils.getExtensionsOfMimetype(mimetype)[0] ?? '')
+    );
   }
 
   private notify({ siteId }: Pool, fileIds: string[], data: CoreFileEventData): void {
@@ -697,7 +759,11 @@ function hasRevision(record: CoreFilepoolFileRecord, { revision }: CoreFileDownl
 }
 
 function isCurrent(record: CoreFilepoolFileRecord, options: CoreFileDownloadOptions, ignoreStale = false): boolean {
-  return (ignoreStale || !record.stale) && hasRevision(record, options) && (options.timemodified ?? 0) <= (record.timemodified ?? 0);
+  return (
+    (ignoreStale || !record.stale) &&
+    hasRevision(record, options) &&
+    (options.timemodified ?? 0) <= (record.timemodified ?? 0)
+  );
 }
 
 /** The place of a file in the folder of its site. */

@@ -37,15 +37,18 @@ describe('CoreGroupsProvider', () => {
     ['mina', 1, true, false, [22, 23]],
     ['mina', 2, false, true, [0, 21, 22, 23]],
     ['ada', 1, true, false, [0, 21, 22, 23]],
-  ] as const)('offers %s in group mode %d what may be chosen', async (username, mode, separateGroups, visibleGroups, ids) => {
-    await signIn(username);
-    useGroups(mode);
-    const info = await groups.getActivityGroupInfo(cmid);
+  ] as const)(
+    'offers %s in group mode %d what may be chosen',
+    async (username, mode, separateGroups, visibleGroups, ids) => {
+      await signIn(username);
+      useGroups(mode);
+      const info = await groups.getActivityGroupInfo(cmid);
 
-    expect(info).toMatchObject({ separateGroups, visibleGroups });
-    expect(info.groups.map(({ id }) => id)).toEqual(ids);
-    expect(groups.validateGroupId(999, info)).toBe(ids[0] ?? 0);
-  });
+      expect(info).toMatchObject({ separateGroups, visibleGroups });
+      expect(info.groups.map(({ id }) => id)).toEqual(ids);
+      expect(groups.validateGroupId(999, info)).toBe(ids[0] ?? 0);
+    },
+  );
 
   it('asks the site again after a refresh, and keeps the last answer for the way without a connection', async () => {
     await signIn('mina');
@@ -60,6 +63,10 @@ describe('CoreGroupsProvider', () => {
     site.faults.set('*', { kind: 'drop' });
     expect((await groups.getActivityGroupInfo(cmid)).visibleGroups).toBe(true);
     site.faults.clear();
-    expect(await groups.getActivityGroupInfo(cmid)).toEqual({ groups: [], separateGroups: false, visibleGroups: false });
+    expect(await groups.getActivityGroupInfo(cmid)).toEqual({
+      groups: [],
+      separateGroups: false,
+      visibleGroups: false,
+    });
   });
 });

@@ -18,7 +18,14 @@ it('starts processes by priority, lets blocking ones hold back the rest, and alw
   register('feature', 100, false);
   register('session', 300, false);
   register('data', 400, true);
-  init.registerProcess({ name: 'broken', priority: 500, blocking: true, load: () => { throw new Error('broken'); } });
+  init.registerProcess({
+    name: 'broken',
+    priority: 500,
+    blocking: true,
+    load: () => {
+      throw new Error('broken');
+    },
+  });
 
   void init.executeInitProcesses();
   await vi.waitFor(() => expect(started).toEqual(['data']));

@@ -79,7 +79,8 @@ export class CoreLangProvider {
 
     for (const wanted of navigator.languages ?? [navigator.language]) {
       const code = wanted.toLowerCase();
-      const match = offered.find((language) => language === code) ?? offered.find((language) => language === code.slice(0, 2));
+      const match =
+        offered.find((language) => language === code) ?? offered.find((language) => language === code.slice(0, 2));
       if (match) {
         return match;
       }

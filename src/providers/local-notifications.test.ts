@@ -16,7 +16,13 @@ describe('CoreLocalNotificationsProvider', () => {
   let services: Injector;
   let notifications: CoreLocalNotificationsProvider;
   let shown: { title: string; onclick(): void }[];
-  const reminder = (id: number, title = `Event ${id}`) => ({ id, title, text: 'Soon', at: NOW + 10 * MINUTE, data: { eventid: id } });
+  const reminder = (id: number, title = `Event ${id}`) => ({
+    id,
+    title,
+    text: 'Soon',
+    at: NOW + 10 * MINUTE,
+    data: { eventid: id },
+  });
   const pass = async (time: number) => {
     vi.advanceTimersByTime(time);
     await new Promise((resolve) => setImmediate(resolve));

@@ -78,7 +78,9 @@ export class CoreLocalNotificationsProvider {
 
   constructor() {
     this.ready.catch(() => undefined);
-    inject(CoreEventsProvider).on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => this.cancelSiteNotifications(siteId));
+    inject(CoreEventsProvider).on(CoreEventsProvider.SITE_DELETED, ({ siteId }) =>
+      this.cancelSiteNotifications(siteId),
+    );
 
     if (this.isAvailable()) {
       this.plugin.on('trigger').subscribe((notification) => void this.remember(notification));
@@ -122,7 +124,14 @@ export class CoreLocalNotificationsProvider {
     }
     const stored: StoredData = { id, siteId, data };
     await this.db.deleteRecords(TRIGGERED_TABLE.name, { id: deviceId });
-    this.plugin.schedule({ id: deviceId, title, text, trigger: { at: new Date(at) }, data: stored, ...(await this.sound()) });
+    this.plugin.schedule({
+      id: deviceId,
+      title,
+      text,
+      trigger: { at: new Date(at) },
+      data: stored,
+      ...(await this.sound()),
+    });
   }
 
   async cancel(id: number, component: string, siteId = this.sites.getCurrentSiteId()): Promise<void> {
@@ -174,7 +183,14 @@ export class CoreLocalNotificationsProvider {
     );
 
     pending.forEach(({ id, title, text, trigger, data }) =>
-      this.plugin.schedule({ id, title, text, trigger: { at: new Date(trigger!.at!) }, data: this.textUtils.parseJSON(data, data), ...sound }),
+      this.plugin.schedule({
+        id,
+        title,
+        text,
+        trigger: { at: new Date(trigger!.at!) },
+        data: this.textUtils.parseJSON(data, data),
+        ...sound,
+      }),
     );
   }
 
@@ -193,14 +209,18 @@ export class CoreLocalNotificationsProvider {
 
   private async deviceId(id: number, component: string, siteId: string): Promise<number> {
     const site = await this.codeOf(SITES_TABLE.name, siteId);
-    const group = (site % MAX_SITES) * MAX_COMPONENTS + ((await this.codeOf(COMPONENTS_TABLE.name, component)) % MAX_COMPONENTS);
+    const group =
+      (site % MAX_SITES) * MAX_COMPONENTS + ((await this.codeOf(COMPONENTS_TABLE.name, component)) % MAX_COMPONENTS);
 
     return group * MAX_IDS + (Math.abs(id) % MAX_IDS);
   }
 
   private async codeOf(table: string, id: string): Promise<number> {
     await this.ready;
-    await this.db.execute(`INSERT OR IGNORE INTO ${table} (id, code) SELECT ?, COALESCE(MAX(code), 0) + 1 FROM ${table}`, [id]);
+    await this.db.execute(
+      `INSERT OR IGNORE INTO ${table} (id, code) SELECT ?, COALESCE(MAX(code), 0) + 1 FROM ${table}`,
+      [id],
+    );
 
     return (await this.db.getRecord<{ code: number }>(table, { id })).code;
   }

@@ -65,7 +65,10 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     await this.tell(fileUrl, (handler) => handler.fileDeleted?.(fileUrl, siteId));
   }
 
-  private async tell(fileurl: string, work: (handler: CorePluginFileHandler) => Promise<void> | undefined): Promise<void> {
+  private async tell(
+    fileurl: string,
+    work: (handler: CorePluginFileHandler) => Promise<void> | undefined,
+  ): Promise<void> {
     const handler = this.findHandler({ fileurl });
     if (handler) {
       try {

@@ -38,7 +38,10 @@ export class CoreSiteChecker {
    *   doesn't name the safe one.
    */
   async check(url: string, protocol?: string): Promise<CoreCheckedSite> {
-    const address = url.trim().replace(/[?#].*$/, '').replace(/\/+$/, '');
+    const address = url
+      .trim()
+      .replace(/[?#].*$/, '')
+      .replace(/\/+$/, '');
     const bare = address.replace(/^https?:\/\//i, '');
 
     if (!isWebAddress(bare, bare !== address)) {
@@ -122,7 +125,10 @@ function isWebAddress(text: string, named: boolean): boolean {
 function isBetterAddress(named: string | undefined, used: string): boolean {
   const protocol = /^https?:/.exec(named ?? '')?.[0];
 
-  return (protocol === 'https:' || (!!protocol && used.startsWith(protocol))) && comparableUrl(named!) === comparableUrl(used);
+  return (
+    (protocol === 'https:' || (!!protocol && used.startsWith(protocol))) &&
+    comparableUrl(named!) === comparableUrl(used)
+  );
 }
 
 function isLoopback(url: string): boolean {

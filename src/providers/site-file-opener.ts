@@ -30,7 +30,11 @@ export class CoreSiteFileOpener {
    *
    * @param isShown Whoever calls shows that something is going on.
    */
-  async open(file: CoreSiteFile, { siteId, component, componentId }: CoreMediaOwner = {}, isShown = false): Promise<void> {
+  async open(
+    file: CoreSiteFile,
+    { siteId, component, componentId }: CoreMediaOwner = {},
+    isShown = false,
+  ): Promise<void> {
     const site = await this.sites.getSite(siteId ?? undefined);
     const url = file.fileurl!;
     if (!site.canDownloadFiles()) {

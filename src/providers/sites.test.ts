@@ -58,17 +58,29 @@ describe('CoreSitesProvider', () => {
   it.each([
     ['a wrong password', 'invalidlogin', () => sites.getUserToken(site.url, 'mina', 'wrong')],
     ['an address that is none', undefined, () => sites.checkSite('not an address')],
-    ['an answer that is a web page', 'invalidresponse', () => {
-      site.faults.set('*', { kind: 'text', text: '<html>Welcome to our network</html>' });
+    [
+      'an answer that is a web page',
+      'invalidresponse',
+      () => {
+        site.faults.set('*', { kind: 'text', text: '<html>Welcome to our network</html>' });
 
-      return sites.checkSite(site.url);
-    }],
-    ['a site without the protection that the address names', 'networkerror', () => sites.checkSite(site.url.replace('http:', 'https:'))],
-    ['a site that breaks off', 'networkerror', () => {
-      site.faults.set('*', { kind: 'drop' });
+        return sites.checkSite(site.url);
+      },
+    ],
+    [
+      'a site without the protection that the address names',
+      'networkerror',
+      () => sites.checkSite(site.url.replace('http:', 'https:')),
+    ],
+    [
+      'a site that breaks off',
+      'networkerror',
+      () => {
+        site.faults.set('*', { kind: 'drop' });
 
-      return sites.checkSite(site.url);
-    }],
+        return sites.checkSite(site.url);
+      },
+    ],
   ])('rejects %s with a message', async (_, errorcode, attempt) => {
     const error = await attempt().catch((reason) => reason);
 

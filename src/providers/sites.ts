@@ -2,7 +2,14 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreFileErrorCode } from '@classes/errors';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreSite, type CoreSiteValues, WS_CACHE_TABLE, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
+import {
+  CoreSite,
+  type CoreSiteValues,
+  WS_CACHE_TABLE,
+  comparableUrl,
+  compareVersions,
+  siteNameOf,
+} from '@classes/site';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -113,7 +120,9 @@ export class CoreSitesProvider {
   registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
     this.tableSchemas.push(...schemas);
     // A service may be constructed when it is first used, long after its sites were opened.
-    this.sites.forEach((site) => site.then((opened) => opened.getDb().createTablesFromSchema(schemas)).catch(() => undefined));
+    this.sites.forEach((site) =>
+      site.then((opened) => opened.getDb().createTablesFromSchema(schemas)).catch(() => undefined),
+    );
   }
 
   getSiteTableSchemasToClear(): string[] {
@@ -190,7 +199,8 @@ export class CoreSitesProvider {
     });
 
     return sites.sort(
-      (a, b) => comparableUrl(a.siteUrl).localeCompare(comparableUrl(b.siteUrl)) || a.fullName.localeCompare(b.fullName),
+      (a, b) =>
+        comparableUrl(a.siteUrl).localeCompare(comparableUrl(b.siteUrl)) || a.fullName.localeCompare(b.fullName),
     );
   }
 
@@ -280,7 +290,11 @@ export class CoreSitesProvider {
 
     await this.db.updateRecords(
       SITES_TABLE.name,
-      { token: await this.secrets.encrypt(token), privateToken: await this.secrets.encrypt(privateToken), loggedOut: 0 },
+      {
+        token: await this.secrets.encrypt(token),
+        privateToken: await this.secrets.encrypt(privateToken),
+        loggedOut: 0,
+      },
       { id },
     );
     site.token = token;
@@ -298,7 +312,9 @@ export class CoreSitesProvider {
     this.checkInfo(info);
     site.setInfo(info);
 
-    const config = site.wsAvailable('tool_mobile_get_config') ? await site.getConfig().catch(() => site.config) : site.config;
+    const config = site.wsAvailable('tool_mobile_get_config')
+      ? await site.getConfig().catch(() => site.config)
+      : site.config;
     site.config = config;
 
     await this.db.updateRecords(
@@ -393,7 +409,8 @@ export class CoreSitesProvider {
     const stored = (await this.getRows()).find(
       (row) =>
         comparableUrl(row.siteUrl) === comparableUrl(siteUrl) &&
-        this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(row.info, {})?.username?.toLowerCase() === username.toLowerCase(),
+        this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(row.info, {})?.username?.toLowerCase() ===
+          username.toLowerCase(),
     );
     if (stored) {
       return stored.id;
@@ -455,7 +472,10 @@ export class CoreSitesProvider {
 
     const site = this.factory.makeSite(values);
 
-    return this.keep(values.id, this.createSiteTables(site).then(() => site));
+    return this.keep(
+      values.id,
+      this.createSiteTables(site).then(() => site),
+    );
   }
 
   /** From the start: a service that is made while a site is being opened adds its tables to it. */

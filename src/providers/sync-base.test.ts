@@ -49,8 +49,13 @@ describe('synchronisation of offline work', () => {
     vi.spyOn(sites, 'getCurrentSiteId').mockReturnValue('a');
     // Without a session object the current account is read like any other.
     vi.spyOn(sites, 'getSite').mockImplementation(async (id = 'a') => ({ getDb: () => databases[id] }) as never);
-    const databases = { a: services.get(CoreAppProvider).getDB(), b: services.get(CoreAppProvider).getDB() } as Record<string, any>;
-    await databases['a'].execute('CREATE TABLE sync (component TEXT, id TEXT, time INTEGER, warnings TEXT, PRIMARY KEY (component, id))');
+    const databases = { a: services.get(CoreAppProvider).getDB(), b: services.get(CoreAppProvider).getDB() } as Record<
+      string,
+      any
+    >;
+    await databases['a'].execute(
+      'CREATE TABLE sync (component TEXT, id TEXT, time INTEGER, warnings TEXT, PRIMARY KEY (component, id))',
+    );
   });
 
   it('keeps away from what a screen is editing until it is released', async () => {
@@ -63,7 +68,11 @@ describe('synchronisation of offline work', () => {
     blocks.unblockOperation('notes', 2);
     blocks.unblockOperation('notes', 2);
     expect(blocks.isBlocked('notes', 2), 'the player still has it').toBe(true);
-    expect([blocks.isBlocked('notes', 2, 'player'), blocks.isBlocked('other', 2), blocks.isBlocked('notes', 3)]).toEqual([true, false, false]);
+    expect([
+      blocks.isBlocked('notes', 2, 'player'),
+      blocks.isBlocked('other', 2),
+      blocks.isBlocked('notes', 3),
+    ]).toEqual([true, false, false]);
     blocks.unblockOperation('notes', 2, 'player');
     blocks.unblockOperation('notes', 99);
     await sync.syncAll('a');
@@ -113,7 +122,13 @@ describe('synchronisation of offline work', () => {
     expect(await sync.getSyncTime(1)).toBeGreaterThan(0);
     expect(await sync.getReadableSyncTime(99)).toBe('');
 
-    await services.get(CoreAppProvider).getDB().insertRecord('sync', { component: 'notes', id: '8', time: 5, warnings: 'an old text' });
-    expect(await blocks.getSyncRecord('notes', 8), 'as the previous generation left it').toEqual({ time: 5, warnings: [] });
+    await services
+      .get(CoreAppProvider)
+      .getDB()
+      .insertRecord('sync', { component: 'notes', id: '8', time: 5, warnings: 'an old text' });
+    expect(await blocks.getSyncRecord('notes', 8), 'as the previous generation left it').toEqual({
+      time: 5,
+      warnings: [],
+    });
   });
 });

@@ -138,7 +138,11 @@ export abstract class CoreSyncBaseProvider<
       throw error;
     }
     if (name) {
-      await this.warn(id, siteId, this.translate.instant('core.warningofflinedatadeleted', { name, error: error.message }));
+      await this.warn(
+        id,
+        siteId,
+        this.translate.instant('core.warningofflinedatadeleted', { name, error: error.message }),
+      );
     }
   }
 

@@ -68,7 +68,10 @@ export class CoreSyncProvider {
 
   async getSyncRecord(component: string, id: number | string, siteId?: string): Promise<CoreSyncRecord> {
     const db = await this.sites.getSiteDb(siteId);
-    const [row] = await db.getRecords<{ time: number; warnings: string }>(SYNC_TABLE.name, { component, id: String(id) });
+    const [row] = await db.getRecords<{ time: number; warnings: string }>(SYNC_TABLE.name, {
+      component,
+      id: String(id),
+    });
 
     // Rows of the previous generation hold what it had a use for.
     const warnings = this.textUtils.parseJSON<unknown>(row?.warnings);

@@ -17,24 +17,55 @@ import { CoreUpdateManagerProvider, VERSION_APPLIED } from './update-manager';
 
 type Stores = Record<string, Record<string, Record<string, any>[]>>;
 
-const info = (username: string, release = '3.9.2') => ({ username, release, userid: 5, functions: [{ name: 'tool_mobile_get_config' }] });
+const info = (username: string, release = '3.9.2') => ({
+  username,
+  release,
+  userid: 5,
+  functions: [{ name: 'tool_mobile_get_config' }],
+});
 
 /** What the previous generation left for two accounts. */
 const fixture = (applied = 2016): Stores => ({
   TarnelMobile: {
-    config: [{ name: VERSION_APPLIED, value: applied }, { name: 'sound', value: true, $hash: 1 }, { name: 'filter', value: { a: 1 } }],
+    config: [
+      { name: VERSION_APPLIED, value: applied },
+      { name: 'sound', value: true, $hash: 1 },
+      { name: 'filter', value: { a: 1 } },
+    ],
     current_site: [{ id: 1, siteid: 'a1' }],
-    desktop_local_notifications: [{ id: 4, title: 'Essay', text: 'Soon', at: 1000, data: { x: 1 }, triggered: false, color: 'red' }],
-    files_queue: [{ siteId: 'a1', fileId: 'f', url: 'u', links: [{ component: 'c' }], isexternalfile: false, sortorder: 3 }],
+    desktop_local_notifications: [
+      { id: 4, title: 'Essay', text: 'Soon', at: 1000, data: { x: 1 }, triggered: false, color: 'red' },
+    ],
+    files_queue: [
+      { siteId: 'a1', fileId: 'f', url: 'u', links: [{ component: 'c' }], isexternalfile: false, sortorder: 3 },
+    ],
     sites: [
-      { id: 'a1', siteurl: 'https://one.example', token: 'secret-token', infos: info('mina'), privatetoken: 'secret-private', config: { x: 1 }, loggedout: false },
-      { id: 'b2', siteurl: 'https://two.example', token: 'other-token', infos: info('omar', '2.9'), privatetoken: '', loggedout: false },
+      {
+        id: 'a1',
+        siteurl: 'https://one.example',
+        token: 'secret-token',
+        infos: info('mina'),
+        privatetoken: 'secret-private',
+        config: { x: 1 },
+        loggedout: false,
+      },
+      {
+        id: 'b2',
+        siteurl: 'https://two.example',
+        token: 'other-token',
+        infos: info('omar', '2.9'),
+        privatetoken: '',
+        loggedout: false,
+      },
     ],
   },
   'Site-a1': {
     filepool: [{ fileId: 'f', url: 'u', path: 'p', downloaded: 7, stale: false, isexternalfile: true, gone: 'x' }],
     sync: Array.from({ length: 1200 }, (_, id) => ({ component: 'quiz', id: String(id), time: id, warnings: '[]' })),
-    wscache: [{ id: 'call', key: 'courses', data: { list: [1] }, expirationtime: 9 }, { id: null, data: {} }],
+    wscache: [
+      { id: 'call', key: 'courses', data: { list: [1] }, expirationtime: 9 },
+      { id: null, data: {} },
+    ],
   },
   'Site-b2': { sync: [{ component: 'forum', id: '1', time: 5 }] },
 });
@@ -101,19 +132,29 @@ describe('CoreUpdateManagerProvider', () => {
     expect(await services.get(CoreConfigProvider).get('sound')).toBe(1);
     expect(await services.get(CoreConfigProvider).get('filter')).toBe('{"a":1}');
     expect(await sites.getStoredCurrentSiteId()).toBe('a1');
-    expect(await rows('desktop_local_notifications')).toEqual([{ id: 4, title: 'Essay', text: 'Soon', at: 1000, data: '{"x":1}', triggered: 0 }]);
-    expect(await rows('filepool_files_queue')).toMatchObject([{ fileId: 'f', links: '[{"component":"c"}]', isexternalfile: 0 }]);
+    expect(await rows('desktop_local_notifications')).toEqual([
+      { id: 4, title: 'Essay', text: 'Soon', at: 1000, data: '{"x":1}', triggered: 0 },
+    ]);
+    expect(await rows('filepool_files_queue')).toMatchObject([
+      { fileId: 'f', links: '[{"component":"c"}]', isexternalfile: 0 },
+    ]);
 
     const site = await sites.getSite('a1');
-    expect([site.getURL(), site.getToken(), site.getPrivateToken(), site.getInfo()?.username, site.isLoggedOut()]).toEqual([
-      'https://one.example', 'secret-token', 'secret-private', 'mina', false,
-    ]);
+    expect([
+      site.getURL(),
+      site.getToken(),
+      site.getPrivateToken(),
+      site.getInfo()?.username,
+      site.isLoggedOut(),
+    ]).toEqual(['https://one.example', 'secret-token', 'secret-private', 'mina', false]);
     expect(JSON.stringify(await rows('sites'))).not.toContain('secret-');
     expect(await sites.createSiteId('http://one.example/', 'Mina'), 'a new login finds the account').toBe('a1');
     expect((await sites.getSite('b2')).isLoggedOut(), 'a server that is too old').toBe(true);
 
     const db = site.getDb();
-    expect(await db.getAllRecords('filepool_files')).toMatchObject([{ fileId: 'f', downloadTime: 7, stale: 0, isexternalfile: 1 }]);
+    expect(await db.getAllRecords('filepool_files')).toMatchObject([
+      { fileId: 'f', downloadTime: 7, stale: 0, isexternalfile: 1 },
+    ]);
     expect(await db.countRecords('sync')).toBe(1200);
     expect(await db.getRecord('wscache', { id: 'call' })).toMatchObject({ data: '{"list":[1]}', expirationTime: 9 });
     expect(await (await sites.getSiteDb('b2')).countRecords('sync')).toBe(1);
@@ -124,7 +165,10 @@ describe('CoreUpdateManagerProvider', () => {
     let portions = 0;
     // The application's own store is there, one site's half of it, the other's not at all.
     const killed = new Promise<void>((resolve) => {
-      onRead = (name, table) => (name.startsWith('Site-') && table === 'sync' && ++portions > 2 ? (resolve(), new Promise(() => undefined)) : undefined);
+      onRead = (name, table) =>
+        name.startsWith('Site-') && table === 'sync' && ++portions > 2
+          ? (resolve(), new Promise(() => undefined))
+          : undefined;
     });
     void load();
     await killed;
@@ -180,9 +224,13 @@ describe('CoreUpdateManagerProvider', () => {
             ]
           : [],
       getEventReminders: async (id: number) => reminders.filter(({ event }) => event === id),
-      addEventReminder: async ({ id }: { id: number }, time: number, siteId: string) => reminders.push({ event: id, time, siteId }),
+      addEventReminder: async ({ id }: { id: number }, time: number, siteId: string) =>
+        reminders.push({ event: id, time, siteId }),
     };
-    const expected = [{ event: 1, time: -1, siteId: 'a1' }, { event: 3, time: now + 5400, siteId: 'a1' }];
+    const expected = [
+      { event: 1, time: -1, siteId: 'a1' },
+      { event: 3, time: now + 5400, siteId: 'a1' },
+    ];
 
     services.get(CoreUpdateManagerProvider).registerCalendar(calendar);
     vi.mocked(services.get(CoreSitesProvider).setSiteLoggedOut).mockRejectedValueOnce(new Error('once'));

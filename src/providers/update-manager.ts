@@ -56,7 +56,10 @@ const APP_TABLES: CoreLegacyTableMap[] = [
   { name: 'current_site', fields: [renamed('siteid', 'siteId')] },
   {
     name: 'desktop_local_notifications',
-    fields: [{ name: 'data', type: 'object' }, { name: 'triggered', type: 'boolean' }],
+    fields: [
+      { name: 'data', type: 'object' },
+      { name: 'triggered', type: 'boolean' },
+    ],
     filterFields: ['id', 'title', 'text', 'at', 'data', 'triggered'],
   },
   {
@@ -93,7 +96,11 @@ const SITE_TABLES: CoreLegacyTableMap[] = [
   {
     name: 'filepool',
     newName: 'filepool_files',
-    fields: [{ name: 'stale', type: 'boolean' }, renamed('downloaded', 'downloadTime'), { name: 'isexternalfile', type: 'boolean' }],
+    fields: [
+      { name: 'stale', type: 'boolean' },
+      renamed('downloaded', 'downloadTime'),
+      { name: 'isexternalfile', type: 'boolean' },
+    ],
   },
   { name: 'files_links', newName: 'filepool_files_links', fields: [dropped('componentAndId')] },
   {
@@ -274,7 +281,9 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
     let columns: Set<string> | undefined;
 
     for await (const records of store.read(table.name)) {
-      columns ??= new Set((await db.getRecordsSql('SELECT name FROM pragma_table_info(?)', [target])).map(({ name }) => name));
+      columns ??= new Set(
+        (await db.getRecordsSql('SELECT name FROM pragma_table_info(?)', [target])).map(({ name }) => name),
+      );
       const wanted = records.filter((record) => table.name !== 'config' || record['name'] !== VERSION_APPLIED);
       const converted = await Promise.all(wanted.map((record) => this.convert(record, table)));
       // A field that has no place any more must not cost the rest of its record.
@@ -297,7 +306,10 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
     this.logger.error(`${refused} records of table ${table} could not be migrated`, reason);
   }
 
-  private async convert(legacy: LegacyRecord, { name, fields = [], filterFields }: CoreLegacyTableMap): Promise<LegacyRecord> {
+  private async convert(
+    legacy: LegacyRecord,
+    { name, fields = [], filterFields }: CoreLegacyTableMap,
+  ): Promise<LegacyRecord> {
     const record = { ...legacy };
 
     for (const rule of fields) {
@@ -385,7 +397,9 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
     const current = await this.sites.getStoredCurrentSiteId().catch(() => '');
 
     for (const siteId of await this.sites.getSitesIds()) {
-      const stored = this.setSiteConfig(siteId).catch((error) => this.logger.debug('A site gave no configuration', error));
+      const stored = this.setSiteConfig(siteId).catch((error) =>
+        this.logger.debug('A site gave no configuration', error),
+      );
       if (siteId === current) {
         await stored;
       }
@@ -427,7 +441,11 @@ function convertValue(value: any, type?: CoreLegacyFieldRule['type']): unknown {
     case 'boolean':
       return value ? 1 : 0;
     case 'any':
-      return value && typeof value === 'object' ? JSON.stringify(value) : typeof value === 'boolean' ? Number(value) : value;
+      return value && typeof value === 'object'
+        ? JSON.stringify(value)
+        : typeof value === 'boolean'
+          ? Number(value)
+          : value;
     default:
       return value;
   }

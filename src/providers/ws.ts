@@ -141,7 +141,10 @@ export class CoreWSProvider {
   }
 
   private readAnswer(status: number, text: string): any {
-    const answer = this.textUtils.parseJSON<{ data?: unknown; error?: { errorcode: string; message: string; debuginfo?: string } }>(text);
+    const answer = this.textUtils.parseJSON<{
+      data?: unknown;
+      error?: { errorcode: string; message: string; debuginfo?: string };
+    }>(text);
 
     if (answer?.error) {
       const { errorcode, message, debuginfo } = answer.error;
@@ -149,9 +152,7 @@ export class CoreWSProvider {
     }
     if (!answer || typeof answer !== 'object' || !('data' in answer)) {
       // A proxy or a login page of the network answers for a site that can't be reached.
-      throw status >= 500
-        ? new CoreNetworkError(this.translate.instant('core.servererror'))
-        : this.invalidAnswer();
+      throw status >= 500 ? new CoreNetworkError(this.translate.instant('core.servererror')) : this.invalidAnswer();
     }
 
     return answer.data;

@@ -16,5 +16,7 @@ export function findService(page: Page, method: string): Promise<JSHandle> {
 
 /** Waits until the user could leave the page without being asked, because everything typed has been kept. */
 export async function expectKept(page: Page): Promise<void> {
-  await expect.poll(() => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true })))).toBe(true);
+  await expect
+    .poll(() => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))))
+    .toBe(true);
 }

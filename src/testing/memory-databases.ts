@@ -15,7 +15,10 @@ export class MemoryDatabases implements SQLiteDBPlugin {
   failure?: unknown;
 
   async create({ name }: { name: string }): Promise<SQLiteDBConnection> {
-    sqlite ??= (initSqlite as unknown as (options: object) => Promise<Sqlite3Static>)({ print: () => undefined, printErr: () => undefined });
+    sqlite ??= (initSqlite as unknown as (options: object) => Promise<Sqlite3Static>)({
+      print: () => undefined,
+      printErr: () => undefined,
+    });
     const loaded = await sqlite;
     const attempt = <T>(work: (engine: DatabaseEngine) => T): T => {
       if (this.failure) {

@@ -145,7 +145,9 @@ class MemoryFolder {
 }
 
 function sizeOf(item: Item): number {
-  return item.kind === 'file' ? item.bytes.length : [...item.items.values()].reduce((sum, child) => sum + sizeOf(child), 0);
+  return item.kind === 'file'
+    ? item.bytes.length
+    : [...item.items.values()].reduce((sum, child) => sum + sizeOf(child), 0);
 }
 
 /** The web view's own file system, in memory. It refuses what the real one refuses, with the odd answer of a private window. */
@@ -189,7 +191,13 @@ export class MemoryFileReader {
   }
 
   readAsDataURL(file: Blob): void {
-    this.read(file.arrayBuffer().then((bytes) => `data:${file.type || 'application/octet-stream'};base64,${Buffer.from(bytes).toString('base64')}`));
+    this.read(
+      file
+        .arrayBuffer()
+        .then(
+          (bytes) => `data:${file.type || 'application/octet-stream'};base64,${Buffer.from(bytes).toString('base64')}`,
+        ),
+    );
   }
 
   readAsBinaryString(file: Blob): void {

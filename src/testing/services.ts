@@ -1,4 +1,13 @@
-import { type EnvironmentInjector, ErrorHandler, Injector, NgZone, type Provider, type Type, ɵINJECTOR_SCOPE as SCOPE, runInInjectionContext } from '@angular/core';
+import {
+  type EnvironmentInjector,
+  ErrorHandler,
+  Injector,
+  NgZone,
+  type Provider,
+  type Type,
+  ɵINJECTOR_SCOPE as SCOPE,
+  runInInjectionContext,
+} from '@angular/core';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
@@ -73,14 +82,27 @@ class MemorySecrets extends CoreSecrets {
 export function createServices(providers: Provider[] = []): Injector {
   globalThis.FileReader ??= MemoryFileReader as never;
   const databases = new MemoryDatabases();
-  const zone = { run: (work: () => unknown) => work(), runOutsideAngular: (work: () => unknown) => work(), onMicrotaskEmpty: new Subject() };
+  const zone = {
+    run: (work: () => unknown) => work(),
+    runOutsideAngular: (work: () => unknown) => work(),
+    onMicrotaskEmpty: new Subject(),
+  };
 
   return Injector.create({
     providers: [
       { provide: SCOPE, useValue: 'root' },
       { provide: NgZone, useValue: zone },
       { provide: ErrorHandler, useValue: { handleError: (error: unknown) => console.error(error) } },
-      { provide: Platform, useValue: { ready: async () => 'test', is: () => false, isRTL: false, resume: new Subject(), pause: new Subject() } },
+      {
+        provide: Platform,
+        useValue: {
+          ready: async () => 'test',
+          is: () => false,
+          isRTL: false,
+          resume: new Subject(),
+          pause: new Subject(),
+        },
+      },
       { provide: WebDatabases, useValue: databases },
       { provide: WebFiles, useValue: new MemoryFiles() },
       { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
@@ -90,8 +112,19 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
-      ...[InAppBrowser, Keyboard, LocalNotifications, SplashScreen, SQLite].map((plugin) => ({ provide: plugin as Type<unknown>, useValue: {} })),
-      { provide: Network, useValue: { type: 'wifi', onChange: () => new Subject(), onConnect: () => new Subject(), onDisconnect: () => new Subject() } },
+      ...[InAppBrowser, Keyboard, LocalNotifications, SplashScreen, SQLite].map((plugin) => ({
+        provide: plugin as Type<unknown>,
+        useValue: {},
+      })),
+      {
+        provide: Network,
+        useValue: {
+          type: 'wifi',
+          onChange: () => new Subject(),
+          onConnect: () => new Subject(),
+          onDisconnect: () => new Subject(),
+        },
+      },
       ...providers,
     ] as never,
   });

@@ -10,7 +10,11 @@ import {
 type Component = () => Promise<unknown>;
 
 /** Makes the handler of a kind of field. `toServer` turns the value of its control into the one that is sent. */
-function handler(type: string, getComponent: Component, toServer: (value: any) => unknown): CoreUserProfileFieldHandler {
+function handler(
+  type: string,
+  getComponent: Component,
+  toServer: (value: any) => unknown,
+): CoreUserProfileFieldHandler {
   return {
     name: `AddonUserProfileField:${type}`,
     type,
@@ -29,8 +33,16 @@ export class AddonUserProfileFieldModule {
   constructor() {
     const text = (value: unknown): unknown => value ?? '';
     const kinds = [
-      handler('checkbox', () => import('./kinds/checkbox').then((m) => m.AddonUserProfileFieldCheckboxComponent), (value) => (value ? '1' : '0')),
-      handler('datetime', () => import('./kinds/datetime').then((m) => m.AddonUserProfileFieldDatetimeComponent), toSeconds),
+      handler(
+        'checkbox',
+        () => import('./kinds/checkbox').then((m) => m.AddonUserProfileFieldCheckboxComponent),
+        (value) => (value ? '1' : '0'),
+      ),
+      handler(
+        'datetime',
+        () => import('./kinds/datetime').then((m) => m.AddonUserProfileFieldDatetimeComponent),
+        toSeconds,
+      ),
       handler('menu', () => import('./kinds/menu').then((m) => m.AddonUserProfileFieldMenuComponent), text),
       handler('text', () => import('./kinds/text').then((m) => m.AddonUserProfileFieldTextComponent), text),
       handler('textarea', () => import('./kinds/textarea').then((m) => m.AddonUserProfileFieldTextareaComponent), text),

@@ -7,8 +7,18 @@ export interface CoreAcceptedTypes {
 }
 
 /** Reads what a site accepts: extensions, MIME types and names of groups, such as "image, .pdf application/zip". */
-export function readAcceptedTypes(types: string | null | undefined, utils: CoreMimetypeUtilsProvider): CoreAcceptedTypes {
-  const entries = [...new Set((types ?? '').toLowerCase().split(/[\s,;]+/).filter(Boolean))];
+export function readAcceptedTypes(
+  types: string | null | undefined,
+  utils: CoreMimetypeUtilsProvider,
+): CoreAcceptedTypes {
+  const entries = [
+    ...new Set(
+      (types ?? '')
+        .toLowerCase()
+        .split(/[\s,;]+/)
+        .filter(Boolean),
+    ),
+  ];
   if (entries.includes('*')) {
     return { mimetypes: [], info: [] };
   }
@@ -24,7 +34,9 @@ export function readAcceptedTypes(types: string | null | undefined, utils: CoreM
     } else if (entry.includes('/')) {
       mimetypes.add(entry);
       const extensions = utils.getExtensionsOfMimetype(entry);
-      (extensions.length ? extensions.map((extension) => `.${extension}`) : [entry]).forEach((name) => single.add(name));
+      (extensions.length ? extensions.map((extension) => `.${extension}`) : [entry]).forEach((name) =>
+        single.add(name),
+      );
     } else {
       const extension = `.${entry.replace(/^[*.]+/, '')}`;
       mimetypes.add(utils.getMimetype(extension) ?? extension);

@@ -22,7 +22,14 @@ import { type CoreAcceptedTypes, readAcceptedTypes } from './accepted-types';
 /** The files of a form: edits the screen's own list, and sends nothing. */
 @Component({
   selector: 'core-attachments',
-  imports: [CoreFileComponent, CoreIconComponent, CoreLocalFileComponent, CoreMarkRequiredComponent, CoreTranslatePipe, IonButton],
+  imports: [
+    CoreFileComponent,
+    CoreIconComponent,
+    CoreLocalFileComponent,
+    CoreMarkRequiredComponent,
+    CoreTranslatePipe,
+    IonButton,
+  ],
   templateUrl: 'attachments.html',
   styleUrl: 'attachments.scss',
 })
@@ -113,10 +120,12 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     }
     if (askConfirm) {
       const question = this.translate.instant('core.confirmdeletefile', { $a: file.filename ?? file.name });
-      const isConfirmed = await this.domUtils.showConfirm(question, undefined, this.translate.instant('core.delete')).then(
-        () => true,
-        () => false,
-      );
+      const isConfirmed = await this.domUtils
+        .showConfirm(question, undefined, this.translate.instant('core.delete'))
+        .then(
+          () => true,
+          () => false,
+        );
       if (!isConfirmed) {
         return;
       }

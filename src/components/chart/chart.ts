@@ -22,7 +22,18 @@ import { motionIsReduced } from '@providers/nav/transitions';
 import { CoreIconComponent } from '../icon/icon';
 
 /** Colours that stay apart for eyes that see some of them alike, in light and in dark. */
-const COLOURS = ['#2a9d8f', '#e9a23b', '#4f7cc9', '#d1605e', '#8d6cab', '#7a9a3a', '#c77f3e', '#5aa9c9', '#b86aa0', '#8a8f98'];
+const COLOURS = [
+  '#2a9d8f',
+  '#e9a23b',
+  '#4f7cc9',
+  '#d1605e',
+  '#8d6cab',
+  '#7a9a3a',
+  '#c77f3e',
+  '#5aa9c9',
+  '#b86aa0',
+  '#8a8f98',
+];
 
 /** Draws one series of numbers as a chart, with a legend below it. The library that draws comes with the first chart. */
 @Component({
@@ -114,7 +125,9 @@ export class CoreChartComponent implements AfterViewInit, OnChanges, OnDestroy {
       type: this.type as 'pie',
       data: {
         labels,
-        datasets: [{ data: [...(this.data ?? [])], backgroundColor: colours, borderColor: style.getPropertyValue('--surface') }],
+        datasets: [
+          { data: [...(this.data ?? [])], backgroundColor: colours, borderColor: style.getPropertyValue('--surface') },
+        ],
       },
       options: {
         maintainAspectRatio: false,

@@ -1,4 +1,13 @@
-import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, signal } from '@angular/core';
+import {
+  Component,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type SimpleChanges,
+  signal,
+} from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreSecondsToHMSPipe } from '@pipes/seconds-to-hms';

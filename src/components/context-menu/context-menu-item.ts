@@ -1,4 +1,14 @@
-import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, type OnInit, Output, inject, numberAttribute } from '@angular/core';
+import {
+  Component,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  Output,
+  inject,
+  numberAttribute,
+} from '@angular/core';
 
 import { type Flag, flag, flagOn } from '@classes/flag';
 

@@ -23,7 +23,14 @@ const CHOICES: Record<string, { role: string; checked: boolean }> = {
 /** The list that a context menu opens. It follows its items while it is open. */
 @Component({
   selector: 'core-context-menu-popover',
-  imports: [CoreFormatTextDirective, CoreIconComponent, CoreLinkDirective, CoreTranslatePipe, IonSpinner, NgTemplateOutlet],
+  imports: [
+    CoreFormatTextDirective,
+    CoreIconComponent,
+    CoreLinkDirective,
+    CoreTranslatePipe,
+    IonSpinner,
+    NgTemplateOutlet,
+  ],
   templateUrl: 'context-menu-popover.html',
   styleUrl: 'context-menu-popover.scss',
 })

@@ -82,7 +82,9 @@ export class CoreDynamicComponent implements OnChanges, DoCheck {
   /** Sets what is new or has changed, and tells whether there was anything. */
   private handOver(ref: ComponentRef<any>): boolean {
     const data = this.data ?? {};
-    const changed = Object.keys(data).filter((name) => !(name in this.given) || !Object.is(this.given[name], data[name]));
+    const changed = Object.keys(data).filter(
+      (name) => !(name in this.given) || !Object.is(this.given[name], data[name]),
+    );
     const inputs = reflectComponentType(ref.componentType)?.inputs;
 
     for (const name of changed) {

@@ -1,4 +1,13 @@
-import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, type SimpleChanges, inject } from '@angular/core';
+import {
+  Component,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type SimpleChanges,
+  inject,
+} from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
@@ -127,7 +136,11 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
     } else if (file.fileurl && !this.canDownload) {
       this.utils.openInBrowser(site?.getFileUrl(file.fileurl) ?? file.fileurl);
     } else if (file.fileurl) {
-      await this.opener.open(file, { siteId: site?.getId(), component: this.component, componentId: this.componentId }, true);
+      await this.opener.open(
+        file,
+        { siteId: site?.getId(), component: this.component, componentId: this.componentId },
+        true,
+      );
     }
   }
 
@@ -153,7 +166,8 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
 
     if (file?.name && file.fullPath) {
       this.fileProvider.getFileInfo(file.fullPath).then(
-        ({ size, timemodified }) => generation === this.generation && Object.assign(this, { fileSize: size, timemodified }),
+        ({ size, timemodified }) =>
+          generation === this.generation && Object.assign(this, { fileSize: size, timemodified }),
         () => undefined,
       );
     }

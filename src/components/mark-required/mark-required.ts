@@ -9,7 +9,8 @@ import { CoreIconComponent } from '../icon/icon';
 @Component({
   selector: '[core-mark-required], [coreMarkRequired]',
   imports: [CoreIconComponent, CoreTranslatePipe],
-  template: `<ng-content />@if (coreMarkRequired) {
+  template: `<ng-content />
+    @if (coreMarkRequired) {
       <span class="core-input-required-asterisk" [title]="requiredLabel | translate">
         <core-icon name="medical" [label]="requiredLabel | translate" />
       </span>

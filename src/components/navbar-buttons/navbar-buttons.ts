@@ -8,7 +8,9 @@ import { CoreTabComponent } from '../tabs/tab';
  */
 @Component({
   selector: 'core-navbar-buttons',
-  template: `<div #buttons slot="end" class="core-navbar-buttons" [hidden]="tab?.isShown() === false"><ng-content /></div>`,
+  template: `<div #buttons slot="end" class="core-navbar-buttons" [hidden]="tab?.isShown() === false">
+    <ng-content />
+  </div>`,
   styles: `
     .core-navbar-buttons {
       display: flex;

@@ -13,7 +13,13 @@ import { CoreIconComponent } from '../icon/icon';
     <div class="core-navigation-bar">
       <span>
         @if (previous) {
-          <button type="button" class="core-icon-button" [title]="'core.previous' | translate" [attr.aria-label]="'core.previous' | translate" (click)="action.emit(previous)">
+          <button
+            type="button"
+            class="core-icon-button"
+            [title]="'core.previous' | translate"
+            [attr.aria-label]="'core.previous' | translate"
+            (click)="action.emit(previous)"
+          >
             <core-icon name="ios-arrow-back" />
           </button>
         }
@@ -27,7 +33,13 @@ import { CoreIconComponent } from '../icon/icon';
       </span>
       <span>
         @if (next) {
-          <button type="button" class="core-icon-button" [title]="'core.next' | translate" [attr.aria-label]="'core.next' | translate" (click)="action.emit(next)">
+          <button
+            type="button"
+            class="core-icon-button"
+            [title]="'core.next' | translate"
+            [attr.aria-label]="'core.next' | translate"
+            (click)="action.emit(next)"
+          >
             <core-icon name="ios-arrow-forward" />
           </button>
         }

@@ -22,7 +22,13 @@ const EXPIRES_IN = 120;
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.login.security_question' | translate }}</ion-title>
-        <button slot="end" type="button" class="core-icon-button" [attr.aria-label]="'core.close' | translate" (click)="closeModal()">
+        <button
+          slot="end"
+          type="button"
+          class="core-icon-button"
+          [attr.aria-label]="'core.close' | translate"
+          (click)="closeModal()"
+        >
           <core-icon name="close" />
         </button>
       </ion-toolbar>
@@ -53,7 +59,8 @@ export class CoreRecaptchaModalComponent implements OnDestroy {
 
   /** Any page may send messages; only the one that is shown here knows the answer. */
   private receive({ data, origin, source }: MessageEvent): void {
-    const isShown = source === this.element.querySelector('iframe')?.contentWindow && origin === new URL(this.src).origin;
+    const isShown =
+      source === this.element.querySelector('iframe')?.contentWindow && origin === new URL(this.src).origin;
 
     if (isShown && typeof data?.recaptcharesponse === 'string' && data.recaptcharesponse) {
       const answer: CoreRecaptchaAnswer = {

@@ -46,7 +46,8 @@ export class CoreRecaptchaComponent implements OnDestroy {
 
   constructor() {
     inject(CorePagesProvider).register({
-      CoreRecaptchaModalComponent: () => import('./recaptcha-modal').then((module) => module.CoreRecaptchaModalComponent),
+      CoreRecaptchaModalComponent: () =>
+        import('./recaptcha-modal').then((module) => module.CoreRecaptchaModalComponent),
     });
   }
 

@@ -15,7 +15,14 @@ import { CoreNavBarButtonsComponent } from '../navbar-buttons/navbar-buttons';
  */
 @Component({
   selector: 'core-refresher',
-  imports: [CoreIconComponent, CoreNavBarButtonsComponent, CoreTranslatePipe, IonRefresher, IonRefresherContent, IonSpinner],
+  imports: [
+    CoreIconComponent,
+    CoreNavBarButtonsComponent,
+    CoreTranslatePipe,
+    IonRefresher,
+    IonRefresherContent,
+    IonSpinner,
+  ],
   templateUrl: 'refresher.html',
   styleUrl: 'refresher.scss',
   host: { slot: 'fixed' },

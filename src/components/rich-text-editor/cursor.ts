@@ -11,7 +11,7 @@ export function countLetters(area: HTMLElement, { anchorNode, anchorOffset }: Se
 export function findLetter(area: HTMLElement, position: number): [Node, number] {
   const texts = document.createTreeWalker(area, NodeFilter.SHOW_TEXT);
 
-  for (let rest = position; texts.nextNode(); ) {
+  for (let rest = position; texts.nextNode();) {
     const { length } = texts.currentNode as Text;
     if (rest <= length) {
       return [texts.currentNode, rest];

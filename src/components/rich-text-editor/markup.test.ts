@@ -32,7 +32,11 @@ describe('a pasted text', () => {
       '<p onclick="steal()">Hi<img src="file:///C:/a.png"><img src="https://example.org/b.png" onerror="steal()"><script>steal()</script></p><a href="javascript:steal()">link</a>',
       '<p>Hi<img src="https://example.org/b.png"></p><p><a>link</a></p>',
     ],
-    ['with a table', '<table class="x" style="width:9cm"><tr><td colspan="2" style="color:red"><p>a</p></td></tr></table>', '<table><tbody><tr><td colspan="2"><p>a</p></td></tr></tbody></table>'],
+    [
+      'with a table',
+      '<table class="x" style="width:9cm"><tr><td colspan="2" style="color:red"><p>a</p></td></tr></table>',
+      '<table><tbody><tr><td colspan="2"><p>a</p></td></tr></tbody></table>',
+    ],
     ['of one paragraph', '<p style="margin:0">one <b>line</b></p>', 'one <strong>line</strong>'],
     ['of a few words', '<span style="font-size:40px">just <i>this</i></span>', 'just <em>this</em>'],
   ])('%s keeps its meaning and loses its looks', (_, html, expected) => {
@@ -55,7 +59,11 @@ describe('the edited text', () => {
     ['lines without a paragraph', 'one<div>two</div><b>three</b>', '<p>one</p><p>two</p><p><strong>three</strong></p>'],
     ['styles of joined lines', '<p>a<span style="font-size: 1rem">b</span></p>', '<p>ab</p>'],
     ['a word in bold', '<p>a<b>&nbsp;b&nbsp;</b>c d&nbsp;: e</p>', '<p>a<strong> b </strong>c d&nbsp;: e</p>'],
-    ['a picture shown from its stored copy', '<img src="blob:1">', '<p><img src="https://learn.example.org/a.png"></p>'],
+    [
+      'a picture shown from its stored copy',
+      '<img src="blob:1">',
+      '<p><img src="https://learn.example.org/a.png"></p>',
+    ],
   ])('is clean after %s', (_, html, expected) => {
     area.innerHTML = html;
     expect(read()).toBe(expected);

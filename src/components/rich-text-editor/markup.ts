@@ -3,8 +3,10 @@ import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
 /** What a text may hold besides words, so that it is not empty. */
 const MEDIA = 'img, video, audio, iframe, object, embed, hr, table, input, svg, canvas, math';
 const BLOCKS = new Set(
-  ('ADDRESS ARTICLE ASIDE BLOCKQUOTE DETAILS DIV DL FIELDSET FIGURE FOOTER H1 H2 H3 H4 H5 H6 HEADER HR IFRAME MAIN NAV OL P ' +
-    'PRE SECTION TABLE UL').split(' '),
+  (
+    'ADDRESS ARTICLE ASIDE BLOCKQUOTE DETAILS DIV DL FIELDSET FIGURE FOOTER H1 H2 H3 H4 H5 H6 HEADER HR IFRAME MAIN NAV OL P ' +
+    'PRE SECTION TABLE UL'
+  ).split(' '),
 );
 /** Elements that a browser's editing makes, and those that say the same today. */
 const TODAY: Record<string, string> = { B: 'strong', I: 'em', STRIKE: 's' };

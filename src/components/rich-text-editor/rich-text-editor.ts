@@ -340,7 +340,15 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     if (site?.containsUrl(address)) {
       show(site.getFileUrl(address));
       show(
-        await this.filepool.getSrcByUrl(site.getId(), address, component ?? undefined, componentId ?? undefined, 0, true, true),
+        await this.filepool.getSrcByUrl(
+          site.getId(),
+          address,
+          component ?? undefined,
+          componentId ?? undefined,
+          0,
+          true,
+          true,
+        ),
       );
     }
   }
@@ -416,7 +424,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   /** The toolbar stays at the foot of the screen, over the line that is being written. */
   private keepCursorInView(): void {
-    const cursor = document.getSelection()?.rangeCount ? document.getSelection()!.getRangeAt(0).getBoundingClientRect() : undefined;
+    const cursor = document.getSelection()?.rangeCount
+      ? document.getSelection()!.getRangeAt(0).getBoundingClientRect()
+      : undefined;
     const toolbar = this.toolbar?.nativeElement.getBoundingClientRect();
     if (cursor?.height && toolbar?.height && cursor.bottom > toolbar.top) {
       const line = document.getSelection()!.anchorNode;

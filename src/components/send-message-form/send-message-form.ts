@@ -1,4 +1,16 @@
-import { Component, type ElementRef, EventEmitter, Input, type OnChanges, type OnDestroy, type OnInit, Output, type SimpleChanges, ViewChild, inject } from '@angular/core';
+import {
+  Component,
+  type ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  Output,
+  type SimpleChanges,
+  ViewChild,
+  inject,
+} from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreConstants } from '@core/constants';

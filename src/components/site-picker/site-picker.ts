@@ -41,7 +41,13 @@ export class CoreSitePickerComponent implements OnInit {
           .formatText(siteName, { clean: true, singleLine: true, filter: false }, [], id)
           .catch(() => siteName);
 
-        return { id, fullNameAndSiteName: this.translate.instant('core.fullnameandsitename', { fullname: fullName, sitename: name }) };
+        return {
+          id,
+          fullNameAndSiteName: this.translate.instant('core.fullnameandsitename', {
+            fullname: fullName,
+            sitename: name,
+          }),
+        };
       }),
     );
   }

@@ -38,7 +38,11 @@ const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
   template: `<div class="core-split-master core-avoid-header" [attr.role]="on() ? 'navigation' : null">
       <ng-content />
     </div>
-    <div class="core-split-detail core-avoid-header" [attr.role]="on() && !isInMain() ? 'main' : null" [hidden]="!on() && !covering()">
+    <div
+      class="core-split-detail core-avoid-header"
+      [attr.role]="on() && !isInMain() ? 'main' : null"
+      [hidden]="!on() && !covering()"
+    >
       @if (used()) {
         <core-nav [root]="detailPage" [rootParams]="detailParams" />
       }

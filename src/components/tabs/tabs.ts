@@ -172,7 +172,10 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     const bar = this.bar.nativeElement;
     if (label) {
       const room = (bar.clientWidth - label.offsetWidth) / 2;
-      bar.scrollTo({ left: label.offsetLeft - bar.offsetLeft - room, behavior: motionIsReduced() ? 'instant' : 'smooth' });
+      bar.scrollTo({
+        left: label.offsetLeft - bar.offsetLeft - room,
+        behavior: motionIsReduced() ? 'instant' : 'smooth',
+      });
     }
     this.updateArrows();
   }

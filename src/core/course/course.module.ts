@@ -17,7 +17,11 @@ import { CoreCourseSyncProvider } from './providers/sync';
 @NgModule()
 export class CoreCourseModule {
   constructor() {
-    inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE, OFFLINE_COMPLETION_TABLE]);
+    inject(CoreSitesProvider).registerSiteTableSchemas([
+      CHECK_UPDATES_TABLE,
+      COURSE_STATUS_TABLE,
+      OFFLINE_COMPLETION_TABLE,
+    ]);
     inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
 
     const links = inject(CoreContentLinksDelegate);
@@ -44,9 +48,12 @@ export class CoreCourseModule {
         import('./pages/section-selector/section-selector').then((m) => m.CoreCourseSectionSelectorPage),
       CoreCourseUnsupportedModulePage: () =>
         import('./pages/unsupported-module/unsupported-module').then((m) => m.CoreCourseUnsupportedModulePage),
-      CoreCourseListModTypePage: () => import('./pages/list-mod-type/list-mod-type').then((m) => m.CoreCourseListModTypePage),
+      CoreCourseListModTypePage: () =>
+        import('./pages/list-mod-type/list-mod-type').then((m) => m.CoreCourseListModTypePage),
       CoreCoursePickerMenuPopoverComponent: () =>
-        import('./components/course-picker-menu/course-picker-menu-popover').then((m) => m.CoreCoursePickerMenuPopoverComponent),
+        import('./components/course-picker-menu/course-picker-menu-popover').then(
+          (m) => m.CoreCoursePickerMenuPopoverComponent,
+        ),
     });
   }
 }

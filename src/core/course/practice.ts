@@ -1,4 +1,11 @@
-import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, isTeacher } from '@site/practice';
+import {
+  type PracticeContext,
+  PracticeError,
+  definePractice,
+  enterCourse,
+  enterModule,
+  isTeacher,
+} from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
@@ -24,10 +31,20 @@ export default definePractice({
         .filter((section) => section.visible !== false || isTeacher(course, context))
         .map((section) => sectionRecord(course, section, context));
       const stealth = course.sections.flatMap((section) =>
-        section.modules.filter((module) => module.stealth).map((module) => moduleRecord(course, section, module, context)),
+        section.modules
+          .filter((module) => module.stealth)
+          .map((module) => moduleRecord(course, section, module, context)),
       );
       if (stealth.length) {
-        sections.push({ id: STEALTH_SECTION, section: -1, name: '', summary: '', visible: 1, uservisible: true, modules: stealth });
+        sections.push({
+          id: STEALTH_SECTION,
+          section: -1,
+          name: '',
+          summary: '',
+          visible: 1,
+          uservisible: true,
+          modules: stealth,
+        });
       }
 
       return { sections };
@@ -43,7 +60,11 @@ export default definePractice({
 
     core_course_view_module: ({ cmid }, context) => {
       const { module } = enterModule(cmid, context);
-      if (module.completion === 2 && !module.needsMoreThanView && !context.world.getCompletion(context.user.id, module)?.state) {
+      if (
+        module.completion === 2 &&
+        !module.needsMoreThanView &&
+        !context.world.getCompletion(context.user.id, module)?.state
+      ) {
         context.world.setCompletion(context.user.id, module.id, 1);
       }
 
@@ -77,7 +98,9 @@ export default definePractice({
     '/module': (_, response, { world }, url) => {
       const found = world.getModule(Number(url.searchParams.get('id')));
       response.writeHead(found ? 200 : 404, { 'Content-Type': 'text/html; charset=utf-8' });
-      response.end(`<!doctype html><title>${world.siteName}</title><h1>${found?.module.name ?? 'There is no such activity'}</h1>`);
+      response.end(
+        `<!doctype html><title>${world.siteName}</title><h1>${found?.module.name ?? 'There is no such activity'}</h1>`,
+      );
     },
   },
 
@@ -93,7 +116,18 @@ export default definePractice({
 
 /** A course that is as large as courses get. */
 function addThousandSteps(world: PracticeWorld): void {
-  const topics = ['Numbers', 'Fractions', 'Equations', 'Functions', 'Triangles', 'Vectors', 'Limits', 'Derivatives', 'Integrals', 'Chance'];
+  const topics = [
+    'Numbers',
+    'Fractions',
+    'Equations',
+    'Functions',
+    'Triangles',
+    'Vectors',
+    'Limits',
+    'Derivatives',
+    'Integrals',
+    'Chance',
+  ];
   const steps = ['Read this first', 'A worked example', 'Try it yourself', 'Common mistakes', 'For the curious'];
   const sections = Array.from({ length: 100 }, (_, section): PracticeSection => {
     const topic = `${topics[section % topics.length]} ${Math.floor(section / topics.length) + 1}`;
@@ -102,14 +136,20 @@ function addThousandSteps(world: PracticeWorld): void {
       id: 600 + section,
       section,
       name: topic,
-      summary: section % 5 ? '' : `<p>Four lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
+      summary:
+        section % 5
+          ? ''
+          : `<p>Four lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
       modules: Array.from({ length: 20 }, (__, step) => ({
         id: world.nextId(),
         instance: world.nextId(),
         modname: 'page',
         name: `${topic}, lesson ${Math.floor(step / 5) + 1}: ${steps[step % 5].toLowerCase()}`,
         completion: step % 3,
-        description: step % 10 === 7 ? '<p>Take a sheet of paper and a pencil before you open this. The drawing matters more than the result.</p>' : '',
+        description:
+          step % 10 === 7
+            ? '<p>Take a sheet of paper and a pencil before you open this. The drawing matters more than the result.</p>'
+            : '',
       })),
     };
   });
@@ -131,19 +171,26 @@ function addThousandSteps(world: PracticeWorld): void {
     sections,
   });
   const mina = world.getUser('mina')!.id;
-  sections[0].modules.filter(({ completion }, index) => completion && index < 20).forEach(({ id }) => world.setCompletion(mina, id, 1));
+  sections[0].modules
+    .filter(({ completion }, index) => completion && index < 20)
+    .forEach(({ id }) => world.setCompletion(mina, id, 1));
 }
 
 /** What a course lists may be looked up while it is closed too. */
 function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
   const listed = context.world.getModule(Number(cmid));
-  const isClosed = listed?.module.availabilityinfo && listed.module.visible !== false && enterCourse(listed.course.id, context);
+  const isClosed =
+    listed?.module.availabilityinfo && listed.module.visible !== false && enterCourse(listed.course.id, context);
   const { course, section, module } = isClosed ? listed : enterModule(cmid, context);
 
   return moduleRecord(course, section, module, context);
 }
 
-function sectionRecord(course: PracticeCourse, section: PracticeSection, context: PracticeContext): CoreCourseSectionRecord {
+function sectionRecord(
+  course: PracticeCourse,
+  section: PracticeSection,
+  context: PracticeContext,
+): CoreCourseSectionRecord {
   const uservisible = isTeacher(course, context) || !section.availabilityinfo;
 
   return {
@@ -207,15 +254,20 @@ function moduleRecord(
   };
 }
 
-function completionRecord(module: PracticeModule, { world, user }: PracticeContext): CoreCourseCompletionRecord | undefined {
+function completionRecord(
+  module: PracticeModule,
+  { world, user }: PracticeContext,
+): CoreCourseCompletionRecord | undefined {
   const completion = world.getCompletion(user.id, module);
   const setter = completion?.overrideby ? world.getUser(completion.overrideby) : undefined;
 
-  return completion && {
-    tracking: module.completion!,
-    state: completion.state,
-    timecompleted: completion.time,
-    overrideby: completion.overrideby ?? null,
-    overridebyname: setter && `${setter.firstname} ${setter.lastname}`,
-  };
+  return (
+    completion && {
+      tracking: module.completion!,
+      state: completion.state,
+      timecompleted: completion.time,
+      overrideby: completion.overrideby ?? null,
+      overridebyname: setter && `${setter.firstname} ${setter.lastname}`,
+    }
+  );
 }

@@ -13,7 +13,9 @@ export class CoreCoursesModule {
         import('./pages/available-courses/available-courses').then((m) => m.CoreCoursesAvailableCoursesPage),
       CoreCoursesCategoriesPage: () => import('./pages/categories/categories').then((m) => m.CoreCoursesCategoriesPage),
       CoreCoursesCourseOptionsMenuComponent: () =>
-        import('./components/course-options-menu/course-options-menu').then((m) => m.CoreCoursesCourseOptionsMenuComponent),
+        import('./components/course-options-menu/course-options-menu').then(
+          (m) => m.CoreCoursesCourseOptionsMenuComponent,
+        ),
       CoreCoursesCoursePreviewPage: () =>
         import('./pages/course-preview/course-preview').then((m) => m.CoreCoursesCoursePreviewPage),
       CoreCoursesDashboardPage: () => import('./pages/dashboard/dashboard').then((m) => m.CoreCoursesDashboardPage),

@@ -67,19 +67,23 @@ export default definePractice({
     core_courses_get_categories: ({ categoryid, addsubcategories }, context) => {
       const { categories, courses } = context.world;
       const isBelow = (parent: number): boolean =>
-        parent === categoryid || (!!addsubcategories && parent > 0 && isBelow(categories.find(({ id }) => id === parent)!.parent));
+        parent === categoryid ||
+        (!!addsubcategories && parent > 0 && isBelow(categories.find(({ id }) => id === parent)!.parent));
 
       return {
         categories: categories
           .filter(({ id, parent }) => id === categoryid || isBelow(parent))
           .map((category) => ({
             ...category,
-            coursecount: courses.filter((course) => course.categoryid === category.id && maySee(course, context)).length,
+            coursecount: courses.filter((course) => course.categoryid === category.id && maySee(course, context))
+              .length,
           })),
       };
     },
 
-    core_courses_get_enrolment_methods: ({ courseid }, context) => ({ methods: methodsOf(find(courseid, context), context) }),
+    core_courses_get_enrolment_methods: ({ courseid }, context) => ({
+      methods: methodsOf(find(courseid, context), context),
+    }),
 
     core_courses_get_guest_info: ({ instanceid }, { world }) => ({
       id: instanceid,
@@ -95,7 +99,7 @@ export default definePractice({
         return { enrolled: true };
       }
       if (!selfEnrolment || !methodsOf(course, context).some(({ id, type }) => type === 'self' && id === instanceid)) {
-        throw new PracticeError('enrolnotpossible', 'You can\'t enrol yourself in this course.');
+        throw new PracticeError('enrolnotpossible', "You can't enrol yourself in this course.");
       }
       if (selfEnrolment.key && password !== selfEnrolment.key) {
         throw new PracticeError('enrolinvalidkey', 'This is not the right key. Ask your teacher for it.');
@@ -114,17 +118,20 @@ export default definePractice({
 
         return {
           courseid,
-          options: ['participants', 'grades', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map((name) => ({
-            name,
-            available,
-          })),
+          options: ['participants', 'grades', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map(
+            (name) => ({
+              name,
+              available,
+            }),
+          ),
         };
       }),
     }),
 
     core_courses_get_administration_options: ({ courseids }, context) => ({
       courses: courseids.map((courseid) => {
-        const available = !!context.user.isAdmin || find(courseid, context).participants.get(context.user.id) === 'teacher';
+        const available =
+          !!context.user.isAdmin || find(courseid, context).participants.get(context.user.id) === 'teacher';
 
         return {
           courseid,
@@ -134,7 +141,9 @@ export default definePractice({
     }),
 
     core_courses_update_favourites: ({ courses }, context) => {
-      courses.forEach(({ id, favourite }) => keep(choicesOf(context.world).favourites, own(id, context), favourite, context));
+      courses.forEach(({ id, favourite }) =>
+        keep(choicesOf(context.world).favourites, own(id, context), favourite, context),
+      );
 
       return {};
     },
@@ -148,7 +157,12 @@ export default definePractice({
     core_courses_get_dashboard_blocks: (_, { user }) => ({
       blocks: [
         { name: 'timeline', visible: true, instanceid: 71 },
-        { name: 'myoverview', visible: true, instanceid: 72, config: { groups: [{ name: 'With laboratory', courseids: [2, 22] }] } },
+        {
+          name: 'myoverview',
+          visible: true,
+          instanceid: 72,
+          config: { groups: [{ name: 'With laboratory', courseids: [2, 22] }] },
+        },
         ...(user.username === EVERY_BLOCK ? moreBlocks() : []),
       ],
     }),
@@ -227,7 +241,10 @@ function addCatalogue(world: PracticeWorld): void {
   addCourse(world, 23, 'PHO', 'Photography at night', 2, { summary: '<p>Bring a tripod and a warm coat.</p>' });
   choicesOf(world).paid.add(23);
 
-  addCourse(world, 24, 'OPEN', 'How to learn', 2, { summary: '<p>Anybody may look into this course.</p>', guestAccess: true });
+  addCourse(world, 24, 'OPEN', 'How to learn', 2, {
+    summary: '<p>Anybody may look into this course.</p>',
+    guestAccess: true,
+  });
   choicesOf(world).open.add(24);
 
   addCourse(world, 25, 'ETH', 'Ethics of research', 2, { summary: '<p>Your teachers enrol you in this course.</p>' });
@@ -247,7 +264,18 @@ function addCollector(world: PracticeWorld): void {
     email: `${COLLECTOR}@example.org`,
   };
   world.users.push(user);
-  const subjects = ['Algebra', 'Botany', 'Chemistry', 'Drawing', 'Ecology', 'French', 'Geology', 'Hydraulics', 'Italian', 'Jazz'];
+  const subjects = [
+    'Algebra',
+    'Botany',
+    'Chemistry',
+    'Drawing',
+    'Ecology',
+    'French',
+    'Geology',
+    'Hydraulics',
+    'Italian',
+    'Jazz',
+  ];
 
   for (let number = 0; number < COLLECTED_COURSES; number++) {
     const subject = subjects[number % subjects.length];
@@ -332,7 +360,10 @@ function matches(course: PracticeCourse, field: string | undefined, value: strin
   }
 }
 
-function methodsOf({ id, selfEnrolment }: PracticeCourse, { site, world }: PracticeContext): CoreCourseEnrolmentMethodRecord[] {
+function methodsOf(
+  { id, selfEnrolment }: PracticeCourse,
+  { site, world }: PracticeContext,
+): CoreCourseEnrolmentMethodRecord[] {
   const methods: CoreCourseEnrolmentMethodRecord[] = [];
   const add = (number: number, type: string, name: string, more: object = {}): number =>
     methods.push({ id: id * 10 + number, courseid: id, type, name, enabled: true, ...more });

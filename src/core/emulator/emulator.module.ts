@@ -52,7 +52,9 @@ function withCommands<T extends object>(plugin: Type<T>, ...commands: (keyof T)[
     useFactory: () => {
       const made = new plugin();
 
-      return isDevice() ? made : Object.assign(made, Object.fromEntries(commands.map((name) => [name, () => undefined])));
+      return isDevice()
+        ? made
+        : Object.assign(made, Object.fromEntries(commands.map((name) => [name, () => undefined])));
     },
   };
 }
@@ -76,7 +78,15 @@ export const DEVICE_SERVICES: Provider[] = [
   choose(Network, NetworkMock),
   choose(Push, PushMock),
   withCommands(SplashScreen, 'hide', 'show'),
-  withCommands(StatusBar, 'hide', 'show', 'styleDefault', 'styleLightContent', 'backgroundColorByHexString', 'overlaysWebView'),
+  withCommands(
+    StatusBar,
+    'hide',
+    'show',
+    'styleDefault',
+    'styleLightContent',
+    'backgroundColorByHexString',
+    'overlaysWebView',
+  ),
   SQLite,
   WebIntent,
   choose(Zip, ZipMock),

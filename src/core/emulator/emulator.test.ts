@@ -12,7 +12,9 @@ function start(desktopShell?: object): Injector {
   vi.stubGlobal('window', { desktopShell });
   vi.stubGlobal('navigator', { language: 'pt-BR' });
 
-  return createServices([BadgeMock, GlobalizationMock, PushMock].map((service: Type<unknown>) => ({ provide: service, deps: [] })));
+  return createServices(
+    [BadgeMock, GlobalizationMock, PushMock].map((service: Type<unknown>) => ({ provide: service, deps: [] })),
+  );
 }
 
 afterEach(() => vi.unstubAllGlobals());
@@ -25,16 +27,19 @@ it.each([
   vi.stubGlobal('window', window);
   vi.resetModules();
   const { DEVICE_SERVICES } = await import('./emulator.module');
-  const standIns = DEVICE_SERVICES.filter((service) => (service as { useClass?: Type<unknown> }).useClass?.name.endsWith('Mock'));
+  const standIns = DEVICE_SERVICES.filter((service) =>
+    (service as { useClass?: Type<unknown> }).useClass?.name.endsWith('Mock'),
+  );
 
   expect(DEVICE_SERVICES).toHaveLength(20);
   expect(standIns).toHaveLength(count);
 });
 
 describe('the number on the icon', () => {
-  it('is the desktop shell\'s', async () => {
+  it("is the desktop shell's", async () => {
     let shown = 0;
-    const invoke = async (message: string, count: number): Promise<unknown> => (message === 'setBadgeCount' ? ((shown = count), count < 100) : shown);
+    const invoke = async (message: string, count: number): Promise<unknown> =>
+      message === 'setBadgeCount' ? ((shown = count), count < 100) : shown;
     const services = start({ invoke });
     const badge = services.get(BadgeMock);
     const push = services.get(PushMock).init();
@@ -50,16 +55,18 @@ describe('the number on the icon', () => {
     const push = services.get(PushMock).init();
 
     await expect(services.get(BadgeMock).get()).rejects.toBe('get is not supported in browser');
-    await expect(push.setApplicationIconBadgeNumber(1)).rejects.toBe('setApplicationIconBadgeNumber is not supported in browser');
+    await expect(push.setApplicationIconBadgeNumber(1)).rejects.toBe(
+      'setApplicationIconBadgeNumber is not supported in browser',
+    );
     expect(await lastValueFrom(push.on('notification').pipe(toArray()))).toEqual([]);
   });
 });
 
 it.each([
-  ['the shell\'s', { locale: 'de-AT' }, 'de-AT'],
-  ['the web view\'s when the shell has none', { locale: '' }, 'pt-BR'],
+  ["the shell's", { locale: 'de-AT' }, 'de-AT'],
+  ["the web view's when the shell has none", { locale: '' }, 'pt-BR'],
   [
-    'the web view\'s when the shell fails',
+    "the web view's when the shell fails",
     {
       get locale(): string {
         throw new Error('gone');
@@ -67,7 +74,7 @@ it.each([
     },
     'pt-BR',
   ],
-  ['the web view\'s in a browser', undefined, 'pt-BR'],
+  ["the web view's in a browser", undefined, 'pt-BR'],
 ])('tells the locale: %s', async (_, shell, value) => {
   const globalization = start(shell).get(GlobalizationMock);
 

@@ -67,7 +67,7 @@ async function receive(
   const itemid = Number(params.get('itemid')) || site.drafts.create(user);
   const filename = (params.get('filename') ?? '').split(/[\\/]/).pop()!.trim();
   if (!filename || filename.startsWith('.')) {
-    throw new PracticeError('invalidfilename', 'The site can\'t take a file with this name.');
+    throw new PracticeError('invalidfilename', "The site can't take a file with this name.");
   }
   const chunks: Buffer[] = [];
   let size = Number(request.headers['content-length'] ?? 0);

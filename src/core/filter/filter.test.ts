@@ -82,9 +82,11 @@ describe('filters', () => {
 
   it('gives plain text on one line, without filters when they are off', async () => {
     const options = { clean: true, singleLine: true, filter: false };
-    expect(await services.get(CoreFilterProvider).formatText('<p>Fish &amp;\n chips</p><p>5 &lt; 6</p>', options, ['multilang'])).toBe(
-      'Fish & chips 5 < 6',
-    );
+    expect(
+      await services
+        .get(CoreFilterProvider)
+        .formatText('<p>Fish &amp;\n chips</p><p>5 &lt; 6</p>', options, ['multilang']),
+    ).toBe('Fish & chips 5 < 6');
     expect(await format(GREETING, 'course', 2, options)).toBe('Good day Guten Tag, Mina');
     expect(read).not.toHaveBeenCalled();
   });

@@ -17,7 +17,8 @@ export class CoreLoginModule {
       CoreLoginSitesPage: () => import('./pages/sites/sites').then((m) => m.CoreLoginSitesPage),
       CoreLoginCredentialsPage: () => import('./pages/credentials/credentials').then((m) => m.CoreLoginCredentialsPage),
       CoreLoginReconnectPage: () => import('./pages/reconnect/reconnect').then((m) => m.CoreLoginReconnectPage),
-      CoreLoginEmailSignupPage: () => import('./pages/email-signup/email-signup').then((m) => m.CoreLoginEmailSignupPage),
+      CoreLoginEmailSignupPage: () =>
+        import('./pages/email-signup/email-signup').then((m) => m.CoreLoginEmailSignupPage),
       CoreLoginForgottenPasswordPage: () =>
         import('./pages/forgotten-password/forgotten-password').then((m) => m.CoreLoginForgottenPasswordPage),
       CoreLoginChangePasswordPage: () =>

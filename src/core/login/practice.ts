@@ -38,7 +38,12 @@ export function escape(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-export function page(response: ServerResponse, title: string, body: string, headers: Record<string, string> = {}): void {
+export function page(
+  response: ServerResponse,
+  title: string,
+  body: string,
+  headers: Record<string, string> = {},
+): void {
   response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', ...headers });
   response.end(
     `<!doctype html><html lang="en"><meta name="viewport" content="width=device-width"><title>${title}</title>` +
@@ -65,7 +70,12 @@ function isAllowed(returnUrl: string): boolean {
   return /^calvenor:\/\/login$|^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?\/[\w/.-]*$/.test(returnUrl);
 }
 
-async function launch(request: IncomingMessage, response: ServerResponse, { world }: PracticeContext, url: URL): Promise<void> {
+async function launch(
+  request: IncomingMessage,
+  response: ServerResponse,
+  { world }: PracticeContext,
+  url: URL,
+): Promise<void> {
   const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
   if (!passport || !proof || !isAllowed(returnurl)) {
     response.writeHead(400, { 'Content-Type': 'text/plain' }).end('This address does not lead into the application.');
@@ -113,11 +123,20 @@ export default definePractice({
 
     core_auth_request_password_reset: ({ username, email }, { world }) => {
       if (email && !/^\S+@\S+\.\S+$/.test(email)) {
-        return { status: 'dataerror', notice: '', warnings: [{ item: 'email', message: 'This is not an e-mail address.' }] };
+        return {
+          status: 'dataerror',
+          notice: '',
+          warnings: [{ item: 'email', message: 'This is not an e-mail address.' }],
+        };
       }
-      const user = world.users.find((candidate) => (email ? candidate.email === email : candidate.username === username));
+      const user = world.users.find((candidate) =>
+        email ? candidate.email === email : candidate.username === username,
+      );
       if (user?.username === 'jonas') {
-        return { status: 'emailpasswordconfirmnoemail', notice: 'Your account has no e-mail address. Ask the office in room 12.' };
+        return {
+          status: 'emailpasswordconfirmnoemail',
+          notice: 'Your account has no e-mail address. Ask the office in room 12.',
+        };
       }
 
       // Whether there is such an account is nobody's business.
@@ -138,10 +157,36 @@ export default definePractice({
       country: 'SE',
       countries: COUNTRIES,
       profilefields: [
-        { datatype: 'text', shortname: 'studentnumber', name: 'Student number', categoryname: 'School', required: 1, maxlength: 8 },
-        { datatype: 'menu', shortname: 'house', name: 'House', categoryname: 'School', options: ['Amber', 'Birch', 'Cliff'] },
-        { datatype: 'datetime', shortname: 'birthday', name: 'Birthday', categoryname: 'You', startyear: 1920, endyear: 2026 },
-        { datatype: 'checkbox', shortname: 'news', name: 'Send me the newsletter', categoryname: 'You', defaultdata: '1' },
+        {
+          datatype: 'text',
+          shortname: 'studentnumber',
+          name: 'Student number',
+          categoryname: 'School',
+          required: 1,
+          maxlength: 8,
+        },
+        {
+          datatype: 'menu',
+          shortname: 'house',
+          name: 'House',
+          categoryname: 'School',
+          options: ['Amber', 'Birch', 'Cliff'],
+        },
+        {
+          datatype: 'datetime',
+          shortname: 'birthday',
+          name: 'Birthday',
+          categoryname: 'You',
+          startyear: 1920,
+          endyear: 2026,
+        },
+        {
+          datatype: 'checkbox',
+          shortname: 'news',
+          name: 'Send me the newsletter',
+          categoryname: 'You',
+          defaultdata: '1',
+        },
         { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
         { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
       ],
@@ -165,7 +210,17 @@ export default definePractice({
         return refuse('email', 'There is an account with this e-mail address already.');
       }
       const { username, password, firstname, lastname, email, city, country, customprofilefields } = data;
-      world.users.push({ id: world.nextId(), username, password, firstname, lastname, email, city, country, customprofilefields });
+      world.users.push({
+        id: world.nextId(),
+        username,
+        password,
+        firstname,
+        lastname,
+        email,
+        city,
+        country,
+        customprofilefields,
+      });
 
       return { success: true, warnings: [] };
     },
@@ -193,7 +248,10 @@ export default definePractice({
         sessions.set(session, user);
       }
       response
-        .writeHead(303, { Location: target.startsWith(site.url) ? target : '/', 'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax` })
+        .writeHead(303, {
+          Location: target.startsWith(site.url) ? target : '/',
+          'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax`,
+        })
         .end();
     },
 
@@ -217,6 +275,10 @@ export default definePractice({
     },
 
     '/policy.html': (_, response) =>
-      page(response, 'Site policy', '<p>Be kind, give credit where it is due, and keep your password to yourself.</p>'.repeat(12)),
+      page(
+        response,
+        'Site policy',
+        '<p>Be kind, give credit where it is due, and keep your password to yourself.</p>'.repeat(12),
+      ),
   },
 });

@@ -44,10 +44,16 @@ export interface CoreLoginSignupData {
 declare module '@classes/server' {
   interface ServerFunctions {
     /** Gives the tokens for a login that has come back from a browser. */
-    core_auth_redeem_login: { params: { code: string; proof: string }; answer: { token: string; privatetoken?: string } };
+    core_auth_redeem_login: {
+      params: { code: string; proof: string };
+      answer: { token: string; privatetoken?: string };
+    };
     core_auth_request_password_reset: { params: { username: string; email: string }; answer: CorePasswordResetRecord };
     core_auth_is_minor: { params: { age: number; country: string }; answer: { status: boolean } };
-    core_user_agree_site_policy: { params: Record<string, never>; answer: { status: boolean; warnings?: CoreWSWarning[] } };
+    core_user_agree_site_policy: {
+      params: Record<string, never>;
+      answer: { status: boolean; warnings?: CoreWSWarning[] };
+    };
     auth_email_get_signup_settings: { params: Record<string, never>; answer: CoreLoginSignupSettingsRecord };
     auth_email_signup_user: { params: CoreLoginSignupData; answer: { success: boolean; warnings?: CoreWSWarning[] } };
   }

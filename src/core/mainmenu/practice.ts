@@ -16,7 +16,11 @@ export default definePractice({
       ),
 
     '/hours': (_, response) =>
-      page(response, 'Opening hours', '<p>Library: Monday to Friday, 8:00 to 18:00</p><p>Office: Monday to Thursday, 9:00 to 12:00</p>'),
+      page(
+        response,
+        'Opening hours',
+        '<p>Library: Monday to Friday, 8:00 to 18:00</p><p>Office: Monday to Thursday, 9:00 to 12:00</p>',
+      ),
 
     '/lunch': (_, response) => page(response, 'Lunch', '<p>Today: lentil soup, bread and an apple</p>'),
   },

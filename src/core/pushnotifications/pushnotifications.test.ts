@@ -81,7 +81,10 @@ describe('pushed notifications', () => {
     services = start(services.get(CoreAppProvider));
     await vi.waitFor(() => expect(init).toHaveBeenCalledWith('notification'));
 
-    events.notification.next({ title: 'New post', additionalData: { siteurl: site.url, username: 'mina', foreground: false } });
+    events.notification.next({
+      title: 'New post',
+      additionalData: { siteurl: site.url, username: 'mina', foreground: false },
+    });
     await vi.waitFor(() => expect(sites.getCurrentSiteId()).toBe(mina));
   });
 
@@ -95,9 +98,14 @@ describe('pushed notifications', () => {
     delegate.registerHandler({ name: 'test', handles: ({ component }) => component === 'mod_forum', handleClick });
 
     const send = (username: string, foreground: boolean) =>
-      events.notification.next({ title: 'New post', additionalData: { siteurl: site.url, username, component: 'mod_forum', foreground, notId: '1' } });
+      events.notification.next({
+        title: 'New post',
+        additionalData: { siteurl: site.url, username, component: 'mod_forum', foreground, notId: '1' },
+      });
     send('mina', true);
-    await vi.waitFor(() => expect(received).toHaveBeenCalledWith(expect.objectContaining({ siteId: mina, title: 'New post' })));
+    await vi.waitFor(() =>
+      expect(received).toHaveBeenCalledWith(expect.objectContaining({ siteId: mina, title: 'New post' })),
+    );
 
     send('omar', false);
     send('mina', false);

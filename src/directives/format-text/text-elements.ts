@@ -19,11 +19,13 @@ interface TextOptions extends CoreMediaOwner {
 }
 
 /** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
-const WORDS = 'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
+const WORDS =
+  'a, abbr, b, bdi, bdo, br, cite, code, em, i, kbd, mark, q, s, small, span, strong, sub, sup, time, u, var, wbr';
 const NO_COLOUR = /^(inherit|initial|revert|unset|transparent|currentcolor|var\()/i;
 /** Comes along with what is copied from a page or a document, and means no colour. */
 const WHITE = /^(white|#fff(fff)?|rgb\(25\d, 25\d, 25\d\))$/i;
-const CONTROLS = 'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]:not(img)';
+const CONTROLS =
+  'a, button, input, select, textarea, label, summary, audio, video, [contenteditable], [role="button"]:not(img)';
 /** What a picture stands in has a use of its own. */
 const TAPPED_ITSELF = 'a, button, label, ion-item[button]';
 /** Smileys and icons are meant to be small. */
@@ -52,7 +54,9 @@ export class CoreTextElements {
   private readonly pictures = new WeakMap<Element, string>();
   /** What can be moved to the side has to be in reach of the keyboard. */
   private readonly wideElements = new ResizeObserver((entries) =>
-    entries.forEach(({ target }) => ((target as HTMLElement).tabIndex = target.scrollWidth > target.clientWidth ? 0 : -1)),
+    entries.forEach(
+      ({ target }) => ((target as HTMLElement).tabIndex = target.scrollWidth > target.clientWidth ? 0 : -1),
+    ),
   );
   private readonly shownPictures = new ResizeObserver((entries) =>
     entries.forEach(({ target }) => this.offerToEnlarge(target as HTMLImageElement)),
@@ -142,7 +146,9 @@ export class CoreTextElements {
         scrollTo(text, [address.slice(1), this.textUtils.decodeURI(address.slice(1))]);
       } else {
         this.zone.run(() => {
-          this.opener.open(address, { capture: true, ...options }).catch((error) => this.domUtils.showErrorModal(error));
+          this.opener
+            .open(address, { capture: true, ...options })
+            .catch((error) => this.domUtils.showErrorModal(error));
         });
       }
 
@@ -214,7 +220,11 @@ export class CoreTextElements {
     );
   }
 
-  private async showPlayer(frame: HTMLElement, src: string, { container, component, componentId }: TextOptions): Promise<void> {
+  private async showPlayer(
+    frame: HTMLElement,
+    src: string,
+    { container, component, componentId }: TextOptions,
+  ): Promise<void> {
     const type = await this.pages.load(H5P_PLAYER);
     if (frame.isConnected) {
       this.zone.run(() => {

@@ -1,4 +1,13 @@
-import { Component, EnvironmentInjector, EventEmitter, Input, type OnInit, Output, createComponent, inject } from '@angular/core';
+import {
+  Component,
+  EnvironmentInjector,
+  EventEmitter,
+  Input,
+  type OnInit,
+  Output,
+  createComponent,
+  inject,
+} from '@angular/core';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
@@ -41,7 +50,9 @@ export class GallerySuppliedComponent implements OnInit {
 })
 export class GalleryDynamicPage {
   protected readonly supplied = GallerySuppliedComponent;
-  protected readonly made = createComponent(GallerySuppliedComponent, { environmentInjector: inject(EnvironmentInjector) });
+  protected readonly made = createComponent(GallerySuppliedComponent, {
+    environmentInjector: inject(EnvironmentInjector),
+  });
   protected type?: typeof GallerySuppliedComponent;
   protected chosen = 'nothing';
   protected readonly data = { text: 'one', choose: new EventEmitter<string>() };

@@ -10,7 +10,9 @@ import { GALLERY_PARTS } from '../gallery-page';
   selector: 'page-gallery-entry',
   imports: [GALLERY_PARTS],
   template: `<ion-header>
-      <ion-toolbar core-back-button><ion-title>{{ name }}</ion-title></ion-toolbar>
+      <ion-toolbar core-back-button
+        ><ion-title>{{ name }}</ion-title></ion-toolbar
+      >
     </ion-header>
     <ion-content>
       <div class="core-narrow core-padding core-form">

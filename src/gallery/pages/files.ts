@@ -16,9 +16,19 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
     </ion-header>
     <ion-content>
       <gallery-part name="Files of the site">
-        <core-file component="gallery" componentId="1" canDelete="true" [file]="notes" (onDelete)="told = 'Delete notes'" />
+        <core-file
+          component="gallery"
+          componentId="1"
+          canDelete="true"
+          [file]="notes"
+          (onDelete)="told = 'Delete notes'"
+        />
         <core-file component="gallery" componentId="1" alwaysDownload="true" [file]="picture" />
-        <core-file canDownload="false" showTime="false" [file]="{ filename: 'Waits for a connection.docx', filesize: 20480 }" />
+        <core-file
+          canDownload="false"
+          showTime="false"
+          [file]="{ filename: 'Waits for a connection.docx', filesize: 20480 }"
+        />
       </gallery-part>
       <gallery-part name="Files of the device">
         @for (file of stored; track file) {
@@ -35,7 +45,13 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
       </gallery-part>
       <gallery-part name="A list with pictures in it">
         <core-files component="gallery" componentId="1" showInline="true" [files]="mixed" />
-        <button type="button" class="core-button" (click)="mixed.push({ filename: 'page.html', fileurl: address + 'page.html' })">Add to the list</button>
+        <button
+          type="button"
+          class="core-button"
+          (click)="mixed.push({ filename: 'page.html', fileurl: address + 'page.html' })"
+        >
+          Add to the list
+        </button>
       </gallery-part>
       <gallery-part name="States of a download">
         @for (state of states; track state) {
@@ -44,12 +60,19 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
       </gallery-part>
       <gallery-part name="A page in a frame">
         <core-iframe iframeHeight="240" [src]="frame" (loaded)="told = told + ' Loaded'" />
-        <button type="button" class="core-button" (click)="frame = frame ? '' : address + 'page.html'">Leave or open the page</button>
+        <button type="button" class="core-button" (click)="frame = frame ? '' : address + 'page.html'">
+          Leave or open the page
+        </button>
       </gallery-part>
       <gallery-part name="Accounts"><core-site-picker (siteSelected)="told = 'Site ' + $event" /></gallery-part>
       <gallery-part name="Groups">
         <ion-list>
-          <core-group-selector labelId="gallery-groups" [groupInfo]="groupInfo" [(selected)]="group" (selectedChange)="told = 'Group ' + group" />
+          <core-group-selector
+            labelId="gallery-groups"
+            [groupInfo]="groupInfo"
+            [(selected)]="group"
+            (selectedChange)="told = 'Group ' + group"
+          />
         </ion-list>
       </gallery-part>
     </ion-content>`,

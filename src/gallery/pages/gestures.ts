@@ -12,7 +12,9 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
     </ion-header>
     <ion-content>
       <gallery-part name="Presses">
-        <button type="button" class="core-button" (longPress)="told = 'Held'" (click)="told = 'Tapped'">Tap or hold</button>
+        <button type="button" class="core-button" (longPress)="told = 'Held'" (click)="told = 'Tapped'">
+          Tap or hold
+        </button>
         <div role="presentation" (click)="told = 'Around'">
           <button type="button" class="core-button" (onClick)="told = 'Alone'">Tap inside</button>
         </div>
@@ -21,7 +23,13 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
       <gallery-part name="Fields">
         <input class="core-input" aria-label="Word" core-auto-focus="false" core-keep-keyboard="#gallery-add" />
         <button id="gallery-add" type="button" class="core-button">Add word</button>
-        <textarea class="core-input" aria-label="Lines" rows="1" core-auto-rows (onResize)="resized = resized + 1"></textarea>
+        <textarea
+          class="core-input"
+          aria-label="Lines"
+          rows="1"
+          core-auto-rows
+          (onResize)="resized = resized + 1"
+        ></textarea>
         <p>Resized {{ resized }} times</p>
       </gallery-part>
       <gallery-part name="Text">

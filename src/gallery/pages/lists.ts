@@ -16,13 +16,22 @@ const TOTAL = 70;
     </ion-header>
     <ion-content>
       <core-refresher (refresh)="restart($event)" />
-      <core-search-box placeholder="Name" [lengthCheck]="2" autocorrect="off" spellcheck="false" (onSubmit)="search = $event" (onClear)="search = ''" />
+      <core-search-box
+        placeholder="Name"
+        [lengthCheck]="2"
+        autocorrect="off"
+        spellcheck="false"
+        (onSubmit)="search = $event"
+        (onClear)="search = ''"
+      />
       @if (search) {
         <core-empty-box icon="search" [message]="'Nobody is called ' + search" />
       } @else {
         <ion-list>
           @for (row of rows; track row) {
-            <ion-item><ion-label>Person {{ row }}</ion-label></ion-item>
+            <ion-item
+              ><ion-label>Person {{ row }}</ion-label></ion-item
+            >
           }
         </ion-list>
         <core-infinite-loading [enabled]="rows.length < total" [error]="failed" (action)="load($event)" />
@@ -45,7 +54,10 @@ export class GalleryListsPage {
         this.failedOnce = true;
         this.failed = true;
       } else {
-        this.rows = [...this.rows, ...Array.from({ length: Math.min(PAGE, TOTAL - start) }, (_, index) => start + index + 1)];
+        this.rows = [
+          ...this.rows,
+          ...Array.from({ length: Math.min(PAGE, TOTAL - start) }, (_, index) => start + index + 1),
+        ];
       }
       done();
     }, 200);

@@ -29,7 +29,13 @@ export class GalleryEmbeddedComponent {}
       <ion-toolbar core-back-button>
         <ion-title>Menus</ion-title>
         <core-context-menu slot="end">
-          <core-context-menu-item [priority]="100" content="Remove files" iconDescription="cube" iconAction="trash" badge="2" />
+          <core-context-menu-item
+            [priority]="100"
+            content="Remove files"
+            iconDescription="cube"
+            iconAction="trash"
+            badge="2"
+          />
           <core-context-menu-item
             [priority]="700"
             content="Refresh"
@@ -38,8 +44,19 @@ export class GalleryEmbeddedComponent {}
             (action)="refresh($event)"
             (onClosed)="closed = closed + 1"
           />
-          <core-context-menu-item [priority]="900" content="Open in browser" iconAction="open" href="https://learn.example.org/" />
-          <core-context-menu-item [priority]="600" content="Turn on" iconAction="notifications" iconSlash="true" [hidden]="!busy" />
+          <core-context-menu-item
+            [priority]="900"
+            content="Open in browser"
+            iconAction="open"
+            href="https://learn.example.org/"
+          />
+          <core-context-menu-item
+            [priority]="600"
+            content="Turn on"
+            iconAction="notifications"
+            iconSlash="true"
+            [hidden]="!busy"
+          />
         </core-context-menu>
       </ion-toolbar>
     </ion-header>
@@ -61,12 +78,20 @@ export class GalleryEmbeddedComponent {}
         </core-context-menu>
       </gallery-part>
       <gallery-part name="Steps">
-        <core-navigation-bar [previous]="false" info="<p>What this chapter is about</p>" title="Description" [next]="2" (action)="chapter = $event" />
+        <core-navigation-bar
+          [previous]="false"
+          info="<p>What this chapter is about</p>"
+          title="Description"
+          [next]="2"
+          (action)="chapter = $event"
+        />
         <p>Chapter {{ chapter }}</p>
       </gallery-part>
       <gallery-part name="From the side">
         <button type="button" class="core-button" (click)="openContents()">Table of contents</button>
-        <button type="button" class="core-button" (click)="tabBar.changeVisibility(tabBar.hidden)">Switch the main menu</button>
+        <button type="button" class="core-button" (click)="tabBar.changeVisibility(tabBar.hidden)">
+          Switch the main menu
+        </button>
       </gallery-part>
     </ion-content>`,
 })

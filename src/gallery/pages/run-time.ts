@@ -1,4 +1,13 @@
-import { Component, type ComponentRef, type DoCheck, type Type, ViewChild, ViewContainerRef, inject, ɵɵsetComponentScope as setScope } from '@angular/core';
+import {
+  Component,
+  type ComponentRef,
+  type DoCheck,
+  type Type,
+  ViewChild,
+  ViewContainerRef,
+  inject,
+  ɵɵsetComponentScope as setScope,
+} from '@angular/core';
 import { FormControl } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';

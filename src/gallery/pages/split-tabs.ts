@@ -43,9 +43,15 @@ export class GalleryEntriesComponent {
       <ion-toolbar core-back-button><ion-title>Lists in tabs</ion-title></ion-toolbar>
     </ion-header>
     <core-tabs>
-      <core-tab title="Discussions"><ng-template><gallery-entries kind="Discussion" /></ng-template></core-tab>
-      <core-tab title="People"><ng-template><gallery-entries kind="Person" /></ng-template></core-tab>
-      <core-tab title="Rules"><ng-template><p class="core-padding">Be kind.</p></ng-template></core-tab>
+      <core-tab title="Discussions"
+        ><ng-template><gallery-entries kind="Discussion" /></ng-template
+      ></core-tab>
+      <core-tab title="People"
+        ><ng-template><gallery-entries kind="Person" /></ng-template
+      ></core-tab>
+      <core-tab title="Rules"
+        ><ng-template><p class="core-padding">Be kind.</p></ng-template></core-tab
+      >
     </core-tabs>`,
 })
 export class GallerySplitTabsPage {}

@@ -22,7 +22,12 @@ import { GALLERY_PARTS } from '../gallery-page';
       <ion-content>
         <ion-list>
           @for (entry of entries; track entry) {
-            <ion-item button [detail]="false" [class.core-split-item-selected]="entry === selected" (click)="open(entry)">
+            <ion-item
+              button
+              [detail]="false"
+              [class.core-split-item-selected]="entry === selected"
+              (click)="open(entry)"
+            >
               <ion-label>
                 <h2>{{ entry }}</h2>
                 <p>Mina Sato · 4 replies</p>

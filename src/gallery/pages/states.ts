@@ -31,7 +31,9 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
       <gallery-part name="Nothing here">
         <core-empty-box icon="newspaper" message="There is no news yet." inline="true" />
         <core-empty-box image="assets/img/logo.svg" message="With a picture" inline="true" />
-        <core-empty-box message="Only words"><button type="button" class="core-text-button">Do something</button></core-empty-box>
+        <core-empty-box message="Only words"
+          ><button type="button" class="core-text-button">Do something</button></core-empty-box
+        >
       </gallery-part>
       <gallery-part name="Notices">
         <div class="core-info-card"><core-icon name="information-circle" />You can come back to this later.</div>
@@ -43,7 +45,9 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         <ion-item class="core-warning-item"><ion-label>Nearly right</ion-label></ion-item>
         <ion-item class="item-dimmed"><ion-label>Not open yet</ion-label></ion-item>
         @if (loaded) {
-          <ion-item animate.enter="core-enter-right" animate.leave="core-leave-right"><ion-label>New</ion-label></ion-item>
+          <ion-item animate.enter="core-enter-right" animate.leave="core-leave-right"
+            ><ion-label>New</ion-label></ion-item
+          >
         }
       </ion-list>
       <gallery-part name="Icons">
@@ -51,7 +55,9 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         <core-icon name="trash" slash="true" />
         <core-icon name="fa-caret-down" fixed-width />
         <core-icon name="arrow-dropleft" />
-        <core-show-password name="secret"><input class="core-input" type="password" name="secret" aria-label="Password" /></core-show-password>
+        <core-show-password name="secret"
+          ><input class="core-input" type="password" name="secret" aria-label="Password"
+        /></core-show-password>
       </gallery-part>
     </ion-content>`,
 })

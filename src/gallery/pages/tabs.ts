@@ -37,7 +37,9 @@ import { GALLERY_PARTS } from '../gallery-page';
         </ng-template>
       </core-tab>
       @if (graded) {
-        <core-tab title="Grades" icon="stats-chart"><ng-template><p class="core-padding">Your grades</p></ng-template></core-tab>
+        <core-tab title="Grades" icon="stats-chart"
+          ><ng-template><p class="core-padding">Your grades</p></ng-template></core-tab
+        >
       }
       <core-tab title="Closed" [enabled]="false"><ng-template>Never built</ng-template></core-tab>
       <core-tab title="Competencies and learning plans">

@@ -95,7 +95,9 @@ const FULL = new Set(['QuotaExceededError', 'Error']);
 
 /** @param cause What went wrong in the pool, where the engine only says that it could not read or write. */
 export function databaseFailure(sqlite: Sqlite3Static | undefined, error: unknown, cause?: Error): DatabaseFailure {
-  const { message, resultCode, name, errorcode } = error as Partial<DatabaseFailure & { resultCode: number; name: string }>;
+  const { message, resultCode, name, errorcode } = error as Partial<
+    DatabaseFailure & { resultCode: number; name: string }
+  >;
   const isFull =
     name === 'QuotaExceededError' ||
     (!!sqlite && resultCode === sqlite.capi.SQLITE_FULL) ||

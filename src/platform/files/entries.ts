@@ -1,4 +1,15 @@
-import type { DirectoryEntry, DirectoryReader, Entry, FileEntry, FileError, FileSystem, FileWriter, Flags, IFile, Metadata } from '@awesome-cordova-plugins/file/ngx';
+import type {
+  DirectoryEntry,
+  DirectoryReader,
+  Entry,
+  FileEntry,
+  FileError,
+  FileSystem,
+  FileWriter,
+  Flags,
+  IFile,
+  Metadata,
+} from '@awesome-cordova-plugins/file/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
 
@@ -58,7 +69,9 @@ abstract class WebEntry {
   getMetadata(success: Success<Metadata>, failure?: Failure): void {
     answer(
       this.isFile
-        ? this.files.read(this.path).then((file) => ({ size: file.size, modificationTime: new Date(file.lastModified) }))
+        ? this.files
+            .read(this.path)
+            .then((file) => ({ size: file.size, modificationTime: new Date(file.lastModified) }))
         : this.files.getFolder(this.path).then(() => ({ size: 0, modificationTime: new Date(0) })),
       success,
       failure,
@@ -71,12 +84,20 @@ abstract class WebEntry {
 
   moveTo(parent: DirectoryEntry, newName?: string, success?: Success<Entry>, failure?: Failure): void {
     const target = childPath(parent, newName || this.name);
-    answer(this.files.move(this.path, target).then(() => this.at(target)), success, failure);
+    answer(
+      this.files.move(this.path, target).then(() => this.at(target)),
+      success,
+      failure,
+    );
   }
 
   copyTo(parent: DirectoryEntry, newName?: string, success?: Success<Entry>, failure?: Failure): void {
     const target = childPath(parent, newName || this.name);
-    answer(this.files.copy(this.path, target).then(() => this.at(target)), success, failure);
+    answer(
+      this.files.copy(this.path, target).then(() => this.at(target)),
+      success,
+      failure,
+    );
   }
 
   remove(success?: Success<void>, failure?: Failure): void {
@@ -101,12 +122,20 @@ export class WebDirectoryEntry extends WebEntry {
 
   getFile(path: string, flags?: Flags, success?: Success<FileEntry>, failure?: Failure): void {
     const target = childPath(this, path);
-    answer(this.files.getFile(target, flags).then(() => new WebFileEntry(this.files, target) as unknown as FileEntry), success, failure);
+    answer(
+      this.files.getFile(target, flags).then(() => new WebFileEntry(this.files, target) as unknown as FileEntry),
+      success,
+      failure,
+    );
   }
 
   getDirectory(path: string, flags?: Flags, success?: Success<DirectoryEntry>, failure?: Failure): void {
     const target = childPath(this, path);
-    answer(this.files.getFolder(target, flags).then(() => this.at(target)), success, failure);
+    answer(
+      this.files.getFolder(target, flags).then(() => this.at(target)),
+      success,
+      failure,
+    );
   }
 
   removeRecursively(success?: Success<void>, failure?: Failure): void {
@@ -124,7 +153,9 @@ export class WebFileEntry extends WebEntry {
 
   createWriter(success: Success<FileWriter>, failure?: Failure): void {
     answer(
-      this.files.read(this.path).then(({ size }) => new WebFileWriter(this.files, this.path, size) as unknown as FileWriter),
+      this.files
+        .read(this.path)
+        .then(({ size }) => new WebFileWriter(this.files, this.path, size) as unknown as FileWriter),
       success,
       failure,
     );
@@ -154,10 +185,17 @@ class WebDirectoryReader {
     this.entries ??= files
       .list(path)
       .then((items) =>
-        items.map(({ name, isFile }) => new (isFile ? WebFileEntry : WebDirectoryEntry)(files, `${path}/${name}`) as unknown as Entry),
+        items.map(
+          ({ name, isFile }) =>
+            new (isFile ? WebFileEntry : WebDirectoryEntry)(files, `${path}/${name}`) as unknown as Entry,
+        ),
       );
     this.hasReadEntries = true;
-    answer(this.entries.then((entries) => entries.splice(0, BATCH)), success, failure);
+    answer(
+      this.entries.then((entries) => entries.splice(0, BATCH)),
+      success,
+      failure,
+    );
   }
 }
 

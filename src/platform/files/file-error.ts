@@ -25,9 +25,9 @@ const MESSAGES: Record<CoreFileErrorCode, string> = {
   [CoreFileErrorCode.NotReadable]: 'The file could not be read',
   [CoreFileErrorCode.Encoding]: 'The name or address is not valid',
   [CoreFileErrorCode.NoModificationAllowed]: 'The file is in use',
-  [CoreFileErrorCode.InvalidState]: 'The file can\'t be used any more',
+  [CoreFileErrorCode.InvalidState]: "The file can't be used any more",
   [CoreFileErrorCode.Syntax]: 'The operation is not valid',
-  [CoreFileErrorCode.InvalidModification]: 'The file or folder can\'t be changed like that',
+  [CoreFileErrorCode.InvalidModification]: "The file or folder can't be changed like that",
   [CoreFileErrorCode.QuotaExceeded]: 'There is no space left',
   [CoreFileErrorCode.TypeMismatch]: 'It is a folder where a file is needed, or the other way round',
   [CoreFileErrorCode.PathExists]: 'There is a file or folder of that name already',
@@ -50,7 +50,9 @@ export class FileSystemError extends Error {
     }
     const code = CODES[(error as Error)?.name];
 
-    return code ? new FileSystemError(code) : new FileSystemError(CoreFileErrorCode.NotReadable, String((error as Error)?.message ?? error));
+    return code
+      ? new FileSystemError(code)
+      : new FileSystemError(CoreFileErrorCode.NotReadable, String((error as Error)?.message ?? error));
   }
 }
 

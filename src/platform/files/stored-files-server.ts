@@ -45,7 +45,9 @@ export class StoredFilesServer {
     });
 
     try {
-      const registration = await workers.register(new URL('service-worker.js', document.baseURI), { updateViaCache: 'none' });
+      const registration = await workers.register(new URL('service-worker.js', document.baseURI), {
+        updateViaCache: 'none',
+      });
       // After a reload past the cache the worker is there, yet leaves the page alone until it is told.
       if (!workers.controller) {
         registration.active?.postMessage('claim');

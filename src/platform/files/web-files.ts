@@ -264,7 +264,10 @@ export class WebFiles {
   ): Promise<void> {
     const items = await this.list(from);
 
-    await inParallel(items.filter(({ isFile }) => isFile), ({ name }) => transfer(`${from}/${name}`, `${to}/${name}`));
+    await inParallel(
+      items.filter(({ isFile }) => isFile),
+      ({ name }) => transfer(`${from}/${name}`, `${to}/${name}`),
+    );
     for (const { name } of items.filter(({ isFile }) => !isFile)) {
       await this.getFolder(`${to}/${name}`, { create: true });
       await this.transferItems(`${from}/${name}`, `${to}/${name}`, transfer);

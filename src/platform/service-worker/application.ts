@@ -33,7 +33,9 @@ export class StoredApplication {
     const icons = Object.entries(this.build.icons);
 
     await Promise.all(
-      icons.map(([path, icon]) => cache.put(this.address + path, new Response(icon, { headers: { 'Content-Type': 'image/svg+xml' } }))),
+      icons.map(([path, icon]) =>
+        cache.put(this.address + path, new Response(icon, { headers: { 'Content-Type': 'image/svg+xml' } })),
+      ),
     );
     await Promise.all(
       Array.from({ length: PARALLEL }, async () => {
@@ -87,7 +89,9 @@ export class StoredApplication {
       return { response, build: await this.findBuild(script) };
     });
     const fallback = stored && { response: stored, build: this.cacheName };
-    const patience = new Promise<undefined>((resolve) => setTimeout(resolve, fallback && navigator.onLine ? PATIENCE_MS : fallback ? 0 : 60000));
+    const patience = new Promise<undefined>((resolve) =>
+      setTimeout(resolve, fallback && navigator.onLine ? PATIENCE_MS : fallback ? 0 : 60000),
+    );
     const { response, build } =
       (await Promise.race([current, patience]).catch(() => undefined)) ?? fallback ?? (await current);
 
@@ -100,7 +104,10 @@ export class StoredApplication {
 
   async answer(request: Request, pageId: string): Promise<Response> {
     const build = await this.buildOf(pageId);
-    const stored = await caches.match(request.url, HASHED.test(request.url) ? undefined : { cacheName: build || this.cacheName });
+    const stored = await caches.match(
+      request.url,
+      HASHED.test(request.url) ? undefined : { cacheName: build || this.cacheName },
+    );
     if (stored && (build || HASHED.test(request.url))) {
       return stored;
     }
@@ -110,7 +117,10 @@ export class StoredApplication {
       if (response.ok && build) {
         // Icons that sites choose are many: each is kept when it is first shown.
         const copy = response.clone();
-        void caches.open(build).then((cache) => cache.put(request.url, copy)).catch(() => undefined);
+        void caches
+          .open(build)
+          .then((cache) => cache.put(request.url, copy))
+          .catch(() => undefined);
       }
 
       return response;

@@ -28,7 +28,9 @@ describe('links to a site', () => {
   beforeEach(async () => {
     push.mockClear();
     site = await PracticeSite.start();
-    services = createServices([{ provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, changes: { subscribe: () => undefined } } }]);
+    services = createServices([
+      { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, changes: { subscribe: () => undefined } } },
+    ]);
     delegate = services.get(CoreContentLinksDelegate);
     helper = services.get(CoreContentLinksHelperProvider);
     delegate.registerHandler({

@@ -41,7 +41,12 @@ export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandl
   }
 
   /** What the application can do with an address; nothing when it is not one of the current site. */
-  async getActionsFor(url: string, courseId?: number, _username?: string, data?: any): Promise<CoreContentLinksAction[]> {
+  async getActionsFor(
+    url: string,
+    courseId?: number,
+    _username?: string,
+    data?: any,
+  ): Promise<CoreContentLinksAction[]> {
     const link = this.takeApart(url);
     if (!link) {
       return [];

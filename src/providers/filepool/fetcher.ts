@@ -162,7 +162,12 @@ export class CoreFileFetcher {
     }
   }
 
-  private async store(request: FileRequest, response: Response, stored: number, signOfLife: () => void): Promise<FetchedFile> {
+  private async store(
+    request: FileRequest,
+    response: Response,
+    stored: number,
+    signOfLife: () => void,
+  ): Promise<FetchedFile> {
     const { headers } = response;
     const [, start, whole] = /^bytes (\d+)-\d+\/(\d+)$/.exec(headers.get('Content-Range') ?? '') ?? [];
     const continues = response.status === 206;
@@ -215,7 +220,12 @@ export class CoreFileFetcher {
     };
   }
 
-  private async checkRoom({ maxSize }: FileRequest, response: Response, total: number | undefined, stored: number): Promise<void> {
+  private async checkRoom(
+    { maxSize }: FileRequest,
+    response: Response,
+    total: number | undefined,
+    stored: number,
+  ): Promise<void> {
     if (maxSize !== undefined && (total ?? 0) > maxSize) {
       await response.body?.cancel();
       throw new CoreCanceledError();
@@ -230,7 +240,11 @@ export class CoreFileFetcher {
    * With the file key in the address, as the web view loads the site's files itself: browsers ask a site for permission
    * before they send it a token, which takes as long as a small file. The key may be an old one; the token tells then.
    */
-  private async send(site: CoreSite, url: string, options: RequestInit & { headers?: Record<string, string> }): Promise<Response> {
+  private async send(
+    site: CoreSite,
+    url: string,
+    options: RequestInit & { headers?: Record<string, string> },
+  ): Promise<Response> {
     const address = site.getFileUrl(url);
     if (address !== url) {
       const response = await this.load(address, options);
@@ -242,7 +256,9 @@ export class CoreFileFetcher {
 
     return this.load(
       url,
-      site.containsUrl(url) ? { ...options, headers: { ...options.headers, Authorization: `Bearer ${site.getToken()}` } } : options,
+      site.containsUrl(url)
+        ? { ...options, headers: { ...options.headers, Authorization: `Bearer ${site.getToken()}` } }
+        : options,
     );
   }
 
@@ -255,7 +271,9 @@ export class CoreFileFetcher {
   }
 
   private networkError(): CoreNetworkError {
-    return new CoreNetworkError(this.translate.instant(this.app.isOnline() ? 'core.cannotconnect' : 'core.networkerrormsg'));
+    return new CoreNetworkError(
+      this.translate.instant(this.app.isOnline() ? 'core.cannotconnect' : 'core.networkerrormsg'),
+    );
   }
 
   private checkStatus({ ok, status, body }: Response): void {

@@ -29,7 +29,9 @@ export class CorePackageStatuses {
   /** What was being downloaded when the application was closed. */
   async getInterrupted(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const records = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { status: CoreConstants.DOWNLOADING });
+    const records = await site
+      .getDb()
+      .getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { status: CoreConstants.DOWNLOADING });
 
     return records.filter((record) => !this.downloading.has(keyOf(site.getId(), record)));
   }
@@ -53,7 +55,8 @@ export class CorePackageStatuses {
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
       ...link,
       status,
-      previous: (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
+      previous:
+        (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
       // What the site has changed during the download may be missing in it.
       downloadTime: isDownloaded ? (startedAt ?? Date.now()) : (old?.downloadTime ?? 0),
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
@@ -78,7 +81,9 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const records = await this.getAll(siteId);
     const status = CoreConstants.NOT_DOWNLOADED;
-    await site.getDb().updateRecords(PACKAGES_TABLE.name, { status, previous: status, downloadTime: 0, previousDownloadTime: 0 });
+    await site
+      .getDb()
+      .updateRecords(PACKAGES_TABLE.name, { status, previous: status, downloadTime: 0, previousDownloadTime: 0 });
 
     for (const { component, componentId } of records.filter((record) => record.status !== status)) {
       this.follow(site.getId(), { component, componentId }, status);

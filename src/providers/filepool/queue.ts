@@ -64,7 +64,10 @@ export class CoreDownloadQueue {
   private readonly answeredAt = new Map<string, number>();
   private active = 0;
   private isElsewhere = false;
-  private work?: (job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void) => Promise<CoreFilepoolFileRecord>;
+  private work?: (
+    job: DownloadJob,
+    onProgress: (progress: CoreDownloadProgress) => void,
+  ) => Promise<CoreFilepoolFileRecord>;
 
   constructor() {
     // The tab that has the databases does the downloads too: two would write into the same files.
@@ -129,7 +132,11 @@ export class CoreDownloadQueue {
   }
 
   /** Resolves when the file is stored. Progress is told outside the zone. Giving up waiting also ends a download that nobody else wants. */
-  wait(job: DownloadJob, onProgress?: (progress: CoreDownloadProgress) => void, signal?: AbortSignal): Promise<CoreFilepoolFileRecord> {
+  wait(
+    job: DownloadJob,
+    onProgress?: (progress: CoreDownloadProgress) => void,
+    signal?: AbortSignal,
+  ): Promise<CoreFilepoolFileRecord> {
     return new Promise((resolve, reject) => {
       if (job.controller.signal.aborted) {
         reject(new CoreCanceledError());
@@ -188,11 +195,18 @@ export class CoreDownloadQueue {
 
     for (const row of await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, null, 'added')) {
       // The database knows no missing values, only null.
-      const known = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as QueueRow;
+      const known = Object.fromEntries(
+        Object.entries(row).filter(([, value]) => value !== null),
+      ) as unknown as QueueRow;
       if (this.jobs.has(keyOf(row.siteId, row.fileId)) || !URL.canParse(row.url)) {
         continue;
       }
-      const download = { ...known, links: JSON.parse(row.links || '[]'), force: !!row.force, isexternalfile: !!row.isexternalfile };
+      const download = {
+        ...known,
+        links: JSON.parse(row.links || '[]'),
+        force: !!row.force,
+        isexternalfile: !!row.isexternalfile,
+      };
       const job = new DownloadJob(download, true);
       this.jobs.set(job.key, job);
     }
@@ -267,14 +281,19 @@ export class CoreDownloadQueue {
       }
       // Others may have been answered while this one was tried again and again.
       const isAlone = (this.answeredAt.get(origin) ?? 0) > (startedAt + Date.now()) / 2;
-      const doomed = [...this.jobs.values()].filter((other) => other !== job && !other.running && isDoomed(other.download, job.download, error, isAlone));
+      const doomed = [...this.jobs.values()].filter(
+        (other) => other !== job && !other.running && isDoomed(other.download, job.download, error, isAlone),
+      );
       await this.fail([job, ...doomed], error);
     }
   }
 
   private async cancel(jobs: DownloadJob[]): Promise<void> {
     jobs.forEach(({ controller }) => controller.abort());
-    await this.fail(jobs.filter(({ running }) => !running), new CoreCanceledError());
+    await this.fail(
+      jobs.filter(({ running }) => !running),
+      new CoreCanceledError(),
+    );
     await Promise.all(jobs.map(({ running }) => running));
   }
 
@@ -303,7 +322,10 @@ export class CoreDownloadQueue {
       const ended = this.ended.splice(0).filter(({ key }) => !this.jobs.has(key));
       try {
         await this.db.executeBatch(
-          ended.map(({ download: { siteId, fileId } }) => [`DELETE FROM ${QUEUE_TABLE.name} WHERE siteId = ? AND fileId = ?`, [siteId, fileId]]),
+          ended.map(({ download: { siteId, fileId } }) => [
+            `DELETE FROM ${QUEUE_TABLE.name} WHERE siteId = ? AND fileId = ?`,
+            [siteId, fileId],
+          ]),
         );
       } catch (error) {
         // After a restart the file is found to be there already.
@@ -355,7 +377,11 @@ function keyOf(siteId: string, fileId: string): string {
 
 function merge(known: QueuedDownload, further: QueuedDownload): void {
   for (const link of further.links) {
-    if (!known.links.some(({ component, componentId }) => component === link.component && componentId === link.componentId)) {
+    if (
+      !known.links.some(
+        ({ component, componentId }) => component === link.component && componentId === link.componentId,
+      )
+    ) {
       known.links.push(link);
     }
   }
@@ -363,6 +389,7 @@ function merge(known: QueuedDownload, further: QueuedDownload): void {
   known.path = further.path ?? known.path;
   known.revision = further.revision ?? known.revision;
   known.timemodified = further.timemodified ?? known.timemodified;
-  known.maxsize = known.maxsize === undefined || further.maxsize === undefined ? undefined : Math.max(known.maxsize, further.maxsize);
+  known.maxsize =
+    known.maxsize === undefined || further.maxsize === undefined ? undefined : Math.max(known.maxsize, further.maxsize);
   known.force ||= further.force;
 }

@@ -35,7 +35,10 @@ export class StoredFileRecords {
   }
 
   async getOwnedSize({ component, componentId }: CoreFileLink): Promise<number> {
-    const { size } = await this.db.getRecordSql<{ size: number | null }>(`SELECT SUM(f.size) AS size ${OWNED}`, [component, componentId]);
+    const { size } = await this.db.getRecordSql<{ size: number | null }>(`SELECT SUM(f.size) AS size ${OWNED}`, [
+      component,
+      componentId,
+    ]);
 
     return size ?? 0;
   }
@@ -53,7 +56,10 @@ export class StoredFileRecords {
 
   /** The record with its links: all of it or nothing. */
   async store(record: CoreFilepoolFileRecord, links: CoreFileLink[]): Promise<void> {
-    await this.db.executeBatch([this.db.getSqlInsertQuery(FILES_TABLE.name, record), ...this.linkStatements([record.fileId], links)]);
+    await this.db.executeBatch([
+      this.db.getSqlInsertQuery(FILES_TABLE.name, record),
+      ...this.linkStatements([record.fileId], links),
+    ]);
   }
 
   async link(fileIds: string[], links: CoreFileLink[]): Promise<void> {
@@ -61,7 +67,9 @@ export class StoredFileRecords {
   }
 
   async setStale(fileIds: string[]): Promise<void> {
-    await this.db.executeBatch(fileIds.map((fileId) => [`UPDATE ${FILES_TABLE.name} SET stale = 1 WHERE fileId = ?`, [fileId]]));
+    await this.db.executeBatch(
+      fileIds.map((fileId) => [`UPDATE ${FILES_TABLE.name} SET stale = 1 WHERE fileId = ?`, [fileId]]),
+    );
   }
 
   async move(fileId: string, path: string): Promise<void> {
@@ -84,7 +92,9 @@ export class StoredFileRecords {
     const used = new Set<string>();
     for (let start = 0; start < owned.length; start += BATCH) {
       const ids = owned.slice(start, start + BATCH).map(({ fileId }) => fileId);
-      (await this.db.getRecordsList<{ fileId: string }>(LINKS_TABLE.name, 'fileId', ids)).forEach(({ fileId }) => used.add(fileId));
+      (await this.db.getRecordsList<{ fileId: string }>(LINKS_TABLE.name, 'fileId', ids)).forEach(({ fileId }) =>
+        used.add(fileId),
+      );
     }
 
     return owned.filter(({ fileId }) => !used.has(fileId));
@@ -95,6 +105,8 @@ export class StoredFileRecords {
   }
 
   private linkStatements(fileIds: string[], links: CoreFileLink[]): SQLiteDBStatement[] {
-    return fileIds.flatMap((fileId) => links.map((link) => this.db.getSqlInsertQuery(LINKS_TABLE.name, { fileId, ...link })));
+    return fileIds.flatMap((fileId) =>
+      links.map((link) => this.db.getSqlInsertQuery(LINKS_TABLE.name, { fileId, ...link })),
+    );
   }
 }

@@ -71,7 +71,8 @@ export class CoreFilterHelperProvider {
       new Promise<undefined>((resolve) => setTimeout(resolve, PATIENCE)),
     ]);
     const find = (level: unknown, id: unknown): string[] | undefined =>
-      active?.contexts.find(({ contextlevel, instanceid }) => contextlevel === level && instanceid === Number(id))?.filters;
+      active?.contexts.find(({ contextlevel, instanceid }) => contextlevel === level && instanceid === Number(id))
+        ?.filters;
 
     return find(contextLevel, instanceId) ?? find('course', courseId) ?? active?.filters;
   }

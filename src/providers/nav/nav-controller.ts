@@ -87,7 +87,9 @@ export class CoreNavController {
   getInner(): CoreNavController {
     const page = this.getActive()?.element;
 
-    return [...this.children].find(({ container }) => page?.contains(container ?? null) && isOnScreen(container)) ?? this;
+    return (
+      [...this.children].find(({ container }) => page?.contains(container ?? null) && isOnScreen(container)) ?? this
+    );
   }
 
   /** The page that going back would show. */

@@ -15,7 +15,15 @@ import {
 import type { CorePage } from './pages';
 
 /** How far these keys move a page, in parts of the screen's height. */
-const KEYS: Record<string, number> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9, ' ': 0.9, End: 1e6, Home: -1e6 };
+const KEYS: Record<string, number> = {
+  ArrowDown: 0.1,
+  ArrowUp: -0.1,
+  PageDown: 0.9,
+  PageUp: -0.9,
+  ' ': 0.9,
+  End: 1e6,
+  Home: -1e6,
+};
 
 /** The flat record of parameters that a page was opened with. */
 export class CoreNavParams {

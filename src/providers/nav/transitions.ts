@@ -32,10 +32,7 @@ export function canAnimate(element: HTMLElement): boolean {
 }
 
 export function nextFrame(): Promise<unknown> {
-  return atMost(
-    100,
-    new Promise((resolve) => requestAnimationFrame(resolve)),
-  );
+  return atMost(100, new Promise((resolve) => requestAnimationFrame(resolve)));
 }
 
 /** The window may be hidden in the middle of a movement, which then stands still. */
@@ -78,9 +75,7 @@ export class CorePageTransition {
       if (button && canGoBack) {
         running.push(this.animate(button, [{ opacity: 0.01 }, { opacity: 1 }]));
         if (!back) {
-          running.push(
-            this.animate(this.backText(button), [{ transform: at(100, 'px') }, { transform: at(0, 'px') }]),
-          );
+          running.push(this.animate(this.backText(button), [{ transform: at(100, 'px') }, { transform: at(0, 'px') }]));
         }
       }
     }
@@ -91,9 +86,7 @@ export class CorePageTransition {
       if (button) {
         running.push(this.animate(button, [{ opacity: 0.99 }, { opacity: 0 }]));
         if (back) {
-          running.push(
-            this.animate(this.backText(button), [{ transform: at(0, 'px') }, { transform: at(300, 'px') }]),
-          );
+          running.push(this.animate(this.backText(button), [{ transform: at(0, 'px') }, { transform: at(300, 'px') }]));
         }
       }
     }

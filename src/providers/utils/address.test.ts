@@ -28,15 +28,20 @@ describe('CoreUrlUtilsProvider', () => {
 
   it('reads parameters back, an address among them', () => {
     const inner = 'https://s.example/pluginfile/1/a b.h5p?x=1&y=2';
-    expect(utils.extractUrlParams(utils.addParamsToUrl('https://s.example/embed', { url: inner }))).toEqual({ url: inner });
+    expect(utils.extractUrlParams(utils.addParamsToUrl('https://s.example/embed', { url: inner }))).toEqual({
+      url: inner,
+    });
     expect([utils.extractUrlParams(''), utils.extractUrlParams(undefined)]).toEqual([{}, {}]);
   });
 
   it('knows files of sites from other addresses', () => {
     expect(
-      ['https://s.example/pluginfile/2/a.png', 'https://s.example/?x=/pluginfile/a.png', 'file:///pluginfile/a.png', ''].map((url) =>
-        utils.isPluginFileUrl(url),
-      ),
+      [
+        'https://s.example/pluginfile/2/a.png',
+        'https://s.example/?x=/pluginfile/a.png',
+        'file:///pluginfile/a.png',
+        '',
+      ].map((url) => utils.isPluginFileUrl(url)),
     ).toEqual([true, false, false, false]);
     expect(utils.removeProtocolAndWWW('https://www.a.example/b')).toBe('a.example/b');
     expect(utils.removeProtocolAndWWW('a.example/b')).toBe('a.example/b');
@@ -60,7 +65,11 @@ describe('CoreMimetypeUtilsProvider', () => {
   });
 
   it('takes only a known extension off a name', () => {
-    expect(['a.b.h5p', 'Version 1.2', 'none'].map((name) => utils.removeExtension(name))).toEqual(['a.b', 'Version 1.2', 'none']);
+    expect(['a.b.h5p', 'Version 1.2', 'none'].map((name) => utils.removeExtension(name))).toEqual([
+      'a.b',
+      'Version 1.2',
+      'none',
+    ]);
   });
 
   it('keeps a name from becoming markup', () => {
@@ -93,7 +102,13 @@ describe('CoreLinkOpener', () => {
       { provide: CoreUtilsProvider, useValue: { openInBrowser } },
     ]);
 
-    return { site, handleLink, openInBrowser, confirm: services.get(CoreDomUtilsProvider).showConfirm, opener: services.get(CoreLinkOpener) };
+    return {
+      site,
+      handleLink,
+      openInBrowser,
+      confirm: services.get(CoreDomUtilsProvider).showConfirm,
+      opener: services.get(CoreLinkOpener),
+    };
   }
 
   it.each(['tel:+49123', 'mailto:a@example.org', 'sms:1', 'geo:0,0?q=Osaka'])('hands %s to the system', async (url) => {

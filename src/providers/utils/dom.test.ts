@@ -27,7 +27,11 @@ describe('an error', () => {
     ['a fault of the application', new TypeError('x is undefined'), 'core.whoops'],
     ['a full disk', new FileSystemError(CoreFileErrorCode.QuotaExceeded), 'core.errordiskfull'],
     ['a file that a device misses', { code: 1, message: 'NOT_FOUND_ERR' }, 'core.whoops'],
-    ['a text of the site with markup', new CoreWSError('closed', '<p>Closed &amp; full.<br>See <b>a &lt; b</b></p>'), 'Closed & full.\nSee a < b'],
+    [
+      'a text of the site with markup',
+      new CoreWSError('closed', '<p>Closed &amp; full.<br>See <b>a &lt; b</b></p>'),
+      'Closed & full.\nSee a < b',
+    ],
     ['nothing', undefined, undefined],
   ])('that is %s', (_, error, text) => {
     const { dialogs, domUtils } = createDomUtils();
@@ -46,7 +50,9 @@ describe('an error', () => {
     }
     expect(dialogs.ask).not.toHaveBeenCalled();
     domUtils.showErrorModal(utils.addDataNotDownloadedError(null, 'No pages'));
-    expect(dialogs.ask).toHaveBeenCalledWith(expect.objectContaining({ message: expect.stringMatching(/^No pages\n\n./) }));
+    expect(dialogs.ask).toHaveBeenCalledWith(
+      expect.objectContaining({ message: expect.stringMatching(/^No pages\n\n./) }),
+    );
   });
 
   it.each([

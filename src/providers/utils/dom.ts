@@ -96,7 +96,15 @@ export class CoreDomUtilsProvider {
     const answers = await this.dialogs.ask({
       header: title,
       message,
-      inputs: [{ name: 'text', type: type as 'text', placeholder, value, attributes: { 'aria-label': placeholder || message } }],
+      inputs: [
+        {
+          name: 'text',
+          type: type as 'text',
+          placeholder,
+          value,
+          attributes: { 'aria-label': placeholder || message },
+        },
+      ],
       buttons: [
         { text: this.translate.instant('core.cancel') },
         { text: this.translate.instant('core.ok'), accept: true },
@@ -131,7 +139,11 @@ export class CoreDomUtilsProvider {
   /** Asks before a large download; `total` says whether the size covers all of it. */
   async confirmDownloadSize({ size, total }: { size: number; total: boolean }): Promise<void> {
     if (!total || this.app.isLargeTransfer(size)) {
-      const key = total ? 'core.confirmdownload' : size > 0 ? 'core.confirmdownloadpartial' : 'core.confirmdownloadunknown';
+      const key = total
+        ? 'core.confirmdownload'
+        : size > 0
+          ? 'core.confirmdownloadpartial'
+          : 'core.confirmdownloadunknown';
       await this.showConfirm(
         this.translate.instant(key, { size: this.textUtils.bytesToSize(size) }),
         undefined,
@@ -193,12 +205,17 @@ export class CoreDomUtilsProvider {
    * The position of an element, or of what matches the selector in it, in the coordinates in which its closest ancestor
    * of the class places its children.
    */
-  getElementXY(container: HTMLElement, selector?: string | null, positionParentClass?: string): [number, number] | null {
+  getElementXY(
+    container: HTMLElement,
+    selector?: string | null,
+    positionParentClass?: string,
+  ): [number, number] | null {
     const element = selector ? container.querySelector<HTMLElement>(selector) : container;
     if (!element) {
       return null;
     }
-    const parent = positionParentClass && element.parentElement?.closest<HTMLElement>(`.${CSS.escape(positionParentClass)}`);
+    const parent =
+      positionParentClass && element.parentElement?.closest<HTMLElement>(`.${CSS.escape(positionParentClass)}`);
     const box = element.getBoundingClientRect();
     if (!parent) {
       return [box.left, box.top];

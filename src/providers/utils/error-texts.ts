@@ -32,7 +32,9 @@ export class CoreErrorTexts {
     const { code, message, errorcode, name } = error as Partial<Error> & { code?: unknown; errorcode?: string };
     // The databases of a device have no codes of ours, only their own words.
     const isFull =
-      name === 'QuotaExceededError' || code === CoreFileErrorCode.QuotaExceeded || /\bdisk is full\b/.test(String(message));
+      name === 'QuotaExceededError' ||
+      code === CoreFileErrorCode.QuotaExceeded ||
+      /\bdisk is full\b/.test(String(message));
     const key = TEXT_KEYS[isFull ? 'diskfull' : (errorcode ?? '')];
     if (key) {
       return this.translate.instant(key);

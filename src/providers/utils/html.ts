@@ -2,8 +2,10 @@
 const SILENT = new Set(['script', 'style', 'template', 'noscript', 'title']);
 /** Words on both sides of these tags stand apart. */
 const BREAKS = new Set(
-  ('address article blockquote br dd div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr li main nav ol p ' +
-    'pre section table td th tr ul').split(' '),
+  (
+    'address article blockquote br dd div dl dt figcaption figure footer h1 h2 h3 h4 h5 h6 header hr li main nav ol p ' +
+    'pre section table td th tr ul'
+  ).split(' '),
 );
 const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;

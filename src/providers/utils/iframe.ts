@@ -11,7 +11,8 @@ import { CoreLinkOpener } from './link-opener';
 import { CoreUrlUtilsProvider } from './url';
 
 /** Everything that players of films and exercises need, but not taking the place of the application. */
-const REMOTE = 'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-presentation';
+const REMOTE =
+  'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-presentation';
 /** What a whole page may do besides. */
 const REMOTE_PAGE = `${REMOTE} allow-modals allow-downloads`;
 /** A page that comes from the application's own address would otherwise be a part of it, with all that it may do. */
@@ -81,7 +82,11 @@ export class CoreIframeUtilsProvider {
       treated.add(page);
       page.addEventListener('click', (event) => {
         const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
-        if (link && !event.defaultPrevented && (link.origin !== page.location.origin || /^_(blank|top|parent)$/.test(link.target))) {
+        if (
+          link &&
+          !event.defaultPrevented &&
+          (link.origin !== page.location.origin || /^_(blank|top|parent)$/.test(link.target))
+        ) {
           event.preventDefault();
           open(link.href);
         }
@@ -91,7 +96,12 @@ export class CoreIframeUtilsProvider {
     treat();
   }
 
-  private async showFile(frame: HTMLIFrameElement, address: string, owner: CoreMediaOwner, site: CoreSite): Promise<void> {
+  private async showFile(
+    frame: HTMLIFrameElement,
+    address: string,
+    owner: CoreMediaOwner,
+    site: CoreSite,
+  ): Promise<void> {
     const source = await this.media.getSource(address, owner);
 
     if (isRemote(source) && !this.app.isOnline()) {

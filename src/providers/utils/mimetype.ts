@@ -52,7 +52,9 @@ export class CoreMimetypeUtilsProvider {
 
   /** In lower case and without the dot; empty for a name or address that has none. */
   getExtension(nameOrUrl: string | null | undefined): string {
-    const name = /^[a-z][a-z0-9+.-]*:\/\//i.test(nameOrUrl ?? '') ? nameOrUrl!.replace(/[?#].*$/s, '') : (nameOrUrl ?? '');
+    const name = /^[a-z][a-z0-9+.-]*:\/\//i.test(nameOrUrl ?? '')
+      ? nameOrUrl!.replace(/[?#].*$/s, '')
+      : (nameOrUrl ?? '');
 
     return (/[^/.][^/]*\.([a-z0-9]{1,10})$/i.exec(name)?.[1] ?? '').toLowerCase();
   }

@@ -26,10 +26,16 @@ describe('the sanitizer', () => {
     ['<img src="x" onerror="alert(1)">', '<img src="x">'],
     ['<a href="java\nscript:alert(1)">a</a>', '<a>a</a>'],
     ['<iframe srcdoc="<script>alert(1)</script>" src="javascript:alert(1)"></iframe>', '<iframe></iframe>'],
-    ['<form action="https://evil.example"><button formaction="https://evil.example">Go</button></form>', '<button>Go</button>'],
+    [
+      '<form action="https://evil.example"><button formaction="https://evil.example">Go</button></form>',
+      '<button>Go</button>',
+    ],
     ['<style>* { display: none }</style><link rel="stylesheet" href="x"><base href="https://evil.example">a', 'a'],
     ['<svg><a xlink:href="javascript:alert(1)"><text>x</text></a></svg>', '<svg><a><text>x</text></a></svg>'],
-    ['<math><mtext><table><mglyph><style><!--</style><img title="--><img src onerror=alert(1)>">', '<math><mtext><table></table></mtext></math>'],
+    [
+      '<math><mtext><table><mglyph><style><!--</style><img title="--><img src onerror=alert(1)>">',
+      '<math><mtext><table></table></mtext></math>',
+    ],
     ['<button popovertarget="a">a</button><div id="a" popover="auto">b</div>', '<button>a</button><div id="a">b</div>'],
     ['<h2 id="cordova">a</h2><img name="Capacitor"><h2 id="part">b</h2>', '<h2>a</h2><img><h2 id="part">b</h2>'],
     ['<ion-modal is-open="true">text</ion-modal><core-style css="* {}"></core-style>', 'text'],

@@ -45,7 +45,11 @@ export function sanitize(container: HTMLElement): void {
 }
 
 /** Does the same in steps, for texts that would hold up the screen. The pieces are in the order of the text. */
-export function* sanitizeInPieces(source: Element, large = findLarge(source), parent?: Element): Generator<SanitizedPiece> {
+export function* sanitizeInPieces(
+  source: Element,
+  large = findLarge(source),
+  parent?: Element,
+): Generator<SanitizedPiece> {
   let content = emptyContainer(source);
   let size = 0;
 

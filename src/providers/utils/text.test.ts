@@ -25,7 +25,9 @@ describe('CoreTextUtilsProvider', () => {
   });
 
   it('makes HTML of typed lines and leaves the work of an editor alone', () => {
-    expect(utils.formatHtmlLines('if a<b and c>d\r\nuse AT&T & co')).toBe('if a&lt;b and c&gt;d<br>use AT&amp;T &amp; co');
+    expect(utils.formatHtmlLines('if a<b and c>d\r\nuse AT&T & co')).toBe(
+      'if a&lt;b and c&gt;d<br>use AT&amp;T &amp; co',
+    );
     expect(utils.formatHtmlLines('<p>One</p>\n<p>Two</p>')).toBe('<p>One</p>\n<p>Two</p>');
   });
 
@@ -48,16 +50,20 @@ describe('CoreTextUtilsProvider', () => {
       { filename: 'a b.png', filepath: '/', fileurl: 'https://s.example/pluginfile/1/a%20b.png?x=1&y=2' },
       { filename: 'c.png', filepath: '/sub/', fileurl: 'https://s.example/pluginfile/1/sub/c.png' },
     ];
-    expect(utils.replacePluginfileUrls('<img src="pluginfile:/a%20b.png"><img src="pluginfile:/sub/c.png">', files)).toBe(
+    expect(
+      utils.replacePluginfileUrls('<img src="pluginfile:/a%20b.png"><img src="pluginfile:/sub/c.png">', files),
+    ).toBe(
       '<img src="https://s.example/pluginfile/1/a%20b.png?x=1&amp;y=2"><img src="https://s.example/pluginfile/1/sub/c.png">',
     );
-    expect(utils.replacePluginfileUrls('<img src="pluginfile:/other.png">', files)).toBe('<img src="pluginfile:/other.png">');
+    expect(utils.replacePluginfileUrls('<img src="pluginfile:/other.png">', files)).toBe(
+      '<img src="pluginfile:/other.png">',
+    );
   });
 
   it('rounds halves away from zero, as a teacher does', () => {
-    expect([66.5, 1.005, -2.5, 66.666].map((value, index) => utils.roundToDecimals(value, [0, 2, 0, 1][index]))).toEqual([
-      67, 1.01, -3, 66.7,
-    ]);
+    expect(
+      [66.5, 1.005, -2.5, 66.666].map((value, index) => utils.roundToDecimals(value, [0, 2, 0, 1][index])),
+    ).toEqual([67, 1.01, -3, 66.7]);
   });
 
   it('decodes an address without changing what it means', () => {
@@ -66,7 +72,13 @@ describe('CoreTextUtilsProvider', () => {
   });
 
   it('writes sizes as the language does', () => {
-    expect([0, 1, 1536, 5 * 1024 ** 2, -1].map((size) => utils.bytesToSize(size))).toEqual(['0 bytes', '1 byte', '1.5 kB', '5 MB', '']);
+    expect([0, 1, 1536, 5 * 1024 ** 2, -1].map((size) => utils.bytesToSize(size))).toEqual([
+      '0 bytes',
+      '1 byte',
+      '1.5 kB',
+      '5 MB',
+      '',
+    ]);
     services.get(CoreTranslateProvider).use({}, {}, 'de');
     expect(utils.bytesToSize(1536)).toBe('1,5 kB');
     services.get(CoreTranslateProvider).use({}, {});
@@ -85,14 +97,20 @@ describe('markup', () => {
   ])('finds the words in %s', (html, text) => expect(stripTags(html)).toBe(text));
 
   it('finds web addresses and leaves the sentence around them', () => {
-    expect(linkAddresses('See https://a.example/x?a=1&amp;b=2. (www.b.example/y_(z)) <a href="https://c.example">https://c.example</a>')).toBe(
+    expect(
+      linkAddresses(
+        'See https://a.example/x?a=1&amp;b=2. (www.b.example/y_(z)) <a href="https://c.example">https://c.example</a>',
+      ),
+    ).toBe(
       'See <a href="https://a.example/x?a=1&amp;b=2">https://a.example/x?a=1&amp;b=2</a>. ' +
         '(<a href="https://www.b.example/y_(z)">www.b.example/y_(z)</a>) <a href="https://c.example">https://c.example</a>',
     );
   });
 
   it('reads numeric references in every spelling', () => {
-    expect(decodeEntities('java&#115;cript&#x3A;&#58 &amp;amp; &#0; &unknown;')).toBe('javascript:: &amp; \ufffd &unknown;');
+    expect(decodeEntities('java&#115;cript&#x3A;&#58 &amp;amp; &#0; &unknown;')).toBe(
+      'javascript:: &amp; \ufffd &unknown;',
+    );
   });
 
   it.each([

@@ -8,7 +8,9 @@ import { CoreTranslateProvider } from '../translate';
 import { decodeEntities, isMarkup, stripTags } from './html';
 
 const REFERENCES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
-const CHARACTERS = Object.fromEntries(Object.entries(REFERENCES).map(([character, reference]) => [reference, character]));
+const CHARACTERS = Object.fromEntries(
+  Object.entries(REFERENCES).map(([character, reference]) => [reference, character]),
+);
 const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'];
 
 /** Helpers for texts, which every feature shares. An absent text counts as an empty one. */
@@ -48,7 +50,13 @@ export class CoreTextUtilsProvider {
 
     return isMarkup(typed)
       ? typed
-      : this.replaceNewLines(typed.replace(/&(?!#?\w+;)/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;'), '<br>');
+      : this.replaceNewLines(
+          typed
+            .replace(/&(?!#?\w+;)/g, '&amp;')
+            .replace(/</g, '&lt;')
+            .replace(/>/g, '&gt;'),
+          '<br>',
+        );
   }
 
   replaceNewLines(text: string | null | undefined, replacement: string): string {

@@ -12,7 +12,9 @@ const timeZone = process.env['TZ'];
 
 async function useLanguage(code: string): Promise<void> {
   await loadDateNames(code);
-  services.get(CoreTranslateProvider).use(JSON.parse(readFileSync(`${import.meta.dirname}/lang/${code}.json`, 'utf8')), {}, code);
+  services
+    .get(CoreTranslateProvider)
+    .use(JSON.parse(readFileSync(`${import.meta.dirname}/lang/${code}.json`, 'utf8')), {}, code);
 }
 
 describe('CoreTimeUtilsProvider', () => {

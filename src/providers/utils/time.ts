@@ -81,7 +81,9 @@ export class CoreTimeUtilsProvider {
     const locale = this.translate.locale;
 
     return new Intl.ListFormat(locale, { type: 'unit' }).format(
-      shown.map(({ unit, count }) => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'long' }).format(count)),
+      shown.map(({ unit, count }) =>
+        new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'long' }).format(count),
+      ),
     );
   }
 

@@ -9,7 +9,12 @@ export class CoreUrlUtilsProvider {
    * @param anchor Replaces the anchor of the address.
    * @param boolToNumber Writes true and false as 1 and 0.
    */
-  addParamsToUrl(url: string, params?: Record<string, unknown> | null, anchor?: string | null, boolToNumber = false): string {
+  addParamsToUrl(
+    url: string,
+    params?: Record<string, unknown> | null,
+    anchor?: string | null,
+    boolToNumber = false,
+  ): string {
     const [, address, oldAnchor = ''] = /^([^#]*)(#.*)?$/s.exec(url ?? '')!;
     const query = Object.entries(params ?? {})
       .filter(([, value]) => value !== undefined && value !== null)

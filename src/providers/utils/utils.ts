@@ -54,7 +54,9 @@ export class CoreUtilsProvider {
 
   /** @param key Compares records by this field instead of by identity. */
   uniqueArray<T>(list: T[], key?: keyof T): T[] {
-    return key ? [...new Map([...list].reverse().map((item) => [item[key], item])).values()].reverse() : [...new Set(list)];
+    return key
+      ? [...new Map([...list].reverse().map((item) => [item[key], item])).values()].reverse()
+      : [...new Set(list)];
   }
 
   objectToArray<T>(record: Record<string, T>): T[] {

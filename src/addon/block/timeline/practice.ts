@@ -24,7 +24,13 @@ function eventsOf({ site, world, user }: PracticeContext): AddonBlockTimelineEve
       timesort: world.now + Math.round(days * DAY),
       modulename: /quiz|exam/i.test(name) ? 'quiz' : /questions/i.test(name) ? 'forum' : 'assign',
       course: { id: courseId, fullnamedisplay: world.getCourse(courseId)!.fullname },
-      action: { name: action, url: `${site.url}/course?id=${courseId}`, actionable: days < 7, showitemcount: index === 3, itemcount: 2 },
+      action: {
+        name: action,
+        url: `${site.url}/course?id=${courseId}`,
+        actionable: days < 7,
+        showitemcount: index === 3,
+        itemcount: 2,
+      },
     }),
   );
 }

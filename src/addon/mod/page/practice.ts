@@ -49,21 +49,39 @@ export default definePractice({
       { content: WHAT_IS_A_CELL, displaydescription: true },
       {
         completion: 2,
-        description: '<p>The smallest thing that is alive. Read this before the first lesson; it takes ten minutes.</p>',
+        description:
+          '<p>The smallest thing that is alive. Read this before the first lesson; it takes ten minutes.</p>',
         files: [`${FILES}cell.svg`, `${FILES}pictures/membrane one.svg`],
       },
     );
     const drawing = add(1, 'Draw a cell from memory', { content: '' }, { completion: 1 });
     addLabel(world, 2, '<h3>This week</h3><p>Two short texts and one experiment in your kitchen.</p>');
-    const doors = add(2, 'How things get through a membrane', { content: '<p>Oxygen walks through. Glucose needs a door.</p>' }, { completion: 2, needsMoreThanView: true });
+    const doors = add(
+      2,
+      'How things get through a membrane',
+      { content: '<p>Oxygen walks through. Glucose needs a door.</p>' },
+      { completion: 2, needsMoreThanView: true },
+    );
     world.setCompletion(world.getUser('mina')!.id, doors.id, 1, world.getUser('ada')!.id);
     add(2, 'Solutions for teachers', { content: '<p>42</p>' }, { visible: false });
-    const energy = add(3, 'How cells store energy', { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' }, {
-      availabilityinfo: 'Not available unless: the activity <strong>What is a cell?</strong> is marked complete',
-      completion: 1,
+    const energy = add(
+      3,
+      'How cells store energy',
+      { content: '<p>In sugar, in fat, and for the next second in ATP.</p>' },
+      {
+        availabilityinfo: 'Not available unless: the activity <strong>What is a cell?</strong> is marked complete',
+        completion: 1,
+      },
+    );
+    add(3, 'كيف تخزن الخلايا الطاقة', {
+      content: '<p dir="rtl" lang="ar">في السكر والدهون، وللثانية القادمة في ثلاثي فوسفات الأدينوسين.</p>',
     });
-    add(3, 'كيف تخزن الخلايا الطاقة', { content: '<p dir="rtl" lang="ar">في السكر والدهون، وللثانية القادمة في ثلاثي فوسفات الأدينوسين.</p>' });
-    add(3, 'An errata sheet that only those find who have its link', { content: '<p>Page 7: read "mitochondrion".</p>' }, { stealth: true });
+    add(
+      3,
+      'An errata sheet that only those find who have its link',
+      { content: '<p>Page 7: read "mitochondrion".</p>' },
+      { stealth: true },
+    );
     drawing.data = {
       content: `<p>Close this page, take a sheet of paper, and begin with the membrane.</p>
 <p>Then <a href="@@SITE@@/module?id=${cell.id}">compare it with the text</a>. It will help you with <a href="@@SITE@@/module?id=${energy.id}">week 3</a>.</p>`,

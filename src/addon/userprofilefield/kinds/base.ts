@@ -32,7 +32,10 @@ export abstract class AddonUserProfileFieldBase implements OnInit, OnDestroy {
     field['modelName'] = profileFieldControl(field);
     this.prepare(field);
     const validators = this.getValidators(field);
-    this.control = new FormControl(this.getInitialValue(field), Number(field.required) ? [this.requiredRule, ...validators] : validators);
+    this.control = new FormControl(
+      this.getInitialValue(field),
+      Number(field.required) ? [this.requiredRule, ...validators] : validators,
+    );
     form.addControl(field['modelName'], this.control);
   }
 

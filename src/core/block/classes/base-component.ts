@@ -37,7 +37,9 @@ export abstract class CoreBlockBaseComponent implements OnInit {
 
   /** Loads the block again from the server. It never rejects: a page refreshes all of its blocks at once. */
   async doRefresh(): Promise<void> {
-    await this.invalidateContent().catch((error) => this.logger.warn(`What is stored of "${this.block?.name}" could not be marked old`, error));
+    await this.invalidateContent().catch((error) =>
+      this.logger.warn(`What is stored of "${this.block?.name}" could not be marked old`, error),
+    );
     await this.load();
   }
 

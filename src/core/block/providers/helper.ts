@@ -14,7 +14,8 @@ export class CoreBlockHelperProvider {
     const site = await this.sites.getSite();
 
     return site.wsAvailable('core_block_get_course_blocks')
-      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) })).blocks
+      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) }))
+          .blocks
       : [];
   }
 

@@ -9,5 +9,8 @@ export function countCompletion(modules: CoreCourseModuleRecord[] = []): { compl
   );
   const done = [CoreCourseProvider.COMPLETION_COMPLETE, CoreCourseProvider.COMPLETION_COMPLETE_PASS];
 
-  return { complete: tracked.filter(({ completiondata }) => done.includes(completiondata!.state)).length, total: tracked.length };
+  return {
+    complete: tracked.filter(({ completiondata }) => done.includes(completiondata!.state)).length,
+    total: tracked.length,
+  };
 }

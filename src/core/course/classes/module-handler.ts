@@ -1,5 +1,9 @@
 import type { CoreCourseComponent } from '../providers/format-delegate';
-import { type CoreCourseModuleHandler, type CoreCourseModuleHandlerData, moduleIcon } from '../providers/module-delegate';
+import {
+  type CoreCourseModuleHandler,
+  type CoreCourseModuleHandlerData,
+  moduleIcon,
+} from '../providers/module-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
 /**
@@ -26,7 +30,8 @@ export abstract class CoreCourseModuleBaseHandler implements CoreCourseModuleHan
       icon: this.getIconSrc(),
       title: module.name,
       class: `core-mod-${this.modName}`,
-      action: (_event, navCtrl, record, courseId, params) => navCtrl?.push(this.page, { ...params, module: record, courseId }),
+      action: (_event, navCtrl, record, courseId, params) =>
+        navCtrl?.push(this.page, { ...params, module: record, courseId }),
     };
   }
 

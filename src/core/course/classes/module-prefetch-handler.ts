@@ -138,7 +138,9 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
   /** The site's files that a text shows or links to. */
   protected getEmbeddedFiles(html = ''): CoreSiteFile[] {
     const site = this.sitesProvider.getCurrentSite();
-    const urls = Array.from(html.matchAll(/\b(?:src|href|poster)\s*=\s*(["'])(.*?)\1/gi), ([, , url]) => url.replace(/&amp;/g, '&'));
+    const urls = Array.from(html.matchAll(/\b(?:src|href|poster)\s*=\s*(["'])(.*?)\1/gi), ([, , url]) =>
+      url.replace(/&amp;/g, '&'),
+    );
 
     return [...new Set(urls)]
       .filter((url) => url.includes('/pluginfile/') && site?.containsUrl(url))
@@ -159,7 +161,13 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
 
     try {
       await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, async () => {
-        const extra = await downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE });
+        const extra = await downloadFunction(module, courseId, {
+          siteId,
+          single,
+          prefetch,
+          dirPath,
+          preSets: ONLY_FROM_SITE,
+        });
         if (session !== this.sitesProvider.getCurrentSiteId()) {
           // Something may be missing that the other account can't see.
           throw new CoreCanceledError();

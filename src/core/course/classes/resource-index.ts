@@ -14,7 +14,10 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreCourseProvider } from '../providers/course';
 import { CoreCourseHelperProvider } from '../providers/helper';
 import type { CoreCourseModuleMainComponent } from '../providers/module-delegate';
-import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../providers/module-prefetch-delegate';
+import {
+  CoreCourseModulePrefetchDelegate,
+  type CoreCourseModuleStatusChange,
+} from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
 /** What pull-to-refresh hands over. */
@@ -114,7 +117,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.componentId = this.module?.id;
     this.description = this.module?.description ?? '';
     this.externalUrl = this.module?.url ?? '';
-    this.blog = this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
+    this.blog =
+      this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
     this.isOnline = this.app.isOnline();
     void this.loadStatus();
     void this.loadContent(false, false, { acceptStale: true, onNewer: () => this.showNewer() });
@@ -168,7 +172,11 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   async prefetch(done?: unknown): Promise<void> {
     const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => undefined);
     try {
-      await this.courseHelper.confirmAndPrefetchModule(this.module, this.courseId, status !== CoreConstants.NOT_DOWNLOADED);
+      await this.courseHelper.confirmAndPrefetchModule(
+        this.module,
+        this.courseId,
+        status !== CoreConstants.NOT_DOWNLOADED,
+      );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {
@@ -250,7 +258,9 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   private async loadStatus(): Promise<void> {
     await this.showStatus(
-      await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => CoreConstants.NOT_DOWNLOADABLE),
+      await this.prefetchDelegate
+        .getModuleStatus(this.module, this.courseId)
+        .catch(() => CoreConstants.NOT_DOWNLOADABLE),
     );
   }
 

@@ -24,7 +24,10 @@ export class CoreCourseDownloadModuleMainFileDirective {
   private busy = false;
 
   constructor() {
-    inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.addEventListener('click', (event) => void this.open(event));
+    inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.addEventListener(
+      'click',
+      (event) => void this.open(event),
+    );
   }
 
   private async open(event: Event): Promise<void> {

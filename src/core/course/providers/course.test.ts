@@ -81,7 +81,11 @@ describe('completion', () => {
     goOffline(false);
     site.faults.set('core_completion_set_module_state', { kind: 'drop' });
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in again' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'invalidtoken',
+      message: 'Sign in again',
+    });
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     expect((await findModule('Draw a cell from memory')).completiondata?.offline).toBe(true);
 
@@ -93,7 +97,11 @@ describe('completion', () => {
 
   test('a mark that the site refuses is not kept, one that it has not looked at is', async () => {
     const { id } = await findModule('Draw a cell from memory');
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in again' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'invalidtoken',
+      message: 'Sign in again',
+    });
     expect(await course.markCompletedManually(id, true, COURSE)).toMatchObject({ state: 1, offline: true });
 
     site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
@@ -185,7 +193,9 @@ test('the files of a module are not taken from the device when they have to be c
 
 test('the status of a course goes back after a failure, and all of them can be forgotten', async () => {
   const seen: unknown[] = [];
-  services.get(CoreEventsProvider).on(CoreEventsProvider.COURSE_STATUS_CHANGED, ({ courseId, status }) => seen.push([courseId, status]));
+  services
+    .get(CoreEventsProvider)
+    .on(CoreEventsProvider.COURSE_STATUS_CHANGED, ({ courseId, status }) => seen.push([courseId, status]));
   await course.setCourseStatus(COURSE, 'downloading');
   await course.setCourseStatus(COURSE, 'downloaded');
   await course.setCourseStatus(COURSE, 'downloading');
@@ -197,7 +207,11 @@ test('the status of a course goes back after a failure, and all of them can be f
 });
 
 describe('course options', () => {
-  const tab = (name: string, priority: number, more: Partial<CoreCourseOptionsHandler> = {}): CoreCourseOptionsHandler => ({
+  const tab = (
+    name: string,
+    priority: number,
+    more: Partial<CoreCourseOptionsHandler> = {},
+  ): CoreCourseOptionsHandler => ({
     name,
     priority,
     isEnabledForCourse: async () => true,
@@ -241,11 +255,17 @@ test('an activity that nobody can show leads to its explanation', async () => {
   const quiz = { id: 5, name: 'Membranes', modname: 'quiz' };
   expect(modules.getDataForModule('quiz', quiz, COURSE).title).toBe('from the handler');
 
-  vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isFeatureDisabled').mockImplementation((name) => name === 'mod_quiz');
+  vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isFeatureDisabled').mockImplementation(
+    (name) => name === 'mod_quiz',
+  );
   const push = vi.fn();
   const { title, action } = modules.getDataForModule('quiz', quiz, COURSE);
   await action!(undefined, { push } as never, quiz, COURSE);
   expect(title).toBe('Membranes');
   expect(push).toHaveBeenCalledWith('CoreCourseUnsupportedModulePage', { module: quiz, courseId: COURSE });
-  expect([modules.hasHandler('quiz'), await modules.isTypeDisabledInSite('quiz'), modules.hasHandler('attendance')]).toEqual([true, true, false]);
+  expect([
+    modules.hasHandler('quiz'),
+    await modules.isTypeDisabledInSite('quiz'),
+    modules.hasHandler('attendance'),
+  ]).toEqual([true, true, false]);
 });

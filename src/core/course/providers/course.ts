@@ -82,7 +82,9 @@ export class CoreCourseProvider {
       site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
       this.offline.getCompletions(courseId, siteId),
     ]);
-    const completed = new Map(marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]));
+    const completed = new Map(
+      marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]),
+    );
 
     // Screens add fields of their own, which the next reader of the same answer must not find.
     return sections.map((section) => {
@@ -90,8 +92,11 @@ export class CoreCourseProvider {
 
       return {
         ...section,
-        hasContent: !!section.summary?.trim() || modules.some(({ visibleoncoursepage }) => isShown(visibleoncoursepage)),
-        modules: excludeModules ? [] : modules.map((module) => copyOf(module, excludeContents, completed.get(module.id))),
+        hasContent:
+          !!section.summary?.trim() || modules.some(({ visibleoncoursepage }) => isShown(visibleoncoursepage)),
+        modules: excludeModules
+          ? []
+          : modules.map((module) => copyOf(module, excludeContents, completed.get(module.id))),
       };
     });
   }
@@ -110,11 +115,18 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
 
     try {
-      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, { cacheKey: moduleKey(moduleId), ...preSets });
+      const { module } = await site.read(
+        'core_course_get_module',
+        { cmid: moduleId },
+        { cacheKey: moduleKey(moduleId), ...preSets },
+      );
 
       return { ...module };
     } catch (error) {
-      const sections = courseId && preSets !== ONLY_FROM_SITE ? await this.getSections(courseId, false, false, siteId).catch(() => []) : [];
+      const sections =
+        courseId && preSets !== ONLY_FROM_SITE
+          ? await this.getSections(courseId, false, false, siteId).catch(() => [])
+          : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
         throw error;
@@ -146,12 +158,17 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      module.contents = (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
+      module.contents =
+        (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
     }
   }
 
   /** The module of an activity, given by the activity's own id. */
-  async getModuleBasicInfoByInstance(instance: number, modname: string, siteId?: string): Promise<CoreCourseModuleRecord> {
+  async getModuleBasicInfoByInstance(
+    instance: number,
+    modname: string,
+    siteId?: string,
+  ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
     const { module } = await site.read(
       'core_course_get_module_by_instance',
@@ -195,7 +212,11 @@ export class CoreCourseProvider {
   }
 
   /** Asks the site whether what the user has done in an activity has completed it. */
-  async checkModuleCompletion({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+  async checkModuleCompletion(
+    { id, completiondata }: CoreCourseModuleRecord,
+    courseId: number,
+    siteId?: string,
+  ): Promise<void> {
     if (canComplete(completiondata)) {
       const { completiondata: completion } = await this.getModule(id, undefined, siteId, ONLY_FROM_SITE);
       if (completion && completion.state !== completiondata!.state) {
@@ -243,7 +264,9 @@ export class CoreCourseProvider {
   /** Courses whose download the end of the application, of the session or of the connection has interrupted. */
   async getInterruptedDownloads(siteId?: string): Promise<number[]> {
     const site = await this.sites.getSite(siteId);
-    const rows = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { status: CoreConstants.DOWNLOADING });
+    const rows = await site
+      .getDb()
+      .getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { status: CoreConstants.DOWNLOADING });
 
     return rows.map(({ id }) => id).filter((id) => !this.downloading.has(downloadKey(site.getId(), id)));
   }
@@ -267,7 +290,10 @@ export class CoreCourseProvider {
   }
 
   /** The site has taken a completion: it shows also when the contents can't be read again. */
-  async storeCompletion({ courseId, moduleId, completion }: CoreCourseCompletionChange, siteId?: string): Promise<void> {
+  async storeCompletion(
+    { courseId, moduleId, completion }: CoreCourseCompletionChange,
+    siteId?: string,
+  ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.amendWsCache('core_course_get_contents', { courseid: courseId }, ({ sections }) => {
       const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
@@ -318,9 +344,12 @@ export class CoreCourseProvider {
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
     const site = await this.sites.getSite(siteId);
     const [row] = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
-    const isBroken = row?.status === CoreConstants.DOWNLOADING && !this.downloading.has(downloadKey(site.getId(), courseId));
+    const isBroken =
+      row?.status === CoreConstants.DOWNLOADING && !this.downloading.has(downloadKey(site.getId(), courseId));
 
-    return isBroken ? { ...row, status: row.previousStatus ?? CoreConstants.NOT_DOWNLOADED, downloadTime: row.previousDownloadTime } : row;
+    return isBroken
+      ? { ...row, status: row.previousStatus ?? CoreConstants.NOT_DOWNLOADED, downloadTime: row.previousDownloadTime }
+      : row;
   }
 
   private async storeStatusRow(row: CourseStatusRow, siteId?: string): Promise<void> {
@@ -332,7 +361,11 @@ export class CoreCourseProvider {
       this.downloading.delete(key);
     }
     await site.getDb().insertRecord(COURSE_STATUS_TABLE.name, row);
-    this.events.trigger(CoreEventsProvider.COURSE_STATUS_CHANGED, { courseId: row.id, status: row.status }, site.getId());
+    this.events.trigger(
+      CoreEventsProvider.COURSE_STATUS_CHANGED,
+      { courseId: row.id, status: row.status },
+      site.getId(),
+    );
   }
 }
 
@@ -373,14 +406,21 @@ function manualCompletion(completed: boolean): CoreCourseCompletionRecord {
   };
 }
 
-function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, completed?: number | null): CoreCourseModuleRecord {
+function copyOf(
+  module: CoreCourseModuleRecord,
+  excludeContents: boolean,
+  completed?: number | null,
+): CoreCourseModuleRecord {
   const { contents, ...copy } = module;
 
   return {
     ...copy,
     ...(contents && !excludeContents && { contents }),
     ...(module.completiondata && {
-      completiondata: completed === undefined ? { ...module.completiondata } : { ...module.completiondata, ...manualCompletion(!!completed) },
+      completiondata:
+        completed === undefined
+          ? { ...module.completiondata }
+          : { ...module.completiondata, ...manualCompletion(!!completed) },
     }),
   };
 }

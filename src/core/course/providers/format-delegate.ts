@@ -22,10 +22,19 @@ export interface CoreCourseFormatHandler extends CoreDelegateHandler {
   displayEnableDownload?(course: CoreCourseRecord): boolean;
   displaySectionSelector?(course: CoreCourseRecord): boolean;
   /** Shows the whole course. */
-  getCourseFormatComponent?(injector: Injector, course: CoreCourseRecord): CoreCourseComponent | Promise<CoreCourseComponent>;
+  getCourseFormatComponent?(
+    injector: Injector,
+    course: CoreCourseRecord,
+  ): CoreCourseComponent | Promise<CoreCourseComponent>;
   /** Shows one section. */
-  getSingleSectionComponent?(injector: Injector, course: CoreCourseRecord): CoreCourseComponent | Promise<CoreCourseComponent>;
-  getAllSectionsComponent?(injector: Injector, course: CoreCourseRecord): CoreCourseComponent | Promise<CoreCourseComponent>;
+  getSingleSectionComponent?(
+    injector: Injector,
+    course: CoreCourseRecord,
+  ): CoreCourseComponent | Promise<CoreCourseComponent>;
+  getAllSectionsComponent?(
+    injector: Injector,
+    course: CoreCourseRecord,
+  ): CoreCourseComponent | Promise<CoreCourseComponent>;
 }
 
 type ComponentGetter = 'getCourseFormatComponent' | 'getSingleSectionComponent' | 'getAllSectionsComponent';
@@ -54,7 +63,11 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
   }
 
   /** @param params Further parameters of the course page: `sectionId`, `sectionNumber` or `moduleId` to show first. */
-  openCourse(navCtrl: CoreNavController, course: CoreCourseRecord, params: Record<string, unknown> = {}): Promise<boolean> {
+  openCourse(
+    navCtrl: CoreNavController,
+    course: CoreCourseRecord,
+    params: Record<string, unknown> = {},
+  ): Promise<boolean> {
     return navCtrl.push('CoreCourseSectionPage', { ...params, course });
   }
 
@@ -83,7 +96,11 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
   }
 
   /** A format that can't give its component is shown like any other course. */
-  private async getComponent(getter: ComponentGetter, injector: Injector, course: CoreCourseRecord): Promise<CoreCourseComponent> {
+  private async getComponent(
+    getter: ComponentGetter,
+    injector: Injector,
+    course: CoreCourseRecord,
+  ): Promise<CoreCourseComponent> {
     try {
       return await this.handlerOf(course)?.[getter]?.(injector, course);
     } catch (error) {

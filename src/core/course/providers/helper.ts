@@ -82,7 +82,11 @@ export class CoreCourseHelperProvider {
    * Opens a module of which only the id is known. Where it can't be opened, its place in the course is shown, which says
    * why. The user is told when there is no such module.
    */
-  async getAndOpenModule(navCtrl: CoreNavController | undefined | null, moduleId: number, siteId?: string): Promise<void> {
+  async getAndOpenModule(
+    navCtrl: CoreNavController | undefined | null,
+    moduleId: number,
+    siteId?: string,
+  ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
       const module = await this.course.getModule(moduleId, undefined, siteId, { acceptStale: true });
@@ -143,7 +147,11 @@ export class CoreCourseHelperProvider {
   }
 
   /** Works out the download fields of a section from the state of its modules. */
-  async loadSectionStatus(section: CoreCourseSectionRecord, modules: CoreCourseModuleRecord[], courseId: number): Promise<void> {
+  async loadSectionStatus(
+    section: CoreCourseSectionRecord,
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+  ): Promise<void> {
     const { status } = await this.prefetchDelegate.getModulesStatus(modules, courseId);
     section.downloadStatus = status;
     section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
@@ -187,13 +195,21 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const key = sectionKey(section, courseId);
     await this.once(key, async () => {
-      const show = (fields: Partial<CoreCourseSectionRecord>): unknown => Object.assign(this.shownSections.get(key)!, fields);
+      const show = (fields: Partial<CoreCourseSectionRecord>): unknown =>
+        Object.assign(this.shownSections.get(key)!, fields);
       this.shownSections.set(key, section);
       show({ isCalculating: true });
       try {
-        await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh));
+        await this.domUtils.confirmDownloadSize(
+          await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh),
+        );
         show({ isDownloading: true });
-        await this.prefetchDelegate.prefetchModules(modules, courseId, (count, total) => show({ count, total }), refresh);
+        await this.prefetchDelegate.prefetchModules(
+          modules,
+          courseId,
+          (count, total) => show({ count, total }),
+          refresh,
+        );
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);
@@ -220,7 +236,9 @@ export class CoreCourseHelperProvider {
       // What is known to be current is not fetched again.
       const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates();
       if (ask) {
-        await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh));
+        await this.domUtils.confirmDownloadSize(
+          await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh),
+        );
       }
 
       if (!this.app.isOnline()) {
@@ -272,7 +290,9 @@ export class CoreCourseHelperProvider {
             await this.course.setCoursePreviousStatus(courseId);
           }
           this.domUtils.showAlert(
-            this.translate.instant('core.course.downloadofcourse', { $a: course?.displayname || course?.fullname || courseId }),
+            this.translate.instant('core.course.downloadofcourse', {
+              $a: course?.displayname || course?.fullname || courseId,
+            }),
             this.domUtils.getErrorMessage(error) || this.translate.instant('core.errordownloading'),
           );
         }

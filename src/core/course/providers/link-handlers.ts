@@ -24,7 +24,11 @@ export function courseLinkHandlers(): CoreContentLinksHandler[] {
       name: 'CoreCourseModule',
       pattern: /^\/module$/,
       getActions: ({ params: { id } }) => [
-        { message: 'core.view', icon: 'eye', action: (siteId, navCtrl) => helper.getAndOpenModule(navCtrl, Number(id), siteId) },
+        {
+          message: 'core.view',
+          icon: 'eye',
+          action: (siteId, navCtrl) => helper.getAndOpenModule(navCtrl, Number(id), siteId),
+        },
       ],
     },
   ];

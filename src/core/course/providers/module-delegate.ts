@@ -72,8 +72,10 @@ export interface CoreCourseModuleHandler extends CoreDelegateHandler {
 
 /** Types that the application has a picture for. */
 const ICONS = new Set(
-  ('assign assignment book chat choice data database external-tool feedback file folder forum glossary ims imscp label ' +
-    'lesson lti page quiz resource scorm survey url wiki workshop').split(' '),
+  (
+    'assign assignment book chat choice data database external-tool feedback file folder forum glossary ims imscp label ' +
+    'lesson lti page quiz resource scorm survey url wiki workshop'
+  ).split(' '),
 );
 
 /** The application's own picture of a type. */
@@ -155,7 +157,8 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
     if (handler) {
       return handler.getMainComponent?.(injector, course, module);
     }
-    const { CoreCourseUnsupportedModuleComponent } = await import('../components/unsupported-module/unsupported-module');
+    const { CoreCourseUnsupportedModuleComponent } =
+      await import('../components/unsupported-module/unsupported-module');
 
     return CoreCourseUnsupportedModuleComponent;
   }

@@ -120,14 +120,18 @@ test('the download of a course goes on where it was interrupted, and ends with w
       throw new CoreNetworkError('Gone');
     }
   });
-  await expect(helper.confirmAndPrefetchCourse({ id: COURSE })).rejects.toMatchObject({ message: expect.stringContaining('core.course.downloadgoeson') });
+  await expect(helper.confirmAndPrefetchCourse({ id: COURSE })).rejects.toMatchObject({
+    message: expect.stringContaining('core.course.downloadgoeson'),
+  });
   expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
   await helper.resumeCourseDownloads();
   expect(await course.getInterruptedDownloads()).toEqual([COURSE]);
   expect(dialogs.showAlert).not.toHaveBeenCalled();
 
   site.faults.clear();
-  const isStored = await Promise.all(pages.map(async (page) => (await delegate.getModuleStatus(page, COURSE)) === 'downloaded'));
+  const isStored = await Promise.all(
+    pages.map(async (page) => (await delegate.getModuleStatus(page, COURSE)) === 'downloaded'),
+  );
   const missing = pages.filter((_, index) => !isStored[index]);
   download.mockReset().mockImplementation(async ({ id }) => {
     if (id === missing[0].id) {
@@ -137,7 +141,10 @@ test('the download of a course goes on where it was interrupted, and ends with w
   await Promise.all([helper.resumeCourseDownloads(), helper.resumeCourseDownloads()]);
   expect(download.mock.calls.map(([{ id }]) => id).sort()).toEqual(missing.map(({ id }) => id).sort());
   expect(dialogs.showAlert).toHaveBeenCalledOnce();
-  expect(dialogs.showAlert).toHaveBeenCalledWith(expect.anything(), expect.stringContaining(`Too old\n• ${missing[0].name}`));
+  expect(dialogs.showAlert).toHaveBeenCalledWith(
+    expect.anything(),
+    expect.stringContaining(`Too old\n• ${missing[0].name}`),
+  );
   expect(await course.getInterruptedDownloads()).toEqual([]);
 });
 
@@ -146,7 +153,9 @@ test('a download ends with the session, and goes on when the user comes back', a
   const sites = services.get(CoreSitesProvider);
   const siteId = sites.getCurrentSiteId();
   download.mockImplementation(() => sites.logout());
-  await expect(services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE })).rejects.toBeInstanceOf(CoreCanceledError);
+  await expect(services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE })).rejects.toBeInstanceOf(
+    CoreCanceledError,
+  );
   expect(download.mock.calls.length).toBeLessThan(modules.filter(({ modname }) => modname === 'page').length);
   expect(await course.getInterruptedDownloads(siteId)).toEqual([COURSE]);
 });
@@ -170,7 +179,11 @@ test('a change on the site makes the stored copy outdated, and removing it takes
   await delegate.removeModuleFiles(page, COURSE);
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
   expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
-  expect(await services.get(CoreFilepoolProvider).getPackageStatus(services.get(CoreSitesProvider).getCurrentSiteId(), 'Test', page.id)).toBe('notdownloaded');
+  expect(
+    await services
+      .get(CoreFilepoolProvider)
+      .getPackageStatus(services.get(CoreSitesProvider).getCurrentSiteId(), 'Test', page.id),
+  ).toBe('notdownloaded');
 });
 
 test('a module whose download was interrupted by a restart goes on', async () => {
@@ -178,7 +191,11 @@ test('a module whose download was interrupted by a restart goes on', async () =>
   const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
   const filepool = services.get(CoreFilepoolProvider);
   // As the application before this one has left it.
-  await services.get(CoreSitesProvider).getCurrentSite()!.getDb().insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloading' });
+  await services
+    .get(CoreSitesProvider)
+    .getCurrentSite()!
+    .getDb()
+    .insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloading' });
   expect(await filepool.getPackageStatus(siteId, 'Test', page.id)).toBe('notdownloaded');
 
   await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
@@ -190,7 +207,10 @@ test('what is on the device is looked up again when another tab may have changed
   const sites = services.get(CoreSitesProvider);
   const [page] = modules.filter(({ modname }) => modname === 'page');
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
-  await sites.getCurrentSite()!.getDb().insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloaded' });
+  await sites
+    .getCurrentSite()!
+    .getDb()
+    .insertRecord('filepool_packages', { component: 'Test', componentId: String(page.id), status: 'downloaded' });
   services.get(WebDatabases).state.next('ready');
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
 

@@ -110,8 +110,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
-    this.events.on<CorePackageStatusChange & { siteId: string }>(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) =>
-      void this.packageChanged(change),
+    this.events.on<CorePackageStatusChange & { siteId: string }>(
+      CoreEventsProvider.PACKAGE_STATUS_CHANGED,
+      (change) => void this.packageChanged(change),
     );
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
@@ -121,8 +122,12 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     inject(WebDatabases).state.subscribe(forget);
   }
 
-  getHandlerFor(module: CoreCourseModuleRecord, courseId = module.course ?? 0): CoreCourseModulePrefetchHandler | undefined {
-    const isClosed = module.uservisible === false || this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${module.modname}`);
+  getHandlerFor(
+    module: CoreCourseModuleRecord,
+    courseId = module.course ?? 0,
+  ): CoreCourseModulePrefetchHandler | undefined {
+    const isClosed =
+      module.uservisible === false || this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${module.modname}`);
     const handler = isClosed ? undefined : this.getEnabledHandler(module.modname);
 
     return handler?.isDownloadable?.(module, courseId) === false ? undefined : handler;
@@ -256,7 +261,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
    *
    * @param refresh Counts those that are stored already too.
    */
-  async getDownloadSize(modules: CoreCourseModuleRecord[], courseId: number, refresh = false): Promise<CoreCourseDownloadSize> {
+  async getDownloadSize(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    refresh = false,
+  ): Promise<CoreCourseDownloadSize> {
     await this.handlersLoaded();
     const sizes = await Promise.all(
       modules.map(async (module) => {
@@ -280,7 +289,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   /** Downloads one module. A download that is running already is waited for. */
   prefetchModule(module: CoreCourseModuleRecord, courseId: number, single = true): Promise<void> {
     const key = `${this.sites.getCurrentSiteId()}:${module.id}`;
-    const running = this.running.get(key) ?? this.startDownload(module, courseId, single).finally(() => this.running.delete(key));
+    const running =
+      this.running.get(key) ?? this.startDownload(module, courseId, single).finally(() => this.running.delete(key));
     this.running.set(key, running);
 
     return running;
@@ -370,7 +380,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return (isStored && (await handler?.getFurtherDownloadedSize?.(module, courseId))) || 0;
   }
 
-  private findStatus(module: CoreCourseModuleRecord, courseId: number, stored: Map<string, CoreDownloadStatus>): CoreDownloadStatus {
+  private findStatus(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    stored: Map<string, CoreDownloadStatus>,
+  ): CoreDownloadStatus {
     const handler = this.getHandlerFor(module, courseId);
 
     return handler
@@ -405,7 +419,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     const byReason = new Map<string, string[]>();
     for (const { module, error } of failed) {
       const reason = this.domUtils.getErrorMessage(error) ?? '';
-      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, { clean: true, singleLine: true, courseId });
+      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, {
+        clean: true,
+        singleLine: true,
+        courseId,
+      });
       byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
     }
 
@@ -414,7 +432,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       ...Array.from(byReason, ([reason, names]) => {
         const rest = names.length - MAX_NAMED;
 
-        return [reason, ...names.slice(0, MAX_NAMED), rest > 0 && this.translate.instant('core.course.andmore', { $a: rest })]
+        return [
+          reason,
+          ...names.slice(0, MAX_NAMED),
+          rest > 0 && this.translate.instant('core.course.andmore', { $a: rest }),
+        ]
           .filter(Boolean)
           .join('\n');
       }),
@@ -436,7 +458,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     if (this.statuses?.siteId !== siteId) {
       const byPackage = this.filepool
         .getPackages(siteId)
-        .then((packages) => new Map(packages.map(({ component, componentId, status }) => [packageKey(component, componentId), status])));
+        .then(
+          (packages) =>
+            new Map(packages.map(({ component, componentId, status }) => [packageKey(component, componentId), status])),
+        );
       this.statuses = { siteId, byPackage };
       byPackage.catch(() => (this.statuses = undefined));
     }
@@ -444,7 +469,12 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return this.statuses!.byPackage;
   }
 
-  private async packageChanged({ siteId, component, componentId, status }: CorePackageStatusChange & { siteId: string }): Promise<void> {
+  private async packageChanged({
+    siteId,
+    component,
+    componentId,
+    status,
+  }: CorePackageStatusChange & { siteId: string }): Promise<void> {
     if (siteId !== this.sites.getCurrentSiteId()) {
       this.statuses = this.statuses?.siteId === siteId ? undefined : this.statuses;
 

@@ -105,7 +105,10 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   async clearAndInvalidateCoursesOptions(courseId: number): Promise<void> {
     this.decisions.delete(this.decisionKey(courseId));
     this.refreshed.add(this.decisionKey(courseId));
-    await Promise.all([this.courses.invalidateUserNavigationOptions(), this.courses.invalidateUserAdministrationOptions()]);
+    await Promise.all([
+      this.courses.invalidateUserNavigationOptions(),
+      this.courses.invalidateUserAdministrationOptions(),
+    ]);
   }
 
   protected override enabledHandlersChanged(): void {
@@ -117,7 +120,9 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     isMenu: boolean,
     getData: (handler: CoreCourseOptionsHandler) => T | undefined | Promise<T | undefined>,
   ): Promise<{ name: string; data: T; priority: number }[]> {
-    const handlers = (await this.getHandlersForCourse(course.id)).filter(({ isMenuHandler }) => !!isMenuHandler === isMenu);
+    const handlers = (await this.getHandlersForCourse(course.id)).filter(
+      ({ isMenuHandler }) => !!isMenuHandler === isMenu,
+    );
     const entries = await Promise.all(
       handlers.map(async (handler) => {
         const { name, priority = 0 } = handler;

@@ -18,6 +18,8 @@ export class CoreCourseFormatSingleActivityHandler implements CoreCourseFormatHa
   }
 
   getCourseFormatComponent() {
-    return import('../components/single-activity/single-activity').then((m) => m.CoreCourseFormatSingleActivityComponent);
+    return import('../components/single-activity/single-activity').then(
+      (m) => m.CoreCourseFormatSingleActivityComponent,
+    );
   }
 }

@@ -60,7 +60,10 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
     return module?.name ?? String(cmid);
   }
 
-  private async sendCompletion({ cmid, courseid, completed }: CoreCourseOfflineCompletion, siteId: string): Promise<void> {
+  private async sendCompletion(
+    { cmid, courseid, completed }: CoreCourseOfflineCompletion,
+    siteId: string,
+  ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const { completiondata } = await (completed === null
       ? site.write('core_course_view_module', { cmid })

@@ -48,14 +48,18 @@ describe('enrolling oneself', () => {
     const [{ id }] = await courses.getCourseEnrolmentMethods(KEYED);
 
     for (const key of ['', 'resin']) {
-      await expect(courses.selfEnrol(KEYED, key, id)).rejects.toMatchObject({ code: CoreCoursesProvider.ENROL_INVALID_KEY });
+      await expect(courses.selfEnrol(KEYED, key, id)).rejects.toMatchObject({
+        code: CoreCoursesProvider.ENROL_INVALID_KEY,
+      });
     }
     await courses.selfEnrol(KEYED, 'amber', id);
     expect((await courses.getUserCourses()).map((course) => course.id)).toContain(KEYED);
 
     const [full] = await courses.getCourseEnrolmentMethods(22);
     await signIn('mina');
-    await expect(courses.selfEnrol(22, '', full.id)).rejects.toSatisfy((error: any) => !error.code && error.message.includes('full'));
+    await expect(courses.selfEnrol(22, '', full.id)).rejects.toSatisfy(
+      (error: any) => !error.code && error.message.includes('full'),
+    );
   });
 
   test('a connection that drops after the site has enrolled the user is no failure', async () => {
@@ -100,7 +104,9 @@ test('a stored list is there at once, and again when the site is gone', async ()
   await courses.invalidateUserCourses();
   site.faults.set('*', { kind: 'drop' });
 
-  expect((await courses.getUserCourses(undefined, { acceptStale: true })).map(({ fullname }) => fullname)).toEqual(names);
+  expect((await courses.getUserCourses(undefined, { acceptStale: true })).map(({ fullname }) => fullname)).toEqual(
+    names,
+  );
   expect(calls('core_courses_get_user_courses')).toBe(1);
   expect((await courses.getUserCourses()).map(({ fullname }) => fullname)).toEqual(names);
 });
@@ -111,9 +117,13 @@ test('starring and hiding change the record and what the site gives next', async
   await courses.setHiddenCourse(course, true);
   expect(course).toMatchObject({ isfavourite: true, hidden: true });
   site.faults.set('core_courses_get_user_courses', { kind: 'drop' });
-  expect(await courses.getUserCourses()).toContainEqual(expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }));
+  expect(await courses.getUserCourses()).toContainEqual(
+    expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }),
+  );
   site.faults.clear();
-  expect(await courses.getUserCourses()).toContainEqual(expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }));
+  expect(await courses.getUserCourses()).toContainEqual(
+    expect.objectContaining({ id: course.id, isfavourite: true, hidden: true }),
+  );
 
   site.faults.set('core_courses_update_hidden', { kind: 'drop' });
   await expect(courses.setHiddenCourse(course, false)).rejects.toThrow();

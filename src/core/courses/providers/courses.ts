@@ -72,7 +72,11 @@ export class CoreCoursesProvider {
   /** The user's courses, as the site orders them. */
   async getUserCourses(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { courses } = await site.read('core_courses_get_user_courses', {}, { cacheKey: USER_COURSES_KEY, ...preSets });
+    const { courses } = await site.read(
+      'core_courses_get_user_courses',
+      {},
+      { cacheKey: USER_COURSES_KEY, ...preSets },
+    );
     this.noticeChanges(site.getId(), courses);
 
     return courses.map(withImage);
@@ -114,11 +118,10 @@ export class CoreCoursesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { courses } = await site.read(
-      'core_courses_get_courses',
-      field ? { field, value: String(value) } : {},
-      { cacheKey: fieldKey(field, value), ...preSets },
-    );
+    const { courses } = await site.read('core_courses_get_courses', field ? { field, value: String(value) } : {}, {
+      cacheKey: fieldKey(field, value),
+      ...preSets,
+    });
 
     return courses.map(withImage);
   }
@@ -229,7 +232,13 @@ export class CoreCoursesProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions('core_courses_get_navigation_options', NAVIGATION_OPTIONS_KEY, courseIds, siteId, preSets);
+    return this.getUserOptions(
+      'core_courses_get_navigation_options',
+      NAVIGATION_OPTIONS_KEY,
+      courseIds,
+      siteId,
+      preSets,
+    );
   }
 
   async invalidateUserNavigationOptions(siteId?: string): Promise<void> {
@@ -242,7 +251,13 @@ export class CoreCoursesProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions('core_courses_get_administration_options', ADMINISTRATION_OPTIONS_KEY, courseIds, siteId, preSets);
+    return this.getUserOptions(
+      'core_courses_get_administration_options',
+      ADMINISTRATION_OPTIONS_KEY,
+      courseIds,
+      siteId,
+      preSets,
+    );
   }
 
   async invalidateUserAdministrationOptions(siteId?: string): Promise<void> {

@@ -4,7 +4,6 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreBlockRecord } from '@core/block/server';
 import { CoreSitesProvider } from '@providers/sites';
 
-
 /** What the dashboard calls of the site home that it shows. Its component takes the input `downloadEnabled`. */
 export interface CoreDashboardSiteHome {
   dataLoaded: boolean;

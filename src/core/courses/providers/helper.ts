@@ -14,14 +14,7 @@ import type { CoreCourseRecord } from '../server';
 import { CoreCoursesProvider } from './courses';
 
 /** A part of the user's courses. Only "allincludinghidden" and "hidden" hold those taken out of the lists. */
-export type CoreCoursesGroup =
-  | 'allincludinghidden'
-  | 'all'
-  | 'inprogress'
-  | 'future'
-  | 'past'
-  | 'favourite'
-  | 'hidden';
+export type CoreCoursesGroup = 'allincludinghidden' | 'all' | 'inprogress' | 'future' | 'past' | 'favourite' | 'hidden';
 
 export type CoreCoursesSort = 'fullname' | 'lastaccess';
 

@@ -1,5 +1,11 @@
 import { type EnvironmentInjector, Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import { FileTransfer, type FileTransferError, FileTransferObject, type FileUploadOptions, type FileUploadResult } from '@awesome-cordova-plugins/file-transfer/ngx';
+import {
+  FileTransfer,
+  type FileTransferError,
+  FileTransferObject,
+  type FileUploadOptions,
+  type FileUploadResult,
+} from '@awesome-cordova-plugins/file-transfer/ngx';
 
 import { CoreFileProvider } from '@providers/file';
 
@@ -30,13 +36,22 @@ export class FileTransferObjectMock extends FileTransferObject {
     for (const [name, value] of Object.entries(options.params ?? {})) {
       form.append(name, String(value));
     }
-    form.append(options.fileKey ?? 'file', new Blob([content], { type: options.mimeType }), options.fileName ?? fileUrl.split('/').pop());
+    form.append(
+      options.fileKey ?? 'file',
+      new Blob([content], { type: options.mimeType }),
+      options.fileName ?? fileUrl.split('/').pop(),
+    );
     const request = await this.send(options.httpMethod ?? 'POST', fileUrl, url, options.headers, form);
 
     return { bytesSent: content.byteLength, responseCode: request.status, response: request.responseText, headers: {} };
   }
 
-  override async download(source: string, target: string, _trustAllHosts?: boolean, options: Record<string, any> = {}): Promise<unknown> {
+  override async download(
+    source: string,
+    target: string,
+    _trustAllHosts?: boolean,
+    options: Record<string, any> = {},
+  ): Promise<unknown> {
     const request = await this.send('GET', source, target, options['headers']);
 
     return this.file.writeFile(target, request.response as Blob);
@@ -50,7 +65,13 @@ export class FileTransferObjectMock extends FileTransferObject {
     }
   }
 
-  private send(method: string, source: string, target: string, headers: Record<string, string> = {}, body?: FormData): Promise<XMLHttpRequest> {
+  private send(
+    method: string,
+    source: string,
+    target: string,
+    headers: Record<string, string> = {},
+    body?: FormData,
+  ): Promise<XMLHttpRequest> {
     return new Promise((resolve, reject) => {
       const request = new XMLHttpRequest();
       this.request = request;
@@ -81,6 +102,19 @@ export class FileTransferMock extends FileTransfer {
   }
 }
 
-function failure(code: TransferErrorCode, source: string, target: string, request?: XMLHttpRequest, exception?: unknown): FileTransferError {
-  return { code, source, target, http_status: request?.status ?? 0, body: '', exception: exception ? String(exception) : '' };
+function failure(
+  code: TransferErrorCode,
+  source: string,
+  target: string,
+  request?: XMLHttpRequest,
+  exception?: unknown,
+): FileTransferError {
+  return {
+    code,
+    source,
+    target,
+    http_status: request?.status ?? 0,
+    body: '',
+    exception: exception ? String(exception) : '',
+  };
 }

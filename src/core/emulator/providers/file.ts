@@ -31,7 +31,10 @@ export class FileMock extends File {
   constructor() {
     super();
     // The plugin asks the device for them.
-    const locations = { dataDirectory: storageAddress, applicationDirectory: () => new URL('.', document.baseURI).href };
+    const locations = {
+      dataDirectory: storageAddress,
+      applicationDirectory: () => new URL('.', document.baseURI).href,
+    };
     for (const [name, get] of Object.entries(locations)) {
       Object.defineProperty(this, name, { get });
     }
@@ -176,7 +179,9 @@ export class FileMock extends File {
   }
 
   override getDirectory(directoryEntry: DirectoryEntry, directoryName: string, flags: Flags): Promise<DirectoryEntry> {
-    return this.call((resolve, reject) => directoryEntry.getDirectory(withSpaces(directoryName), flags, resolve, reject));
+    return this.call((resolve, reject) =>
+      directoryEntry.getDirectory(withSpaces(directoryName), flags, resolve, reject),
+    );
   }
 
   override getFile(directoryEntry: DirectoryEntry, fileName: string, flags: Flags): Promise<FileEntry> {
@@ -213,7 +218,11 @@ export class FileMock extends File {
     return this.call((resolve, reject) => source.moveTo(destination, withSpaces(newName), resolve, reject));
   }
 
-  async writeFileEntryMock(entry: FileEntry, content: string | Blob | ArrayBuffer, options: IWriteOptions): Promise<FileEntry> {
+  async writeFileEntryMock(
+    entry: FileEntry,
+    content: string | Blob | ArrayBuffer,
+    options: IWriteOptions,
+  ): Promise<FileEntry> {
     const writer = await this.createWriterMock(entry);
 
     if (options.append) {

@@ -1,5 +1,10 @@
 import { Injectable } from '@angular/core';
-import { Geolocation, type GeolocationOptions, type Geoposition, type PositionError } from '@awesome-cordova-plugins/geolocation/ngx';
+import {
+  Geolocation,
+  type GeolocationOptions,
+  type Geoposition,
+  type PositionError,
+} from '@awesome-cordova-plugins/geolocation/ngx';
 import { Observable } from 'rxjs';
 
 /** The position that the web view finds out, after it has asked the user. */

@@ -54,8 +54,16 @@ describe('LocalNotificationsMock', () => {
   });
 
   it('shows a notification at its time and tells of it', async () => {
-    mock.schedule({ id: 3, title: 'Essay', text: 'Due tomorrow', trigger: { at: new Date(NOW + HOUR) }, data: { eventid: 7 } });
-    expect(await rows()).toEqual([{ id: 3, title: 'Essay', text: 'Due tomorrow', at: NOW + HOUR, data: '{"eventid":7}', triggered: 0 }]);
+    mock.schedule({
+      id: 3,
+      title: 'Essay',
+      text: 'Due tomorrow',
+      trigger: { at: new Date(NOW + HOUR) },
+      data: { eventid: 7 },
+    });
+    expect(await rows()).toEqual([
+      { id: 3, title: 'Essay', text: 'Due tomorrow', at: NOW + HOUR, data: '{"eventid":7}', triggered: 0 },
+    ]);
 
     vi.advanceTimersByTime(HOUR - 1);
     expect(shown).toEqual([]);
@@ -68,11 +76,17 @@ describe('LocalNotificationsMock', () => {
   });
 
   it('replaces a notification of the same id, whatever its state', async () => {
-    mock.schedule([{ id: 1, title: 'First', at: NOW - MINUTE }, { id: 2, title: 'Old', at: NOW + MINUTE }]);
+    mock.schedule([
+      { id: 1, title: 'First', at: NOW - MINUTE },
+      { id: 2, title: 'Old', at: NOW + MINUTE },
+    ]);
     vi.advanceTimersByTime(0);
     mock.schedule({ id: 1, title: 'Second', at: NOW + 2 * MINUTE });
     mock.update({ id: 2, title: 'New', at: NOW + 3 * MINUTE });
-    expect(await rows()).toMatchObject([{ title: 'Second', triggered: 0 }, { title: 'New', triggered: 0 }]);
+    expect(await rows()).toMatchObject([
+      { title: 'Second', triggered: 0 },
+      { title: 'New', triggered: 0 },
+    ]);
 
     vi.advanceTimersByTime(5 * MINUTE);
     expect(shown.map(({ title }) => title)).toEqual(['First', 'Second', 'New']);
@@ -138,7 +152,10 @@ describe('LocalNotificationsMock', () => {
     [{}, { sticky: false, autoClear: true, smallIcon: 'res://icon', trigger: { type: 'calendar', count: 1 } }],
     [{ date: new Date(NOW + 0.4) }, { trigger: { at: NOW, type: 'calendar', count: 1 } }],
     [{ trigger: { every: 'week' } }, { trigger: { every: 'week', count: 5 } }],
-    [{ trigger: { center: [1, 2], at: 5.5, every: 'day' } }, { trigger: { type: 'location', at: 5.5, radius: 5, notifyOnExit: false, single: false } }],
+    [
+      { trigger: { center: [1, 2], at: 5.5, every: 'day' } },
+      { trigger: { type: 'location', at: 5.5, radius: 5, notifyOnExit: false, single: false } },
+    ],
   ])('understands %j', (given, expected) => {
     const converted = mock.convertProperties(mock.mergeWithDefaults({ ...given }));
     expect(converted).toMatchObject(expected);
@@ -153,8 +170,12 @@ describe('LocalNotificationsMock', () => {
     expect(mock.getNotificationTriggerAt(notification)).toBe(NOW);
   });
 
-  it.each([['Week', 7 * DAY], ['15', 15 * MINUTE], ['2.5', 2 * MINUTE], ['soon', 0], [undefined, 0], ['constructor', 0]])(
-    'an interval of %s is %d ms',
-    (every, length) => expect(mock.parseInterval(every)).toBe(length),
-  );
+  it.each([
+    ['Week', 7 * DAY],
+    ['15', 15 * MINUTE],
+    ['2.5', 2 * MINUTE],
+    ['soon', 0],
+    [undefined, 0],
+    ['constructor', 0],
+  ])('an interval of %s is %d ms', (every, length) => expect(mock.parseInterval(every)).toBe(length));
 });

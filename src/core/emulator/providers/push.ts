@@ -1,5 +1,11 @@
 import { type EnvironmentInjector, Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import { type Channel, type EventResponse, Push, PushObject, type PushOptions } from '@awesome-cordova-plugins/push/ngx';
+import {
+  type Channel,
+  type EventResponse,
+  Push,
+  PushObject,
+  type PushOptions,
+} from '@awesome-cordova-plugins/push/ngx';
 import { EMPTY, type Observable } from 'rxjs';
 
 import { ShellBadge, onlyOnDevices } from './badge';

@@ -39,7 +39,11 @@ export class ZipMock extends Zip {
       }
 
       const folders = new Map<string, Promise<DirectoryEntry>>([['', Promise.resolve(target)]]);
-      await Promise.all(entries.filter(({ directory }) => directory).map(({ filename }) => this.makeFolder(folders, filename.replace(/\/+$/, ''))));
+      await Promise.all(
+        entries
+          .filter(({ directory }) => directory)
+          .map(({ filename }) => this.makeFolder(folders, filename.replace(/\/+$/, ''))),
+      );
 
       let loaded = 0;
       await inParallel(files, async (entry) => {
@@ -72,7 +76,12 @@ export class ZipMock extends Zip {
   private async writeEntry(entry: ZipFileEntry, folder: DirectoryEntry, name: string): Promise<void> {
     let started = false;
     const pieces = new LargePieces(async (content) => {
-      await this.file.writeFile(folder.toURL(), name, content, started ? { append: true, replace: true } : { replace: true });
+      await this.file.writeFile(
+        folder.toURL(),
+        name,
+        content,
+        started ? { append: true, replace: true } : { replace: true },
+      );
       started = true;
     });
 

@@ -56,14 +56,20 @@ describe('CoreFileUploaderProvider', () => {
   it('goes on where a broken connection has stopped it, unless the list has changed', async () => {
     const files = services.get(CoreFileProvider);
     const list = [await files.writeFile('tmp/1/a.txt', 'a'), await files.writeFile('tmp/2/b.txt', 'b')];
-    const sent = (itemid: number) => site.drafts.list(mina(), itemid).map(({ content }) => String(content)).sort();
+    const sent = (itemid: number) =>
+      site.drafts
+        .list(mina(), itemid)
+        .map(({ content }) => String(content))
+        .sort();
     const works = uploader.uploadFile.bind(uploader);
     // The second file arrives, and nobody hears of it.
     const breakAtSecond = () =>
       vi
         .spyOn(uploader, 'uploadFile')
         .mockImplementationOnce(works)
-        .mockImplementationOnce(async (...file) => works(...file).then(() => Promise.reject(new CoreNetworkError('gone'))));
+        .mockImplementationOnce(async (...file) =>
+          works(...file).then(() => Promise.reject(new CoreNetworkError('gone'))),
+        );
 
     const upload = breakAtSecond();
     await expect(uploader.uploadFiles(list)).rejects.toThrow('gone');
@@ -94,7 +100,8 @@ describe('CoreFileUploaderProvider', () => {
     const files = services.get(CoreFileProvider);
     site.world.addFile('mod/old.txt', 'old', 'text/plain');
     const old = { filename: 'old.txt', fileurl: site.fileUrl('mod/old.txt') };
-    const choose = (name: string, text: string) => files.writeFile(`${CoreFileProvider.TMPFOLDER}/${text}/${name}`, text);
+    const choose = (name: string, text: string) =>
+      files.writeFile(`${CoreFileProvider.TMPFOLDER}/${text}/${name}`, text);
 
     const first = [old, await choose('a.txt', 'a'), await choose('b.txt', 'b')];
     const stored = await uploader.storeFilesToUpload('offline/1', first);
@@ -108,14 +115,20 @@ describe('CoreFileUploaderProvider', () => {
 
     const itemid = await uploader.uploadFiles(await uploader.getStoredFiles('offline/1', changed));
     const sent = site.drafts.list(mina(), itemid).map(({ filename, content }) => [filename, String(content)]);
-    expect(sent.sort()).toEqual([['b (1).txt', 'c'], ['b.txt', 'b'], ['old.txt', 'old']]);
+    expect(sent.sort()).toEqual([
+      ['b (1).txt', 'c'],
+      ['b.txt', 'b'],
+      ['old.txt', 'old'],
+    ]);
   });
 
   it('keeps what lay on the device already when there is no space for more', async () => {
     const files = services.get(CoreFileProvider);
     const kept = await uploader.storeFilesToUpload('offline/1', [await files.writeFile('tmp/1/a.txt', 'a')]);
     const list = [await files.writeFile('tmp/2/b.txt', 'b'), await files.writeFile('tmp/2/c.txt', 'c')];
-    vi.spyOn(files, 'copyFile').mockImplementationOnce(files.copyFile.bind(files)).mockRejectedValueOnce(new Error('full'));
+    vi.spyOn(files, 'copyFile')
+      .mockImplementationOnce(files.copyFile.bind(files))
+      .mockRejectedValueOnce(new Error('full'));
 
     await expect(uploader.storeFilesToUpload('offline/1', list)).rejects.toThrow('full');
     expect((await uploader.getStoredFiles('offline/1', kept)).map(({ name }) => name)).toEqual(['a.txt']);
@@ -144,12 +157,15 @@ describe('CoreFileUploaderProvider', () => {
     expect(Math.max(...parts)).toBeLessThan(5_000_000);
   });
 
-  it.each([{ kind: 'stall' }, { kind: 'drop' }] as const)('stops when the user cancels, also between two tries ($kind)', async (fault) => {
-    site.faults.set('upload', fault);
-    const abort = new AbortController();
-    const upload = send('one', 0, { signal: abort.signal });
-    setTimeout(() => abort.abort(), 300);
+  it.each([{ kind: 'stall' }, { kind: 'drop' }] as const)(
+    'stops when the user cancels, also between two tries ($kind)',
+    async (fault) => {
+      site.faults.set('upload', fault);
+      const abort = new AbortController();
+      const upload = send('one', 0, { signal: abort.signal });
+      setTimeout(() => abort.abort(), 300);
 
-    await expect(upload).rejects.toBeInstanceOf(CoreCanceledError);
-  });
+      await expect(upload).rejects.toBeInstanceOf(CoreCanceledError);
+    },
+  );
 });

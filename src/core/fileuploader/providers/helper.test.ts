@@ -21,7 +21,10 @@ it('a picture of an album gets a name that programs understand', async () => {
   const files = services.get(CoreFileProvider);
   const album = await files.writeFile('album/1234', 'picture');
   vi.spyOn(services.get(DeviceFiles), 'resolveLocalFilesystemUrl').mockResolvedValueOnce(
-    Object.assign(album, { name: 'image:1234', file: (done: (file: unknown) => void) => done({ size: 7, type: 'image/jpeg' }) }),
+    Object.assign(album, {
+      name: 'image:1234',
+      file: (done: (file: unknown) => void) => done({ size: 7, type: 'image/jpeg' }),
+    }),
   );
 
   const copy = await helper.chooseFile(-1, ['image/jpeg']);

@@ -35,7 +35,12 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
-  async chooseFile(maxSize: number, mimetypes: string[] = [], allowOffline = false, title?: string): Promise<CoreAttachment> {
+  async chooseFile(
+    maxSize: number,
+    mimetypes: string[] = [],
+    allowOffline = false,
+    title?: string,
+  ): Promise<CoreAttachment> {
     this.checkOnline(allowOffline);
     const sources = await this.sources.getAvailable(mimetypes);
     const source =
@@ -128,9 +133,14 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
       return this.file.writeFile(`${folder}/${chosen.name}`, chosen);
     }
     const entry = (await this.deviceFiles.resolveLocalFilesystemUrl(chosen.url)) as FileEntry;
-    const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) => entry.file(resolve, reject));
+    const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) =>
+      entry.file(resolve, reject),
+    );
     // The pictures of some albums have numbers for names.
-    const name = this.mimetypeUtils.completeFileName(chosen.name || entry.name, this.mimetypeUtils.getExtensionsOfMimetype(type)[0]);
+    const name = this.mimetypeUtils.completeFileName(
+      chosen.name || entry.name,
+      this.mimetypeUtils.getExtensionsOfMimetype(type)[0],
+    );
     this.check(name, type, size, maxSize, mimetypes);
     const destination = await this.file.createDir(folder);
     await new Promise((resolve, reject) => entry.copyTo(destination, name, resolve, reject));
@@ -159,5 +169,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
 
 /** @param accepted May stand for a whole kind: "image/*". */
 function matches(type: string | undefined, accepted: string): boolean {
-  return !!type && (accepted === type || accepted === '*/*' || (accepted.endsWith('/*') && type.startsWith(accepted.slice(0, -1))));
+  return (
+    !!type &&
+    (accepted === type || accepted === '*/*' || (accepted.endsWith('/*') && type.startsWith(accepted.slice(0, -1))))
+  );
 }

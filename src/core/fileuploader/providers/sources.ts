@@ -34,7 +34,8 @@ export class CoreFileSources {
 
   /** @param mimetypes What the file may be; empty for anything. */
   async getAvailable(mimetypes: string[]): Promise<CoreFileSource[]> {
-    const accepts = (kind: string): boolean => !mimetypes.length || mimetypes.some((type) => type.startsWith(`${kind}/`));
+    const accepts = (kind: string): boolean =>
+      !mimetypes.length || mimetypes.some((type) => type.startsWith(`${kind}/`));
     const { camera, microphone } = await this.findRecorders();
     const sources: (CoreFileSource | false)[] = [
       { title: 'core.fileuploader.file', icon: 'document', choose: pickFile },
@@ -69,7 +70,9 @@ export class CoreFileSources {
   }
 
   private async findRecorders(): Promise<{ camera: boolean; microphone: boolean }> {
-    const devices = this.app.isMobile() ? undefined : ((await navigator.mediaDevices?.enumerateDevices().catch(() => [])) ?? []);
+    const devices = this.app.isMobile()
+      ? undefined
+      : ((await navigator.mediaDevices?.enumerateDevices().catch(() => [])) ?? []);
     const has = (kind: MediaDeviceKind): boolean => !devices || devices.some((device) => device.kind === kind);
 
     return { camera: has('videoinput'), microphone: has('audioinput') };

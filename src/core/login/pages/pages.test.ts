@@ -121,7 +121,12 @@ describe('the start page', () => {
   it.each([
     ['no session', undefined, 'CoreLoginSitesPage', 0],
     ['an account that has to sign in again', { ...site, isLoggedOut: () => true }, 'CoreLoginSitesPage', 0],
-    ['a session on a site out of reach', { ...site, getPublicConfig: site.getPublicConfig.mockRejectedValueOnce(new Error()) }, 'CoreMainMenuPage', 1],
+    [
+      'a session on a site out of reach',
+      { ...site, getPublicConfig: site.getPublicConfig.mockRejectedValueOnce(new Error()) },
+      'CoreMainMenuPage',
+      1,
+    ],
     ['a session', site, 'CoreMainMenuPage', 1],
   ])('leads %s to the right page', async (_, current, expected, asked) => {
     let session = current;
@@ -154,7 +159,8 @@ describe('the start page', () => {
 
   it('gives up a session that can never be opened', async () => {
     vi.spyOn(sites, 'getCurrentSite').mockReturnValue(site as never);
-    setRoot.mockImplementation((async (page: string) => (page === 'CoreMainMenuPage' ? Promise.reject(new Error()) : true)) as never);
+    setRoot.mockImplementation((async (page: string) =>
+      page === 'CoreMainMenuPage' ? Promise.reject(new Error()) : true) as never);
     await inServices(services, () => new CoreLoginInitPage()).loadPage();
     expect((setRoot.mock.lastCall as unknown[])[0]).toBe('CoreLoginSitesPage');
     setRoot.mockImplementation(async () => true);
@@ -168,7 +174,12 @@ describe('the page for the policy of a site', () => {
   ])('%s after the user has agreed', async (_, mayLeave, opened) => {
     open({ siteId: 'site' });
     const write = vi.fn(async () => ({ status: true }));
-    const site = { write, getConfig: async () => Promise.reject(new CoreNetworkError('No answer')), getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }), invalidateWsCache: async () => undefined };
+    const site = {
+      write,
+      getConfig: async () => Promise.reject(new CoreNetworkError('No answer')),
+      getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }),
+      invalidateWsCache: async () => undefined,
+    };
     vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
     vi.spyOn(nav, 'canLeave').mockResolvedValueOnce(mayLeave);
     const page = inServices(services, () => new CoreLoginSitePolicyPage());
@@ -184,7 +195,12 @@ describe('the page for the policy of a site', () => {
 describe('the reconnect page', () => {
   it.each([
     ['a wrong password', 'getUserToken', new CoreWSError('invalidlogin', 'Wrong'), false],
-    ['an account that was taken away', 'getUserToken', Object.assign(new CoreWSError('usersuspended', 'Gone'), { loggedout: true }), true],
+    [
+      'an account that was taken away',
+      'getUserToken',
+      Object.assign(new CoreWSError('usersuspended', 'Gone'), { loggedout: true }),
+      true,
+    ],
     ['a site that fails after the new token', 'updateSiteInfoByUrl', new CoreWSError('servererror', 'Broken'), true],
   ] as const)('after %s tells why and stays or leaves', async (_, step, error, leaves) => {
     open({ siteId: 'site', infoSiteUrl: 'https://one.example.org' });

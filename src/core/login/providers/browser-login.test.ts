@@ -21,7 +21,10 @@ describe('a login in a browser', () => {
     vi.stubGlobal('document', { baseURI: 'http://127.0.0.1/' });
     site = await PracticeSite.start();
     services = createServices([
-      { provide: CoreNavigatorProvider, useValue: { getRoot: () => ({ setRoot, canLeave: async () => true }), changes: { subscribe: () => undefined } } },
+      {
+        provide: CoreNavigatorProvider,
+        useValue: { getRoot: () => ({ setRoot, canLeave: async () => true }), changes: { subscribe: () => undefined } },
+      },
     ]);
   });
 
@@ -39,12 +42,18 @@ describe('a login in a browser', () => {
   }
 
   it('opens the account once, however often the system hands it over', async () => {
-    const answer = await signInAt(services.get(CoreLoginLaunchProvider).prepare(site.url, 'app', undefined, { pageName: 'Inbox' }));
+    const answer = await signInAt(
+      services.get(CoreLoginLaunchProvider).prepare(site.url, 'app', undefined, { pageName: 'Inbox' }),
+    );
     const login = services.get(CoreLoginBrowserProvider);
     await Promise.all([login.complete(answer), login.complete(answer)]);
 
     expect(services.get(CoreSitesProvider).getCurrentSite()?.getInfo()?.username).toBe('mina');
-    expect(setRoot).toHaveBeenCalledExactlyOnceWith('CoreMainMenuPage', expect.objectContaining({ redirectPage: 'Inbox' }), expect.anything());
+    expect(setRoot).toHaveBeenCalledExactlyOnceWith(
+      'CoreMainMenuPage',
+      expect.objectContaining({ redirectPage: 'Inbox' }),
+      expect.anything(),
+    );
     expect(services.get(CoreDomUtilsProvider).showErrorModal).not.toHaveBeenCalled();
   });
 
@@ -53,7 +62,9 @@ describe('a login in a browser', () => {
     const proof = new URL(launch.prepare(site.url, 'app')).searchParams.get('proof')!;
     const db = services.get(CoreAppProvider).getDB();
 
-    await vi.waitFor(async () => expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1));
+    await vi.waitFor(async () =>
+      expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1),
+    );
     expect(JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
   });
 

@@ -53,7 +53,9 @@ export class CoreLoginHelperProvider {
   }
 
   getFixedUrl(): string {
-    const [first] = Array.isArray(CoreConfigConstants.siteurl) ? CoreConfigConstants.siteurl : [CoreConfigConstants.siteurl];
+    const [first] = Array.isArray(CoreConfigConstants.siteurl)
+      ? CoreConfigConstants.siteurl
+      : [CoreConfigConstants.siteurl];
 
     return typeof first === 'string' ? first : (first?.url ?? '');
   }
@@ -74,7 +76,8 @@ export class CoreLoginHelperProvider {
     const disabled = this.getDisabledFeatures(config);
 
     return (config?.identityproviders ?? []).filter(
-      ({ name, url }) => name && /^https?:\/\//i.test(url) && !isFeatureListed(disabled, `CoreLoginIdentityProvider_${name}`),
+      ({ name, url }) =>
+        name && /^https?:\/\//i.test(url) && !isFeatureListed(disabled, `CoreLoginIdentityProvider_${name}`),
     );
   }
 
@@ -90,7 +93,11 @@ export class CoreLoginHelperProvider {
     target?: CoreLaunchTarget,
   ): void {
     this.domUtils.showConfirm(this.translate.instant('core.login.logininsiterequired')).then(
-      () => this.launch.open(this.launch.prepare(siteUrl, service, launchUrl, target), code === CoreLoginType.EmbeddedBrowser),
+      () =>
+        this.launch.open(
+          this.launch.prepare(siteUrl, service, launchUrl, target),
+          code === CoreLoginType.EmbeddedBrowser,
+        ),
       () => undefined,
     );
   }
@@ -173,7 +180,12 @@ export class CoreLoginHelperProvider {
       }
       const site = this.sites.getCurrentSite();
       if (site?.isLoggedOut()) {
-        const reconnect = { ...(await this.getReconnectParams(site)), pageName: page || undefined, pageParams: params, urlToOpen };
+        const reconnect = {
+          ...(await this.getReconnectParams(site)),
+          pageName: page || undefined,
+          pageParams: params,
+          urlToOpen,
+        };
         await this.navigator.setRoot('CoreLoginReconnectPage', reconnect, { force: true });
       } else {
         await this.goToSiteInitialPage(undefined, page || undefined, params, undefined, urlToOpen);
@@ -268,7 +280,11 @@ export class CoreLoginHelperProvider {
     return 'core.mainmenu.changesite';
   }
 
-  getErrorMessages(requiredKey: string, emailKey = 'core.login.invalidemail', patternKey?: string): CoreFormErrorMessages {
+  getErrorMessages(
+    requiredKey: string,
+    emailKey = 'core.login.invalidemail',
+    patternKey?: string,
+  ): CoreFormErrorMessages {
     return { required: requiredKey, email: emailKey, ...(patternKey && { pattern: patternKey }) };
   }
 }

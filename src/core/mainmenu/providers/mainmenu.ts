@@ -42,6 +42,11 @@ export class CoreMainMenuProvider {
       .split('\n')
       .map((line) => line.split('|').map((part) => part.trim()))
       .filter(([label, url, type, lang]) => label && /^https?:\/\//i.test(url) && type && (!lang || lang === language))
-      .map(([label, url, type, , icon]) => ({ label, url, type, icon: icon || (type === 'embedded' ? 'qr-scanner' : 'link') }));
+      .map(([label, url, type, , icon]) => ({
+        label,
+        url,
+        type,
+        icon: icon || (type === 'embedded' ? 'qr-scanner' : 'link'),
+      }));
   }
 }

@@ -92,13 +92,16 @@ export class CorePushNotificationsProvider {
     if (this.pushObject || !this.app.isMobile()) {
       return;
     }
-    this.pushObject = this.push.init({ android: { clearBadge: false }, ios: { alert: true, badge: true, sound: true } });
+    this.pushObject = this.push.init({
+      android: { clearBadge: false },
+      ios: { alert: true, badge: true, sound: true },
+    });
     this.pushObject.on('registration').subscribe(({ registrationId }) => {
       this.pushId = registrationId;
       void this.register(this.sites.getCurrentSiteId());
     });
     this.pushObject.on('notification').subscribe((event) => void this.received(event));
-    this.pushObject.on('error').subscribe((error) => this.logger.warn('The device can\'t be registered', error.message));
+    this.pushObject.on('error').subscribe((error) => this.logger.warn("The device can't be registered", error.message));
   }
 
   private async register(siteId: string): Promise<void> {
@@ -109,7 +112,13 @@ export class CorePushNotificationsProvider {
       const site = await this.sites.getSite(siteId);
       if (site.wsAvailable('core_user_add_device')) {
         const { platform, model, version } = this.device;
-        await site.write('core_user_add_device', { appid: CoreConfigConstants.app_id, pushid: this.pushId, platform, model, version });
+        await site.write('core_user_add_device', {
+          appid: CoreConfigConstants.app_id,
+          pushid: this.pushId,
+          platform,
+          model,
+          version,
+        });
       }
     } catch (error) {
       // It is tried again with the next login.

@@ -32,11 +32,19 @@ beforeEach(async () => {
 });
 
 const disable = (...features: string[]): void => {
-  services.get(CoreSitesProvider).getCurrentSite()!.config = { tool_mobile_disabledfeatures: features.join(',') } as never;
+  services.get(CoreSitesProvider).getCurrentSite()!.config = {
+    tool_mobile_disabledfeatures: features.join(','),
+  } as never;
 };
 
 test('lists what the user can open, in the order of the site', async () => {
-  expect(await home.getItems()).toEqual(['news', 'enrolled-course-list', 'all-course-list', 'categories', 'course-search']);
+  expect(await home.getItems()).toEqual([
+    'news',
+    'enrolled-course-list',
+    'all-course-list',
+    'categories',
+    'course-search',
+  ]);
   expect(await home.getNewsForum()).toMatchObject({ modname: 'forum', name: 'Site news' });
 
   disable('CoreCourses_search', 'CoreCourses_myCourses');

@@ -38,7 +38,13 @@ const shown = (block: AddonBlockMyOverviewComponent): number[] => block.filtered
 test('offers the groups that the site has set up, each with a download of its own', async () => {
   const block = await open({ hiddengroups: ['past'], groups: [{ name: 'Mine', courseids: [3, 1, 4] }] });
 
-  expect(block.showFilters).toMatchObject({ all: 'show', past: 'hidden', inprogress: 'show', future: 'disabled', custom: 'show' });
+  expect(block.showFilters).toMatchObject({
+    all: 'show',
+    past: 'hidden',
+    inprogress: 'show',
+    future: 'disabled',
+    custom: 'show',
+  });
   expect(shown(block)).toEqual([2, 1, 3]);
   block.selectedFilter = 'custom-0';
   block.selectedChanged();

@@ -30,7 +30,13 @@ const GROUPS: CoreCoursesGroup[] = ['all', 'allincludinghidden', 'inprogress', '
 /** The user's courses: one card each, by group, sorted, and narrowed by typing. */
 @Component({
   selector: 'addon-block-myoverview',
-  imports: [CoreBlockDownloadCoursesComponent, CoreComponentsModule, CoreCoursesComponentsModule, CorePipesModule, FormsModule],
+  imports: [
+    CoreBlockDownloadCoursesComponent,
+    CoreComponentsModule,
+    CoreCoursesComponentsModule,
+    CorePipesModule,
+    FormsModule,
+  ],
   templateUrl: 'myoverview.html',
 })
 export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent implements OnChanges {
@@ -112,7 +118,11 @@ export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent
     GROUPS.forEach((group, index) => {
       const courses = this.coursesHelper.filterByGroup(sorted, group);
       this.courses.groups[group] = courses;
-      this.showFilters[group] = hiddengroups.includes(group) ? 'hidden' : index > 1 && !courses.length ? 'disabled' : 'show';
+      this.showFilters[group] = hiddengroups.includes(group)
+        ? 'hidden'
+        : index > 1 && !courses.length
+          ? 'disabled'
+          : 'show';
     });
     groups.forEach(({ courseids }, index) => {
       this.courses.groups[`custom-${index}`] = this.courses.groups['all'].filter(({ id }) => courseids.includes(id));
@@ -131,7 +141,10 @@ export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent
 
   /** The text narrows the chosen group's courses, which stay in their order. */
   private filterCourses(): void {
-    this.filteredCourses = this.coursesHelper.filterByText(this.courses.groups[this.selectedFilter] ?? [], this.courses.filter);
+    this.filteredCourses = this.coursesHelper.filterByText(
+      this.courses.groups[this.selectedFilter] ?? [],
+      this.courses.filter,
+    );
   }
 
   private async readChoices(): Promise<void> {

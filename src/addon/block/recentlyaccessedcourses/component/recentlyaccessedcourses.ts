@@ -1,6 +1,9 @@
 import { Component } from '@angular/core';
 
-import { CoreBlockCoursesRowBaseComponent, CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
+import {
+  CoreBlockCoursesRowBaseComponent,
+  CoreBlockCoursesRowComponent,
+} from '@core/block/components/courses-row/courses-row';
 
 const MOST_COURSES = 10;
 

@@ -18,7 +18,13 @@ import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 /** The activities that the user opened last. */
 @Component({
   selector: 'addon-block-recentlyaccesseditems',
-  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreCoursesComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreCoursesComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+  ],
   templateUrl: 'recentlyaccesseditems.html',
   styleUrl: 'recentlyaccesseditems.scss',
 })

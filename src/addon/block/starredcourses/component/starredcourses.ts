@@ -1,6 +1,9 @@
 import { Component } from '@angular/core';
 
-import { CoreBlockCoursesRowBaseComponent, CoreBlockCoursesRowComponent } from '@core/block/components/courses-row/courses-row';
+import {
+  CoreBlockCoursesRowBaseComponent,
+  CoreBlockCoursesRowComponent,
+} from '@core/block/components/courses-row/courses-row';
 
 /** The courses that the user has starred. */
 @Component({
@@ -15,6 +18,9 @@ import { CoreBlockCoursesRowBaseComponent, CoreBlockCoursesRowComponent } from '
 })
 export class AddonBlockStarredCoursesComponent extends CoreBlockCoursesRowBaseComponent {
   protected override showCourses(): void {
-    this.courses = this.coursesHelper.sortCourses(this.coursesHelper.filterByGroup(this.userCourses, 'favourite'), 'fullname');
+    this.courses = this.coursesHelper.sortCourses(
+      this.coursesHelper.filterByGroup(this.userCourses, 'favourite'),
+      'fullname',
+    );
   }
 }

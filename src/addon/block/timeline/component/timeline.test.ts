@@ -34,7 +34,9 @@ describe('the provider', () => {
     const all = await provider.getEvents();
     const byCourse = await provider.getEventsByCourses([2, 3, 5]);
 
-    expect(all.events.map(({ timesort }) => timesort)).toEqual(all.events.map(({ timesort }) => timesort).sort((a, b) => a - b));
+    expect(all.events.map(({ timesort }) => timesort)).toEqual(
+      all.events.map(({ timesort }) => timesort).sort((a, b) => a - b),
+    );
     expect(byCourse.get(2)).toEqual(await provider.getEvents(2));
     expect([2, 3, 5].flatMap((id) => byCourse.get(id)!.events)).toHaveLength(all.events.length);
     expect(byCourse.get(5)).toEqual({ events: [], canLoadMore: false });
@@ -77,8 +79,10 @@ describe('the block', () => {
     expect(block['hasMore'](block.timeline)).toBe(false);
   });
 
-  it('keeps its events, and ends the waiting of its list, when more can\'t be loaded', async () => {
-    getEvents.mockResolvedValueOnce({ events: [event(1)], canLoadMore: true }).mockRejectedValue(new Error('No connection'));
+  it("keeps its events, and ends the waiting of its list, when more can't be loaded", async () => {
+    getEvents
+      .mockResolvedValueOnce({ events: [event(1)], canLoadMore: true })
+      .mockRejectedValue(new Error('No connection'));
     await block.load();
     const { events } = block.timeline;
     await block.loadMoreTimeline();
@@ -99,5 +103,8 @@ test('a day lasts from midnight to midnight', () => {
   const today = startOfDay();
   const events = [at(today - 1), at(today), at(startOfDay(1) - 1), at(startOfDay(1))];
 
-  expect(filterByRange(events, today, startOfDay(1)).map(({ timesort }) => timesort)).toEqual([today, startOfDay(1) - 1]);
+  expect(filterByRange(events, today, startOfDay(1)).map(({ timesort }) => timesort)).toEqual([
+    today,
+    startOfDay(1) - 1,
+  ]);
 });

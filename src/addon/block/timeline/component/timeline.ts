@@ -25,7 +25,13 @@ const MAX_PAGES_AT_ONCE = 10;
 /** What of the user's activities falls due, by date or by course. */
 @Component({
   selector: 'addon-block-timeline',
-  imports: [AddonBlockTimelineEventsComponent, CoreComponentsModule, CoreCoursesComponentsModule, CorePipesModule, FormsModule],
+  imports: [
+    AddonBlockTimelineEventsComponent,
+    CoreComponentsModule,
+    CoreCoursesComponentsModule,
+    CorePipesModule,
+    FormsModule,
+  ],
   templateUrl: 'timeline.html',
   styleUrl: 'timeline.scss',
 })
@@ -80,7 +86,10 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
       this.timelineCourses.loaded = false;
     } else {
       const courses = await this.coursesHelper.getUserCourses('inprogress', 'fullname', undefined, preSets);
-      const events = await this.provider.getEventsByCourses(courses.map(({ id }) => id), preSets);
+      const events = await this.provider.getEventsByCourses(
+        courses.map(({ id }) => id),
+        preSets,
+      );
       const withEvents = courses.map((course) =>
         Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }),
       );

@@ -15,7 +15,8 @@ export class AddonModPageProvider {
   async getPage(moduleId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModPageRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('mod_page_get_page', { cmid: moduleId }, { cacheKey: cacheKey(moduleId), ...preSets })).page;
+    return (await site.read('mod_page_get_page', { cmid: moduleId }, { cacheKey: cacheKey(moduleId), ...preSets }))
+      .page;
   }
 
   async invalidatePage(moduleId: number, siteId?: string): Promise<void> {

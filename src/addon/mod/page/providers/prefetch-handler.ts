@@ -1,6 +1,9 @@
 import { Injectable, inject } from '@angular/core';
 
-import { type CoreCourseDownloadOptions, CoreCourseModuleBasePrefetchHandler } from '@core/course/classes/module-prefetch-handler';
+import {
+  type CoreCourseDownloadOptions,
+  CoreCourseModuleBasePrefetchHandler,
+} from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 
 import { AddonModPageProvider } from './page';

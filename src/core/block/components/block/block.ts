@@ -1,4 +1,14 @@
-import { Component, Injector, Input, type OnChanges, type OnDestroy, type OnInit, type Type, ViewChild, inject } from '@angular/core';
+import {
+  Component,
+  Injector,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  type Type,
+  ViewChild,
+  inject,
+} from '@angular/core';
 
 import { CoreComponentsModule, CoreDynamicComponent } from '@components/components.module';
 import { CoreEventsProvider } from '@providers/events';

@@ -19,7 +19,12 @@ import { CoreNavParams } from '@providers/nav/page-view';
           [checked]="courseId === '' + course.id"
           (change)="coursePicked($event, course)"
         />
-        <core-format-text contextLevel="course" [text]="course.fullname" [contextInstanceId]="course.id" [courseId]="course.id" />
+        <core-format-text
+          contextLevel="course"
+          [text]="course.fullname"
+          [contextInstanceId]="course.id"
+          [courseId]="course.id"
+        />
       </label>
     }
   </div>`,

@@ -33,7 +33,10 @@ import { sumContentsSize } from '../../classes/contents-size';
 import { CoreCourseProvider } from '../../providers/course';
 import { type CoreCourseComponent, CoreCourseFormatDelegate } from '../../providers/format-delegate';
 import { type CoreCourseDownloadProgress, CoreCourseHelperProvider } from '../../providers/helper';
-import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
+import {
+  CoreCourseModulePrefetchDelegate,
+  type CoreCourseModuleStatusChange,
+} from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseSectionRecord } from '../../server';
 import { CoreCourseSectionComponent, isListed } from '../section/section';
 import { CoreCourseSectionDownloadComponent } from '../section/section-download';
@@ -138,7 +141,12 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   get showsProgress(): boolean {
     const { progress, completionusertracked } = this.course;
 
-    return this.selectedSection?.id === ALL_SECTIONS_ID && progress != null && progress >= 0 && completionusertracked !== false;
+    return (
+      this.selectedSection?.id === ALL_SECTIONS_ID &&
+      progress != null &&
+      progress >= 0 &&
+      completionusertracked !== false
+    );
   }
 
   get selectedName(): string {
@@ -267,7 +275,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   /** The user refreshes the page. */
   async doRefresh(): Promise<void> {
     await Promise.all(
-      [this.blocksHost, ...(this.dynamicComponents ?? [])].map((host) => host?.instance?.doRefresh?.()?.catch?.(() => undefined)),
+      [this.blocksHost, ...(this.dynamicComponents ?? [])].map((host) =>
+        host?.instance?.doRefresh?.()?.catch?.(() => undefined),
+      ),
     );
   }
 
@@ -307,7 +317,12 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
-    this.allSections ??= { id: ALL_SECTIONS_ID, name: this.translate.instant('core.course.allsections'), modules: [], hasContent: true };
+    this.allSections ??= {
+      id: ALL_SECTIONS_ID,
+      name: this.translate.instant('core.course.allsections'),
+      modules: [],
+      hasContent: true,
+    };
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
     this.helper.followSectionDownloads(this.sections, this.course.id);
 
@@ -329,20 +344,27 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     const wanted =
       (this.moduleId && listed.find(({ modules }) => modules.some(({ id }) => id === Number(this.moduleId)))) ||
       (this.initialSectionId != null && listed.find(({ id }) => id === Number(this.initialSectionId))) ||
-      (this.initialSectionNumber != null && listed.find(({ section }) => section === Number(this.initialSectionNumber)));
+      (this.initialSectionNumber != null &&
+        listed.find(({ section }) => section === Number(this.initialSectionNumber)));
 
     if (wanted) {
       return wanted;
     }
     const isOnePageEach = Number(this.course.courseformatoptions?.coursedisplay) === 1;
 
-    return (!isOnePageEach && this.sections.find(({ id }) => id === ALL_SECTIONS_ID)) || listed.find(({ hasContent }) => hasContent) || listed[0];
+    return (
+      (!isOnePageEach && this.sections.find(({ id }) => id === ALL_SECTIONS_ID)) ||
+      listed.find(({ hasContent }) => hasContent) ||
+      listed[0]
+    );
   }
 
   private scrollToModule(): void {
     const selector = `#core-course-module-${Number(this.moduleId)}`;
     // The rows above take their real heights when they come into view, which moves the one that is looked for.
-    [50, 300, 700].forEach((delay) => setTimeout(() => this.element.querySelector(selector)?.scrollIntoView({ block: 'center' }), delay));
+    [50, 300, 700].forEach((delay) =>
+      setTimeout(() => this.element.querySelector(selector)?.scrollIntoView({ block: 'center' }), delay),
+    );
   }
 
   private modulesOf(section: CoreCourseSectionRecord) {
@@ -361,7 +383,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
     const { sections, course } = this;
     try {
-      await Promise.all(sections.map((section) => this.helper.loadSectionStatus(section, this.modulesOf(section), course.id)));
+      await Promise.all(
+        sections.map((section) => this.helper.loadSectionStatus(section, this.modulesOf(section), course.id)),
+      );
       await this.loadDownloadedSize();
     } catch {
       // The controls then offer the download, which tells what is wrong.
@@ -372,7 +396,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private async loadDownloadedSize(): Promise<void> {
     const section = this.selectedSection;
     if (section && this.downloadEnabled) {
-      const size = await this.prefetchDelegate.getModulesDownloadedSize(this.modulesOf(section), this.course.id).catch(() => 0);
+      const size = await this.prefetchDelegate
+        .getModulesDownloadedSize(this.modulesOf(section), this.course.id)
+        .catch(() => 0);
       this.downloadedSize = size ? this.textUtils.bytesToSize(size) : '';
     }
   }

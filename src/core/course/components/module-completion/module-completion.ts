@@ -23,11 +23,24 @@ const IMAGES = 'assets/img/completion/completion-';
         [title]="completionDescription"
         (click)="completionClicked($event)"
       >
-        <span class="core-course-completion-image" [class]="tone" [style.mask-image]="'url(' + completionImage + ')'"></span>
+        <span
+          class="core-course-completion-image"
+          [class]="tone"
+          [style.mask-image]="'url(' + completionImage + ')'"
+        ></span>
       </button>
     } @else {
-      <span class="core-course-completion-state" role="img" [attr.aria-label]="completionDescription" [title]="completionDescription">
-        <span class="core-course-completion-image" [class]="tone" [style.mask-image]="'url(' + completionImage + ')'"></span>
+      <span
+        class="core-course-completion-state"
+        role="img"
+        [attr.aria-label]="completionDescription"
+        [title]="completionDescription"
+      >
+        <span
+          class="core-course-completion-image"
+          [class]="tone"
+          [style.mask-image]="'url(' + completionImage + ')'"
+        ></span>
       </span>
     }
   }`,
@@ -77,7 +90,9 @@ export class CoreCourseModuleCompletionComponent implements OnChanges {
 
     // The tick shows at once; it is taken back when the site refuses it.
     const before = { ...completion };
-    completion.state = this.isComplete ? CoreCourseProvider.COMPLETION_INCOMPLETE : CoreCourseProvider.COMPLETION_COMPLETE;
+    completion.state = this.isComplete
+      ? CoreCourseProvider.COMPLETION_INCOMPLETE
+      : CoreCourseProvider.COMPLETION_COMPLETE;
     this.busy = true;
     this.show();
     try {
@@ -117,7 +132,11 @@ export class CoreCourseModuleCompletionComponent implements OnChanges {
   private async loadName(): Promise<void> {
     const { moduleName, moduleId, courseId } = this;
     const name = /[<&{[$]/.test(moduleName ?? '')
-      ? await this.filterHelper.formatTextInContext(moduleName, 'module', moduleId, { clean: true, singleLine: true, courseId })
+      ? await this.filterHelper.formatTextInContext(moduleName, 'module', moduleId, {
+          clean: true,
+          singleLine: true,
+          courseId,
+        })
       : (moduleName ?? '');
     if (moduleName === this.moduleName && name !== this.plainName) {
       this.plainName = name;

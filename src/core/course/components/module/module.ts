@@ -26,7 +26,10 @@ import { sumContentsSize } from '../../classes/contents-size';
 import { isShown } from '../../providers/course';
 import { CoreCourseHelperProvider } from '../../providers/helper';
 import type { CoreCourseModuleHandlerButton } from '../../providers/module-delegate';
-import { CoreCourseModulePrefetchDelegate, type CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
+import {
+  CoreCourseModulePrefetchDelegate,
+  type CoreCourseModuleStatusChange,
+} from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord } from '../../server';
 import { CoreCourseModuleCompletionComponent } from '../module-completion/module-completion';
 import { CoreCourseModuleIconComponent } from '../module-icon/module-icon';
@@ -119,9 +122,12 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
 
   /** The state of the download in words. */
   get state(): string {
-    const progress = this.downloadStatus === CoreConstants.DOWNLOADING && this.prefetchDelegate.getProgress(this.module!);
+    const progress =
+      this.downloadStatus === CoreConstants.DOWNLOADING && this.prefetchDelegate.getProgress(this.module!);
     if (progress && progress.total) {
-      return this.translate.instant('core.course.downloadingpercent', { $a: Math.floor((progress.loaded / progress.total) * 100) });
+      return this.translate.instant('core.course.downloadingpercent', {
+        $a: Math.floor((progress.loaded / progress.total) * 100),
+      });
     }
     switch (this.downloadStatus) {
       case CoreConstants.DOWNLOADING:

@@ -1,4 +1,13 @@
-import { ChangeDetectorRef, Component, ElementRef, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import {
+  ChangeDetectorRef,
+  Component,
+  ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  Output,
+  inject,
+} from '@angular/core';
 
 import type { CoreCourseModuleStatusChange } from '../../providers/module-prefetch-delegate';
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../../server';

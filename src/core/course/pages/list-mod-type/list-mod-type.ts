@@ -60,7 +60,11 @@ export class CoreCourseListModTypePage implements OnInit {
   private async load(preSets?: CoreSiteWSPreSets): Promise<void> {
     try {
       const sections = (await this.course.getSections(this.courseId, false, false, undefined, preSets))
-        .map((section) => ({ ...section, summary: '', modules: section.modules.filter((module) => this.matches(module)) }))
+        .map((section) => ({
+          ...section,
+          summary: '',
+          modules: section.modules.filter((module) => this.matches(module)),
+        }))
         .filter(({ modules }) => modules.length);
       this.helper.addHandlerDataForModules(sections, this.courseId);
       this.sections = sections;

@@ -38,7 +38,11 @@ export class CoreCourseSectionSelectorPage {
     const course: CoreCourseRecord | undefined = this.params.get('course');
     this.courseId = course?.id;
 
-    if (course?.enablecompletion && Number(course.courseformatoptions?.coursedisplay) === 1 && course.completionusertracked !== false) {
+    if (
+      course?.enablecompletion &&
+      Number(course.courseformatoptions?.coursedisplay) === 1 &&
+      course.completionusertracked !== false
+    ) {
       for (const section of this.sections) {
         const { complete, total } = countCompletion(section.modules);
         section.progress = total ? (complete / total) * 100 : section.progress;

@@ -23,7 +23,11 @@ import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../provi
 import { CoreCourseFormatDelegate } from '../../providers/format-delegate';
 import { CoreCourseHelperProvider } from '../../providers/helper';
 import { CoreCourseModulePrefetchDelegate } from '../../providers/module-prefetch-delegate';
-import { CoreCourseOptionsDelegate, type CoreCourseOptionsMenuItem, type CoreCourseOptionsTab } from '../../providers/options-delegate';
+import {
+  CoreCourseOptionsDelegate,
+  type CoreCourseOptionsMenuItem,
+  type CoreCourseOptionsTab,
+} from '../../providers/options-delegate';
 import { CoreCourseSyncProvider } from '../../providers/sync';
 import type { CoreCourseSectionRecord } from '../../server';
 

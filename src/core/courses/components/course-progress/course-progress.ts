@@ -1,4 +1,12 @@
-import { Component, Input, type OnChanges, type OnDestroy, type OnInit, type SimpleChanges, inject } from '@angular/core';
+import {
+  Component,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  type OnInit,
+  type SimpleChanges,
+  inject,
+} from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { flag } from '@classes/flag';

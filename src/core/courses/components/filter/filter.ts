@@ -19,7 +19,12 @@ import { CorePipesModule } from '@pipes/pipes.module';
         (input)="changed.emit($event)"
         (keydown.escape)="changed.emit()"
       />
-      <button type="button" class="core-icon-button" [attr.aria-label]="'core.close' | translate" (click)="changed.emit()">
+      <button
+        type="button"
+        class="core-icon-button"
+        [attr.aria-label]="'core.close' | translate"
+        (click)="changed.emit()"
+      >
         <core-icon name="close" />
       </button>
     </div>

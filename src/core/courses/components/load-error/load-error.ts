@@ -28,7 +28,9 @@ export class CoreCoursesLoadErrorComponent implements OnDestroy {
 
   protected text?: string;
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly observer = inject(CoreEventsProvider).on(CoreEventsProvider.SESSION_RENEWED, () => this.retry.emit());
+  private readonly observer = inject(CoreEventsProvider).on(CoreEventsProvider.SESSION_RENEWED, () =>
+    this.retry.emit(),
+  );
 
   ngOnDestroy(): void {
     this.observer.off();

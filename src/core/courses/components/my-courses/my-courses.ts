@@ -16,7 +16,13 @@ import { CoreCoursesLoadErrorComponent } from '../load-error/load-error';
 /** The user's courses as cards. The page around it builds its menu from the members. */
 @Component({
   selector: 'core-courses-my-courses',
-  imports: [CoreComponentsModule, CoreCoursesFilterComponent, CoreCoursesGridComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
+  imports: [
+    CoreComponentsModule,
+    CoreCoursesFilterComponent,
+    CoreCoursesGridComponent,
+    CoreCoursesLoadErrorComponent,
+    CorePipesModule,
+  ],
   templateUrl: 'my-courses.html',
   styleUrl: 'my-courses.scss',
   host: { '(window:online)': 'connected()' },
@@ -70,7 +76,10 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     try {
       // What is stored shows at once, however slow the site is.
       this.show(
-        await this.coursesProvider.getUserCourses(this.siteId, { acceptStale: true, onNewer: () => void this.reload() }),
+        await this.coursesProvider.getUserCourses(this.siteId, {
+          acceptStale: true,
+          onNewer: () => void this.reload(),
+        }),
       );
       this.loadError = undefined;
     } catch (error) {
@@ -133,7 +142,10 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
 
   private show(courses: CoreCourseRecord[]): void {
     const sorted = this.helper.sortCourses(courses, 'fullname');
-    this.courses = [...sorted.filter(({ isfavourite }) => isfavourite), ...sorted.filter(({ isfavourite }) => !isfavourite)];
+    this.courses = [
+      ...sorted.filter(({ isfavourite }) => isfavourite),
+      ...sorted.filter(({ isfavourite }) => !isfavourite),
+    ];
     this.coursesLoaded = true;
     this.update();
   }

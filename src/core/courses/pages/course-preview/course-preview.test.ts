@@ -27,11 +27,19 @@ beforeEach(() => {
   ]);
   vi.spyOn(services.get(CoreAppProvider), 'isMobile').mockReturnValue(true);
   events = { loadstart: new Subject(), exit: new Subject() };
-  const site = { isFeatureDisabled: () => true, openInAppWithAutoLogin: async () => ({ on: (name: string) => events[name], close }) };
+  const site = {
+    isFeatureDisabled: () => true,
+    openInAppWithAutoLogin: async () => ({ on: (name: string) => events[name], close }),
+  };
   vi.spyOn(services.get(CoreSitesProvider), 'getCurrentSite').mockReturnValue(site as never);
 
   page = inServices(services, () => new CoreCoursesCoursePreviewPage());
-  Object.assign(page, { enrolUrl: 'https://learn.example.org/enrol?id=7', paypalReturnUrl: RETURN, courseUrl: COURSE, dataLoaded: true });
+  Object.assign(page, {
+    enrolUrl: 'https://learn.example.org/enrol?id=7',
+    paypalReturnUrl: RETURN,
+    courseUrl: COURSE,
+    dataLoaded: true,
+  });
   vi.spyOn(page, 'refreshData').mockResolvedValue();
 });
 
@@ -57,7 +65,7 @@ test('a payment window that the user closes is asked about once', async () => {
   expect(Object.values(events).some((event) => event.observed)).toBe(false);
 });
 
-test('an answer from before the enrolment doesn\'t offer it again', async () => {
+test("an answer from before the enrolment doesn't offer it again", async () => {
   const courses = services.get(CoreCoursesProvider);
   let answer!: (courses: []) => void;
   vi.spyOn(courses, 'getUserCourses').mockReturnValue(new Promise((resolve) => (answer = resolve)));

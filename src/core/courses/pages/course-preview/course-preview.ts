@@ -56,7 +56,11 @@ const ENROLMENT_INTERVAL = 1500;
   ],
   templateUrl: 'course-preview.html',
   styleUrl: 'course-preview.scss',
-  host: { '(window:online)': 'isOnline = true', '(window:offline)': 'isOnline = false', '(window:focus)': 'cameBack()' },
+  host: {
+    '(window:online)': 'isOnline = true',
+    '(window:offline)': 'isOnline = false',
+    '(window:focus)': 'cameBack()',
+  },
 })
 export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly app = inject(CoreAppProvider);
@@ -138,7 +142,9 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     try {
       await Promise.all([
         // The record belongs to whoever opened the page, and goes on to the course's own page.
-        this.courses.getCourse(course.id, undefined, preSets).then((record) => isLast() && Object.assign(course, record)),
+        this.courses
+          .getCourse(course.id, undefined, preSets)
+          .then((record) => isLast() && Object.assign(course, record)),
         this.getAccess(preSets).then((access) => isLast() && Object.assign(this, access)),
       ]);
       if (isLast()) {
@@ -211,7 +217,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async paypalEnrol(): Promise<void> {
-    const browser = await this.sites.getCurrentSite()?.openInAppWithAutoLogin(this.enrolUrl!).catch(() => undefined);
+    const browser = await this.sites
+      .getCurrentSite()
+      ?.openInAppWithAutoLogin(this.enrolUrl!)
+      .catch(() => undefined);
     if (!browser) {
       return;
     }
@@ -275,10 +284,13 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     if (await this.isInUserCourses(preSets)) {
       return { isEnrolled: true, canAccessCourse: true };
     }
-    const methods = (await this.courses.getCourseEnrolmentMethods(id, undefined, preSets)).filter(({ enabled }) => enabled);
+    const methods = (await this.courses.getCourseEnrolmentMethods(id, undefined, preSets)).filter(
+      ({ enabled }) => enabled,
+    );
     const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
     const guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
-    const guest = guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, undefined, preSets));
+    const guest =
+      guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, undefined, preSets));
     const isGuestEnabled = !!guest && guest.enabled && !guest.passwordrequired;
 
     return {

@@ -45,7 +45,11 @@ describe('the tab that opens', () => {
   test.each([
     ['site home, for whom it is the home page', { siteHome: later, blocks: true, userhomepage: 0 }, [true, true, 0]],
     ['dashboard, for everybody else', { siteHome: later, blocks: true }, [true, true, 1]],
-    ['dashboard, when the site home fails first', { siteHome: () => Promise.reject(new Error()), blocks: true }, [false, true, 0]],
+    [
+      'dashboard, when the site home fails first',
+      { siteHome: () => Promise.reject(new Error()), blocks: true },
+      [false, true, 0],
+    ],
     ['site home, when it is alone', { siteHome: later }, [true, false, 0]],
     ['list of courses, when there is neither', {}, [false, false, 0]],
   ])('is the %s', async (_, { siteHome, blocks, userhomepage }: any, expected) => {

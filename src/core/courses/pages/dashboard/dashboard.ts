@@ -1,4 +1,13 @@
-import { Component, type OnDestroy, type OnInit, type QueryList, type Type, ViewChild, ViewChildren, inject } from '@angular/core';
+import {
+  Component,
+  type OnDestroy,
+  type OnInit,
+  type QueryList,
+  type Type,
+  ViewChild,
+  ViewChildren,
+  inject,
+} from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -17,7 +26,11 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
 import { CoreCoursesProvider } from '../../providers/courses';
-import { type CoreDashboardBlockHost, type CoreDashboardSiteHome, CoreCoursesDashboardProvider } from '../../providers/dashboard';
+import {
+  type CoreDashboardBlockHost,
+  type CoreDashboardSiteHome,
+  CoreCoursesDashboardProvider,
+} from '../../providers/dashboard';
 
 interface Refresher {
   complete(): void;
@@ -142,7 +155,9 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
     if (this.extraData.downloadEnabled !== this.downloadEnabled) {
       this.extraData = { downloadEnabled: this.downloadEnabled };
     }
-    this.events.trigger(CoreCoursesProvider.EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED, { enabled: this.downloadEnabled });
+    this.events.trigger(CoreCoursesProvider.EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED, {
+      enabled: this.downloadEnabled,
+    });
   }
 
   async refreshDashboard(refresher: Refresher): Promise<void> {

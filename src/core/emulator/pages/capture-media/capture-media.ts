@@ -147,7 +147,9 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
       const stamp = time.toISOString().slice(0, 19).replace('T', ' ').replace(/:/g, '.');
 
       await this.dismissWithData(
-        new File([mediaBlob], `${this.translate.instant(`core.emulator.${this.params.kind}`)} ${stamp}.${extension}`, { type }),
+        new File([mediaBlob], `${this.translate.instant(`core.emulator.${this.params.kind}`)} ${stamp}.${extension}`, {
+          type,
+        }),
       );
     }
   }

@@ -12,7 +12,12 @@ const PAGE = 'CoreSettingsListPage';
   selector: 'core-login-settings-button',
   imports: [CoreIconComponent, CorePipesModule],
   template: `@if (isOffered) {
-    <button type="button" class="core-icon-button" [attr.aria-label]="'core.mainmenu.appsettings' | translate" (click)="open()">
+    <button
+      type="button"
+      class="core-icon-button"
+      [attr.aria-label]="'core.mainmenu.appsettings' | translate"
+      (click)="open()"
+    >
       <core-icon name="cog" />
     </button>
   }`,

@@ -37,7 +37,10 @@ export class CoreLoginChangePasswordPage {
   readonly logoutLabel = this.loginHelper.getLogoutLabel();
 
   showHelp(): void {
-    this.domUtils.showAlert(this.translate.instant('core.help'), this.translate.instant('core.login.changepasswordhelp'));
+    this.domUtils.showAlert(
+      this.translate.instant('core.help'),
+      this.translate.instant('core.login.changepasswordhelp'),
+    );
   }
 
   openChangePasswordPage(): void {

@@ -144,7 +144,8 @@ export class CoreLoginCredentialsPage implements OnInit {
     this.logoUrl = config.logourl || config.compactlogourl;
     this.authInstructions = config.authinstructions || this.translate.instant('core.login.loginsteps');
     this.identityProviders = this.loginHelper.getValidIdentityProviders(config);
-    this.canSignup = config.registerauth === 'email' && !this.loginHelper.isEmailSignupDisabled(config, disabledFeatures);
+    this.canSignup =
+      config.registerauth === 'email' && !this.loginHelper.isEmailSignupDisabled(config, disabledFeatures);
     this.showForgottenPassword = !this.loginHelper.isForgottenPasswordDisabled(config, disabledFeatures);
 
     if (!this.eventThrown && !this.viewLeft) {

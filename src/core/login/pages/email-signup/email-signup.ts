@@ -10,7 +10,10 @@ import { CoreNetworkError } from '@classes/errors';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
 import { CoreComponentsModule } from '@components/components.module';
 import { CoreUserProfileFieldComponent } from '@core/user/components/profile-field/profile-field';
-import { CoreUserProfileFieldDelegate, type CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
+import {
+  CoreUserProfileFieldDelegate,
+  type CoreUserProfileFieldRecord,
+} from '@core/user/providers/profile-field-delegate';
 import { CoreDirectivesModule } from '@directives/directives.module';
 import { CorePipesModule } from '@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -91,7 +94,11 @@ export class CoreLoginEmailSignupPage implements OnInit {
   readonly usernameErrors = this.loginHelper.getErrorMessages('core.login.usernamerequired');
   readonly passwordErrors = this.loginHelper.getErrorMessages('core.login.passwordrequired');
   readonly emailErrors = this.loginHelper.getErrorMessages('core.login.missingemail');
-  readonly email2Errors = this.loginHelper.getErrorMessages('core.login.missingemail', undefined, 'core.login.emailnotmatch');
+  readonly email2Errors = this.loginHelper.getErrorMessages(
+    'core.login.missingemail',
+    undefined,
+    'core.login.emailnotmatch',
+  );
   readonly policyErrors = this.loginHelper.getErrorMessages('core.login.policyagree');
   namefieldsErrors: Record<string, CoreFormErrorMessages> = {};
   private ageIsVerified = false;
@@ -264,7 +271,13 @@ export class CoreLoginEmailSignupPage implements OnInit {
     const launchUrl = this.siteConfig?.launchurl;
 
     return launchUrl
-      ? { redirect: this.loginHelper.prepareForSSOLogin(this.siteUrl, this.sites.determineService(this.siteUrl), launchUrl) }
+      ? {
+          redirect: this.loginHelper.prepareForSSOLogin(
+            this.siteUrl,
+            this.sites.determineService(this.siteUrl),
+            launchUrl,
+          ),
+        }
       : {};
   }
 
@@ -281,7 +294,9 @@ export class CoreLoginEmailSignupPage implements OnInit {
   }
 }
 
-function groupByCategory(fields: CoreUserProfileFieldRecord[]): { name: string; fields: CoreUserProfileFieldRecord[] }[] {
+function groupByCategory(
+  fields: CoreUserProfileFieldRecord[],
+): { name: string; fields: CoreUserProfileFieldRecord[] }[] {
   const categories = new Map<string, CoreUserProfileFieldRecord[]>();
   for (const field of fields) {
     const name = field.categoryname ?? '';

@@ -22,7 +22,16 @@ const FAILURES = ['emailpasswordconfirmnotsent', 'emailpasswordconfirmnoemail'];
 /** Asks the site to send a message with which the user sets a new password. */
 @Component({
   selector: 'page-core-login-forgotten-password',
-  imports: [CoreDirectivesModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar, ReactiveFormsModule],
+  imports: [
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+    ReactiveFormsModule,
+  ],
   templateUrl: 'forgotten-password.html',
 })
 export class CoreLoginForgottenPasswordPage {

@@ -78,7 +78,9 @@ export class CoreLoginInitPage implements OnInit {
     site
       .getPublicConfig()
       // The user may have gone on to another account since.
-      .then((config) => (site === this.sites.getCurrentSite() ? this.sites.checkRequiredMinimumVersion(config) : undefined))
+      .then((config) =>
+        site === this.sites.getCurrentSite() ? this.sites.checkRequiredMinimumVersion(config) : undefined,
+      )
       .catch(() => undefined);
   }
 }

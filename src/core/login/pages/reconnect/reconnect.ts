@@ -192,7 +192,13 @@ export class CoreLoginReconnectPage implements OnInit {
 
   private loginInBrowser(type: CoreLoginType): void {
     const service = this.sites.determineService(this.siteUrl);
-    this.loginHelper.confirmAndOpenBrowserForSSOLogin(this.siteUrl, type, service, this.siteConfig?.launchurl, this.target);
+    this.loginHelper.confirmAndOpenBrowserForSSOLogin(
+      this.siteUrl,
+      type,
+      service,
+      this.siteConfig?.launchurl,
+      this.target,
+    );
   }
 
   /** The account has its new token by now, so what the site refuses here ends in the list of accounts. */

@@ -14,7 +14,16 @@ import { CoreNavParams } from '@providers/nav/page-view';
 /** Tells the user that there is no usable site at an address, and what to do about it. */
 @Component({
   selector: 'page-core-login-site-error',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonButton,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
   templateUrl: 'site-error.html',
 })
 export class CoreLoginSiteErrorPage {

@@ -129,7 +129,9 @@ export class CoreSettingsGeneralPage implements OnInit {
   }
 
   private async readFontSize(): Promise<void> {
-    this.selectedFontSize = String(await this.read(CoreConstants.SETTINGS_FONT_SIZE, CoreConfigConstants.font_sizes[0]));
+    this.selectedFontSize = String(
+      await this.read(CoreConstants.SETTINGS_FONT_SIZE, CoreConfigConstants.font_sizes[0]),
+    );
     this.fontSizes = CoreConfigConstants.font_sizes.map((size) => ({
       size: String(size),
       style: Math.round((size * LETTER) / 100),
@@ -137,7 +139,8 @@ export class CoreSettingsGeneralPage implements OnInit {
   }
 
   private async readColorScheme(): Promise<void> {
-    const followsSystem = !this.app.isIOS() && matchMedia('(prefers-color-scheme: dark), (prefers-color-scheme: light)').matches;
+    const followsSystem =
+      !this.app.isIOS() && matchMedia('(prefers-color-scheme: dark), (prefers-color-scheme: light)').matches;
     this.colorSchemes = followsSystem ? ['auto', 'light', 'dark'] : ['light', 'dark'];
     this.selectedScheme = await this.read(CoreConstants.SETTINGS_COLOR_SCHEME, this.colorSchemes[0]);
   }

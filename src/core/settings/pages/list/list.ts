@@ -16,7 +16,11 @@ import { CorePagesProvider } from '@providers/nav/pages';
 
 import { CoreSettingsDelegate, type CoreSettingsHandlerData } from '../../providers/delegate';
 
-const GENERAL: CoreSettingsHandlerData = { title: 'core.settings.general', icon: 'options', page: 'CoreSettingsGeneralPage' };
+const GENERAL: CoreSettingsHandlerData = {
+  title: 'core.settings.general',
+  icon: 'options',
+  page: 'CoreSettingsGeneralPage',
+};
 const SPACE_USAGE: CoreSettingsHandlerData = {
   title: 'core.settings.spaceusage',
   icon: 'pie-chart',

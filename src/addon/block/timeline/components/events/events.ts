@@ -27,7 +27,16 @@ interface DayGroup {
 /** Events of a time range, under the day on which they fall due. */
 @Component({
   selector: 'addon-block-timeline-events',
-  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule, IonItem, IonLabel, IonList, IonSpinner],
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSpinner,
+  ],
   templateUrl: 'events.html',
   styleUrl: 'events.scss',
 })
@@ -64,7 +73,11 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
       if (last?.dayTimestamp === day) {
         last.events.push(event);
       } else {
-        groups.push({ dayTimestamp: day, color: event.timesort < Date.now() / 1000 ? 'bad' : 'ink-2', events: [event] });
+        groups.push({
+          dayTimestamp: day,
+          color: event.timesort < Date.now() / 1000 ? 'bad' : 'ink-2',
+          events: [event],
+        });
       }
     }
 

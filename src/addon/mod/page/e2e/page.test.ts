@@ -1,0 +1,83 @@
+import { expect, test } from '../../../../testing/e2e';
+
+test('a page is downloaded and read offline with its pictures, and goes from the device again', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Cell biology');
+  const course = app.locator('page-core-course-section');
+  const row = course.locator('core-course-module', {
+    has: app.getByRole('button', { name: 'What is a cell?', exact: true }),
+  });
+  const openMenu = (page: string) =>
+    app.locator(`${page} > ion-header`).getByRole('button', { name: 'More options' }).first().click();
+  await openMenu('page-core-course-section');
+  await app.getByText('Show download options').click();
+  await expect(row.getByText(/kB$/)).toBeVisible();
+
+  // A download that fails says so, leaves the row as it was, and can be tried again.
+  site.faults.set('file', { kind: 'drop' });
+  await row.getByRole('button', { name: 'Download' }).click();
+  await app.getByRole('button', { name: 'OK' }).click();
+  site.faults.clear();
+  await row.getByRole('button', { name: 'Download' }).click();
+  await expect(row.getByText('On this device')).toBeVisible();
+
+  await context.setOffline(true);
+  site.faults.set('*', { kind: 'drop' });
+  await row.getByRole('button', { name: 'What is a cell?', exact: true }).click();
+  const page = app.locator('page-addon-mod-page-index');
+  await expect(page.getByText('about thirty trillion')).toBeVisible();
+  for (const name of ['A cell with its nucleus and mitochondria', 'A membrane with a channel']) {
+    await expect
+      .poll(() =>
+        page.getByRole('img', { name }).evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth),
+      )
+      .toBeGreaterThan(0);
+  }
+
+  await openMenu('page-addon-mod-page-index');
+  await app.getByRole('menuitem', { name: /^Remove files/ }).click();
+  await app.getByRole('button', { name: 'Delete' }).click();
+  await app.goBack();
+  await expect(row.getByText('On this device')).toHaveCount(0);
+});
+
+test('a page that was never opened says offline what is wrong, and opens when there is a connection', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Cell biology');
+  await expect(app.getByRole('button', { name: 'Before you start' })).toBeVisible();
+  site.faults.set('*', { kind: 'drop' });
+  await app.getByRole('button', { name: 'Before you start' }).click();
+  const page = app.locator('page-addon-mod-page-index');
+  await expect(page.getByText("The site can't be reached.")).toBeVisible();
+  site.faults.clear();
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByText('An onion')).toBeVisible();
+  await app.goBack();
+
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
+  await expect(page.getByText('You need a connection')).toBeVisible();
+  await context.setOffline(false);
+  await expect(page.getByText('take a sheet of paper')).toBeVisible();
+});
+
+test('a link to another activity stays in the application, and one to a closed activity shows what opens it', async ({
+  app,
+  openCourse,
+}) => {
+  await openCourse('Cell biology');
+  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
+  await app.getByRole('link', { name: 'compare it with the text' }).click();
+  await expect(app.getByText('about thirty trillion')).toBeVisible();
+  await app.goBack();
+  await app.getByRole('link', { name: 'week 3' }).click();
+  await expect(app.locator('page-core-course-section').last().getByText('Restricted')).toBeInViewport();
+});

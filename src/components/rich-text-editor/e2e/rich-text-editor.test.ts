@@ -1,0 +1,65 @@
+import type { Page } from '@playwright/test';
+
+import { expect, test } from '../../../testing/e2e';
+
+/** Puts a text into the clipboard's place, as another program would have written it. */
+async function paste(app: Page, html: string): Promise<void> {
+  await app.evaluate((text) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', text);
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    );
+  }, html);
+}
+
+test('a new user writes about herself with headings, lists and a pasted text', async ({ app, site }) => {
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByPlaceholder('Site address').fill(site.url);
+  await app.getByRole('button', { name: 'Connect' }).click();
+  await app.getByRole('button', { name: 'Create an account' }).click();
+  await app.getByLabel('How old are you?').fill('18');
+  await app.getByLabel('Which country').selectOption('SE');
+  await app.getByRole('button', { name: 'Go on' }).click();
+
+  const page = app.locator('page-core-login-email-signup');
+  const editor = page.getByRole('textbox', { name: 'About you' });
+  const button = (name: string) => page.getByRole('toolbar', { name: 'Formatting' }).getByRole('button', { name });
+
+  await editor.click();
+  await app.keyboard.type('I like ');
+  await button('Bold').click();
+  await app.keyboard.type('cells');
+  await expect(button('Bold')).toHaveAttribute('aria-pressed', 'true');
+  await app.keyboard.press('Enter');
+  await app.keyboard.type('mostly ');
+  await button('Bulleted list').click();
+  await paste(
+    app,
+    '<p class="MsoNormal"><span style="font-weight:bold">small</span> ones<o:p></o:p><script>steal()</script></p>',
+  );
+
+  // Neither another way to write nor a turned phone loses anything.
+  await button('HTML source').click();
+  const source = page.getByRole('textbox', { name: 'About you' });
+  await expect(source).toHaveValue(/^<p>I like <strong>cells<\/strong><\/p><ul><li>.*small.*<\/ul>$/);
+  await app.setViewportSize({ width: 844, height: 390 });
+  await expect(source).toHaveValue(/cells.*small/);
+  await button('HTML source').click();
+  await expect(editor.getByRole('listitem')).toHaveText('mostly small ones');
+
+  await page.getByLabel('User name').fill('nova');
+  await page.getByRole('textbox', { name: 'Password' }).fill('practice1');
+  await app.getByLabel('E-mail address', { exact: false }).first().fill('nova@example.org');
+  await app.getByLabel('E-mail address (again)').fill('nova@example.org');
+  await app.getByLabel('First name').fill('Nova');
+  await app.getByLabel('Last name').fill('Lima');
+  await app.getByLabel('Student number').fill('1234');
+  await app.getByLabel('I agree').check();
+  await app.getByRole('button', { name: 'Create my account' }).click();
+  await expect(app.getByText('nova@example.org')).toBeVisible();
+
+  const sent = JSON.stringify(site.world.getUser('nova'));
+  expect(sent).toContain('<p>I like <strong>cells</strong></p>');
+  expect(sent).not.toMatch(/style|class|script/);
+});

@@ -1,0 +1,69 @@
+import type { Page } from '@playwright/test';
+
+import { expect, test } from '../../../testing/e2e';
+
+/** What the device and the desktop shell do when a link opens the application. */
+const openFromOutside = (app: Page, url: string) =>
+  app.evaluate((link) => window.handleOpenURL!(link), `calvenor://open?url=${encodeURIComponent(url)}`);
+
+test('a link from outside opens the account that it belongs to', async ({ app, site, signIn }) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+
+  await openFromOutside(app, 'https://elsewhere.example.org/');
+  await expect(app.getByText('You have no account in the app for')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+
+  await openFromOutside(app, site.url);
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+
+  // With a second account the user chooses, and may think better of it.
+  await signIn('ada');
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await openFromOutside(app, site.url);
+  const choice = app.locator('page-core-content-links-choose-site');
+  await choice.getByRole('button', { name: 'Cancel' }).click();
+  await expect(choice).toHaveCount(0);
+  await openFromOutside(app, site.url);
+  await choice.getByText('Ada Okafor').click();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await expect(app.locator('page-core-mainmenu-more').getByText('Ada Okafor')).toBeVisible();
+});
+
+test('a link that starts the application is not lost on the way', async ({ app }) => {
+  await app.addInitScript(() =>
+    addEventListener('DOMContentLoaded', () =>
+      window.handleOpenURL!('calvenor://open?url=https://elsewhere.example.org/'),
+    ),
+  );
+  await app.reload();
+  await expect(app.getByText('You have no account in the app for')).toBeVisible();
+});
+
+test('what the application has no page for opens in the browser, with the user signed in', async ({
+  app,
+  site,
+  signIn,
+  context,
+}) => {
+  await signIn();
+  await openFromOutside(app, `${site.url}/login/change_password.php`);
+  await expect(app.getByText('The app has no page for this link.')).toBeVisible();
+  const [popup] = await Promise.all([
+    context.waitForEvent('page'),
+    app.getByRole('button', { name: 'OK', exact: true }).click(),
+  ]);
+  await expect(popup.getByText('Mina, choose a new password.')).toBeVisible();
+  expect(await popup.evaluate(() => window.opener)).toBeNull();
+});
+
+test('the address of the site home opens the site home', async ({ app, site, signIn }) => {
+  await signIn();
+  await openFromOutside(app, `${site.url}/course?id=${site.world.siteCourseId}`);
+  await expect(app.locator('page-core-sitehome-index').getByText('Welcome to Northfield College')).toBeVisible();
+});

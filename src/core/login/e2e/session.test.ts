@@ -1,0 +1,118 @@
+import { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../../testing/e2e';
+
+test('a session that has ended is renewed over what is open, and every word stays', async ({ app, site, signIn }) => {
+  await signIn();
+  await app.getByRole('button', { name: 'Search' }).click();
+  const field = app.getByRole('searchbox');
+  await field.fill('biology');
+
+  site.tokens.clear();
+  await field.press('Enter');
+  await expect(app.getByText('Your session has ended')).toBeVisible();
+  await expect(app.getByRole('alertdialog')).toHaveCount(0);
+
+  await app.getByPlaceholder('Password').fill('wrong');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Your user name or password is wrong.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+
+  // The connection breaks once more, between the new session and the news about the site.
+  site.faults.set('core_site_get_info', { kind: 'drop' });
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Your session has ended')).toHaveCount(0);
+  await expect(field).toHaveValue('biology');
+  await field.press('Enter');
+  await expect(app.getByRole('listitem', { name: 'Cell biology' })).toBeVisible();
+});
+
+test('what the site refused shows by itself after the new login', async ({ app, site, signIn }) => {
+  await signIn();
+  const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
+  await expect(course).toBeVisible();
+  site.tokens.clear();
+  await course.click();
+
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Before you start')).toBeVisible();
+});
+
+test('a new password and the policy are asked for before anything else', async ({ app, site, signIn, context }) => {
+  Object.assign(site.world.getUser('mina')!, { mustChangePassword: true, mustAcceptPolicy: true });
+  await signIn();
+
+  const [popup] = await Promise.all([
+    context.waitForEvent('page'),
+    app.getByRole('button', { name: 'Open the site' }).click(),
+  ]);
+  await popup.getByLabel('New password').fill('practice2');
+  await popup.getByRole('button').click();
+  await popup.getByText('has been changed').waitFor();
+  await popup.close();
+  await app.getByRole('button', { name: 'Log in again' }).click();
+
+  await app.getByRole('button', { name: 'I agree' }).click();
+  await expect(app.getByText('Cell biology').first()).toBeVisible();
+});
+
+test('an account that the site takes away opens no more without a login', async ({ app, site, signIn, address }) => {
+  await signIn();
+  await app.goto('about:blank');
+  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  await app.goto(address);
+  await expect(app.getByText('Your account is suspended.')).toBeVisible();
+  await app.getByRole('button', { name: 'OK', exact: true }).click();
+  site.faults.clear();
+
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByText('Cell biology').first()).toBeVisible();
+});
+
+test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
+  const other = await PracticeSite.start();
+  other.world.courses.forEach((course) => (course.fullname = `Southfield ${course.id}`));
+  try {
+    const content = site.functionNames.filter((name) => !/^(core_auth|core_site|tool_mobile)_/.test(name));
+    content.forEach((name) => site.faults.set(name, { kind: 'late', ms: 4000 }));
+    await signIn();
+    await app.getByRole('tab', { name: 'More' }).click();
+    await app.getByText('Switch account').click();
+
+    // An answer of the first site is still on its way when the user opens the second.
+    let late = false;
+    app.on(
+      'requestfinished',
+      (request) => (late ||= request.url().startsWith(site.url) && content.includes(request.postDataJSON()?.function)),
+    );
+    await app.getByRole('button', { name: 'Add', exact: true }).click();
+    await app.getByPlaceholder('Site address').fill(other.url);
+    await app.getByRole('button', { name: 'Connect' }).click();
+    await app.getByPlaceholder('User name').fill('ada');
+    await app.getByPlaceholder('Password').fill('practice');
+    await app.getByRole('button', { name: 'Log in' }).click();
+    await expect(app.getByText('Southfield 2').first()).toBeVisible();
+    await expect.poll(() => late).toBe(true);
+    await expect(app.getByText('Cell biology')).toHaveCount(0);
+    await app.getByRole('tab', { name: 'More' }).click();
+    await expect(app.getByText('Ada Okafor')).toBeVisible();
+    await expect(app.getByText(other.url)).toBeVisible();
+    await app.getByText('Switch account').click();
+
+    await app.getByRole('button', { name: 'Delete' }).click();
+    await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
+    await app.getByRole('button', { name: 'OK', exact: true }).click();
+    await expect(app.getByText('Mina Sato')).toHaveCount(0);
+    await app.getByRole('heading', { name: 'Ada Okafor' }).click();
+    await app.getByRole('tab', { name: 'More' }).click();
+    await expect(app.getByText(other.url)).toBeVisible();
+    expect(site.url).not.toBe(other.url);
+  } finally {
+    await other.stop();
+  }
+});

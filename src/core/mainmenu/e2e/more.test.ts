@@ -1,0 +1,20 @@
+import { expect, test } from '../../../testing/e2e';
+
+test('the more page shows what the site adds to it, inside the application or beside it', async ({
+  app,
+  signIn,
+  context,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await expect(app.getByText('Mittagessen')).toHaveCount(0);
+
+  await app.getByText('Opening hours').click();
+  const frame = app.locator('page-core-viewer-iframe iframe');
+  await expect(frame.contentFrame().getByText('Library: Monday to Friday')).toBeVisible();
+  expect((await frame.boundingBox())!.height).toBeGreaterThan(app.viewportSize()!.height * 0.8);
+  await app.goBack();
+
+  const [popup] = await Promise.all([context.waitForEvent('page'), app.getByText('Lunch', { exact: true }).click()]);
+  await expect(popup.getByText('lentil soup')).toBeVisible();
+});

@@ -1,0 +1,162 @@
+import type { Page } from '@playwright/test';
+
+import type { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../testing/e2e';
+
+const COURSE = 4;
+
+/** Opens the page of a course that shows the text as its summary. */
+async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, summary: string): Promise<void> {
+  site.world.getCourse(COURSE)!.summary = summary;
+  await signIn();
+  await app.getByRole('button', { name: 'Search courses' }).click();
+  await app.getByPlaceholder('Search').fill('Arabic');
+  await app.getByPlaceholder('Search').press('Enter');
+  await app.getByText('Arabic for beginners').first().click();
+}
+
+test('a hostile text shows its words, runs nothing and stays in its place', async ({ app, site, signIn }) => {
+  await show(
+    app,
+    site,
+    signIn,
+    `<p>Before</p><script>window.ran = 1</script><img src="/none" alt="" onerror="window.ran = 2">
+     <svg onload="window.ran = 3"></svg><details open ontoggle="window.ran = 4">Inside</details>
+     <iframe srcdoc="<script>parent.ran = 5</script>"></iframe><iframe src="javascript:parent.ran = 6"></iframe>
+     <iframe title="own" src="${app.url()}index.html"></iframe>
+     <iframe title="Plan" src="https://evil.example/no-document.pdf"></iframe>
+     <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
+     <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
+     <div class="core-cover" style="position: fixed; inset: -2000px">Cover</div>
+     <p>After <b>all`,
+  );
+  await app.getByRole('button', { name: 'Show more' }).click();
+  await expect(app.getByText('After all')).toBeVisible();
+  await expect(app.getByRole('link', { name: 'Plan' })).toBeVisible();
+
+  await app.getByText('Tap me').dispatchEvent('click');
+  await app.getByText('Program').dispatchEvent('click');
+  await app.getByRole('button', { name: 'Send' }).dispatchEvent('click');
+  // What lies over everything else would take these taps.
+  await app.getByRole('button', { name: 'Enrol me' }).click({ trial: true });
+  await app.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByPlaceholder('Search')).toBeVisible();
+  expect(await app.evaluate(() => (window as any).ran)).toBeUndefined();
+  expect(app.context().pages()).toHaveLength(1);
+});
+
+test('a text shows its pictures, one language and its formulas, and its links open', async ({ app, site, signIn }) => {
+  site.world.addFile(
+    'text/wide.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" width="1600" height="400"><rect width="1600" height="400"/></svg>',
+    'image/svg+xml',
+  );
+  await show(
+    app,
+    site,
+    signIn,
+    `<p><a href="https://example.org/cells">Cells</a> <span class="multilang" lang="en">Good day</span>
+     <span class="multilang" lang="de">Guten Tag</span></p><p>\\(\\frac{a}{b}\\) and $$ \\wrong{x} $$</p>
+     <img alt="Wide" src="${site.fileUrl('text/wide.svg')}">`,
+  );
+
+  await expect(app.getByText('Good day')).toBeVisible();
+  await expect(app.getByText('Guten Tag')).toHaveCount(0);
+  await expect(app.locator('.katex mfrac')).toHaveCount(1);
+
+  await app.context().route('https://example.org/**', (route) => route.fulfill({ body: 'Cells on the web' }));
+  const opened = app.waitForEvent('popup');
+  await app.getByRole('link', { name: 'Cells' }).click();
+  await expect((await opened).getByText('Cells on the web')).toBeVisible();
+  await (await opened).close();
+
+  await app.getByRole('button', { name: 'Show more' }).click();
+  const picture = app.locator('core-format-text').getByAltText('Wide');
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1600);
+  expect((await picture.boundingBox())!.width).toBeLessThan(390);
+  await picture.press('Enter');
+  await app.getByRole('button', { name: 'Close' }).click();
+  await expect(picture).toBeFocused();
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await picture.click();
+  await expect.poll(async () => (await app.locator('page-core-viewer-image img').boundingBox())?.width).toBe(1280);
+  await app.getByRole('button', { name: 'Close' }).click();
+  await app.getByRole('button', { name: 'Show less' }).click();
+});
+
+test('a text of a megabyte with 200 pictures leaves the screen to the user', async ({ app, site, signIn }) => {
+  const paragraph = `<p>Lorem <b>ipsum</b> ${'dolor sit amet '.repeat(10)}</p>`;
+  const pictures = Array.from({ length: 200 }, () => `<img alt="" src="${site.fileUrl('user/icon/mina.svg')}">`).join(
+    '',
+  );
+  await show(app, site, signIn, `<div>${paragraph.repeat(5000)}${pictures}</div><p>The end</p>`);
+
+  await expect(app.getByRole('button', { name: 'Show more' })).toBeVisible();
+  const start = Date.now();
+  await app.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByPlaceholder('Search')).toBeVisible();
+  expect(Date.now() - start).toBeLessThan(2000);
+});
+
+test('the pictures of a text that was read once show without a connection, and the rest says what is missing', async ({
+  app,
+  site,
+  signIn,
+}) => {
+  site.world.addFile('text/a.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="10"/>', 'image/svg+xml');
+  await show(
+    app,
+    site,
+    signIn,
+    `<img alt="Stored" src="${site.fileUrl('text/a.svg')}"><iframe src="${site.url}/page"></iframe>`,
+  );
+  const picture = app.getByAltText('Stored');
+  const openAgain = async (): Promise<void> => {
+    await app.locator('page-core-courses-course-preview').getByRole('button', { name: 'Back' }).click();
+    await expect(app.getByPlaceholder('Search')).toBeVisible();
+    await app.getByText('Arabic for beginners').first().click();
+  };
+
+  await expect(async () => {
+    await openAgain();
+    await expect(picture).toHaveAttribute('src', /\/stored\//, { timeout: 1000 });
+  }).toPass();
+  await app.context().setOffline(true);
+  await openAgain();
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(30);
+  await expect(app.getByText("It shows as soon as you're online.")).toBeVisible();
+  await app.context().setOffline(false);
+  await expect(app.frameLocator('core-format-text iframe').getByText('There is no such page.')).toBeVisible();
+});
+
+test.describe('on a dark page', () => {
+  test.use({ colorScheme: 'dark' });
+
+  test('the colours of authors leave their words readable, and a tooltip opens with the keyboard', async ({
+    app,
+    site,
+    signIn,
+  }) => {
+    await show(
+      app,
+      site,
+      signIn,
+      `<p><b style="color: black">Ink</b> <b style="background: yellow">Marker</b>
+       <b data-toggle="tooltip" title="From Greek">Word</b></p>`,
+    );
+    const lightness = (text: string): Promise<number> =>
+      app.getByText(text, { exact: true }).evaluate((element) => {
+        const canvas = document.createElement('canvas').getContext('2d')!;
+        canvas.fillStyle = getComputedStyle(element).color;
+        canvas.fillRect(0, 0, 1, 1);
+
+        return canvas.getImageData(0, 0, 1, 1).data[1];
+      });
+    expect(await lightness('Ink')).toBeGreaterThan(180);
+    expect(await lightness('Marker')).toBeLessThan(60);
+
+    await app.getByRole('button', { name: 'Word' }).press('Enter');
+    await expect(app.getByText('From Greek')).toBeVisible();
+  });
+});

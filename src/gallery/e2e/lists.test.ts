@@ -1,0 +1,68 @@
+import { expect, galleryTest as test } from '../../testing/e2e';
+
+test('a list loads each page once, waits for the user after an error, and can be searched', async ({ app, open }) => {
+  await open('Lists');
+  const people = app.locator('ion-item').filter({ hasText: /^Person/ });
+  const end = () => app.locator('core-infinite-loading').scrollIntoViewIfNeeded();
+
+  await expect(people).toHaveCount(20);
+  await end();
+  await expect(people).toHaveCount(40);
+  await end();
+  const again = app.getByRole('button', { name: 'Try again' });
+  await expect(again).toBeVisible();
+  await again.dblclick();
+  await expect(people).toHaveCount(60);
+  await end();
+  await expect(people).toHaveCount(70);
+  await expect(people).toHaveText(Array.from({ length: 70 }, (_, index) => `Person ${index + 1}`));
+  await expect(app.getByRole('button', { name: /Load more|Try again/ })).toHaveCount(0);
+
+  const field = app.getByRole('searchbox', { name: 'Name' });
+  await expect(app.getByRole('button', { name: 'Clear the search' })).toBeDisabled();
+  await field.fill('a ');
+  await field.press('Enter');
+  await expect(people).toHaveCount(70);
+  await field.fill('Ada ');
+  await field.press('Enter');
+  await expect(app.getByText('Nobody is called Ada', { exact: true })).toBeVisible();
+  await app.getByRole('button', { name: 'Clear the search' }).click();
+  await expect(field).toHaveValue('');
+  await expect(people.first()).toBeVisible();
+});
+
+test('ten thousand rows open at once and follow the user to the end', async ({ app, signIn }) => {
+  await signIn();
+  const button = app.getByRole('button', { name: 'Long list' });
+  const first = app.getByText('Person 1', { exact: true });
+  // Nothing covers it any more.
+  await button.click({ trial: true });
+  await button.press('Enter');
+  await expect(app.getByRole('heading', { name: 'Long list' })).toBeFocused();
+  await expect(first).toBeInViewport();
+  await app.keyboard.press('PageDown');
+  await expect(first).not.toBeInViewport();
+  await app.keyboard.press('Home');
+  await expect(first).toBeInViewport();
+  await app.goBack();
+
+  // The second time, without the loading of the page's code and without its movement.
+  await app.emulateMedia({ reducedMotion: 'reduce' });
+  const time = await button.evaluate(async (element: HTMLElement) => {
+    const start = performance.now();
+    element.click();
+    while (!document.querySelector('page-gallery-long-list ion-item')?.getClientRects().length) {
+      await new Promise(requestAnimationFrame);
+    }
+
+    return performance.now() - start;
+  });
+  expect(time).toBeLessThan(500);
+
+  const list = app.locator('page-gallery-long-list ion-item');
+  await app
+    .locator('page-gallery-long-list ion-content')
+    .evaluate((element: HTMLIonContentElement) => element.scrollToBottom());
+  await expect(app.getByText('Person 10000', { exact: true })).toBeVisible();
+  expect(await list.count()).toBeLessThan(100);
+});

@@ -1,0 +1,291 @@
+import { spawn } from 'node:child_process';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { type Browser, type Page, chromium } from '@playwright/test';
+
+import { findChromium } from '../../../../tools/chromium';
+import { findService } from '../../../testing/application';
+import { expect, test } from '../../../testing/e2e';
+
+const ELSEWHERE = 'Open in another tab';
+
+const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
+const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
+
+test('a second tab asks before it takes the data, and nothing that waited is lost', async ({ app, site, signIn }) => {
+  await signIn();
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await expect(cover(second)).toBeVisible();
+  await expect(cover(app)).toBeHidden();
+
+  // A login that is under way when the data goes to the other tab.
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByPlaceholder('Site address').fill(site.url);
+  await app.getByRole('button', { name: 'Connect' }).click();
+  await app.getByPlaceholder('User name').fill('mina');
+  await app.getByPlaceholder('Password').fill('practice');
+  site.faults.set('core_auth_create_token', { kind: 'late', ms: 1000 });
+  await app.getByRole('button', { name: 'Log in' }).click();
+
+  await useHere(second);
+  await expect(cover(second)).toBeHidden();
+  await expect(cover(app)).toBeVisible();
+  await expect(second.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+
+  await useHere(app);
+  await expect(cover(app)).toBeHidden();
+  await expect(cover(second)).toBeVisible();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+});
+
+test('closing the other tab is enough to go on', async ({ app, signIn }) => {
+  await signIn();
+  const second = await app.context().newPage();
+  await second.goto(app.url());
+  await expect(cover(second)).toBeVisible();
+
+  await app.close();
+  await second.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+  await expect(second.getByRole('tab', { name: 'More' })).toBeVisible();
+});
+
+test('a reload of the only tab never finds the data in another one', async ({ app, signIn }) => {
+  await signIn();
+  await app.context().exposeFunction('coverShown', (text: string) => shown.push(text));
+  const shown: string[] = [];
+  await app.addInitScript(() => {
+    const show = HTMLDialogElement.prototype.showModal;
+    HTMLDialogElement.prototype.showModal = function (this: HTMLDialogElement) {
+      show.call(this);
+      setTimeout(() => (window as any).coverShown(this.textContent));
+    };
+  });
+
+  for (let i = 0; i < 12; i++) {
+    await app.reload({ waitUntil: i % 3 ? 'commit' : 'load' });
+    // Some reloads hit the application while it starts, some while it is working.
+    await app.waitForTimeout(i * 30);
+  }
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  expect(shown).toEqual([]);
+});
+
+test('a full device says so and keeps what it has', async ({ app, signIn }) => {
+  await signIn();
+  const devtools = await app.context().newCDPSession(app);
+  const origin = new URL(app.url()).origin;
+  const db = await (await findService(app, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+  const write = (name: string): Promise<string> =>
+    db.evaluate(
+      (opened, id) =>
+        opened.insertRecord('core_config', { name: id, value: 'x'.repeat(3000000) }).then(
+          () => 'ok',
+          (error: any) => error.errorcode,
+        ),
+      name,
+    );
+
+  expect(await write('before')).toBe('ok');
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1000 });
+  expect(await write('full')).toBe('diskfull');
+  await expect(app.getByText('There is no space left on this device.')).toBeVisible();
+
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin });
+  expect(await write('after')).toBe('ok');
+  const names = await db.evaluate((opened) => opened.getRecords('core_config', null, 'name', 'name'));
+  expect(names.map(({ name }: { name: string }) => name)).toEqual(expect.arrayContaining(['after', 'before']));
+  expect(names.map(({ name }: { name: string }) => name)).not.toContain('full');
+});
+
+test('the application opens and saves when everything else has used up the device', async ({ app, signIn }) => {
+  await signIn();
+  const devtools = await app.context().newCDPSession(app);
+  const origin = new URL(app.url()).origin;
+  const getUsage = async () => devtools.send('Storage.getUsageAndQuota', { origin });
+  // A while after the start the databases have a reserve.
+  await expect
+    .poll(
+      async () => (await getUsage()).usageBreakdown.find(({ storageType }) => storageType === 'file_systems')!.usage,
+    )
+    .toBeGreaterThan(8000000);
+  await app.waitForFunction(() => !!navigator.serviceWorker.controller);
+  const { usage } = await getUsage();
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: usage });
+
+  await app.reload();
+  await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
+  const service = await findService(app, 'getMainMenuId');
+  await service.evaluate((own) => own.getDB().insertRecord('core_config', { name: 'x', value: 'x'.repeat(1000000) }));
+});
+
+test('data that can not be opened gives a message, and comes back with the next attempt', async ({ page, address }) => {
+  await page.addInitScript(() => {
+    (window as any).workerFails = true;
+    const RealWorker = Worker;
+    window.Worker = class extends RealWorker {
+      constructor(url: string | URL, options?: WorkerOptions) {
+        super((window as any).workerFails ? new URL('missing.js', url) : url, options);
+      }
+    };
+  });
+  await page.goto(address);
+  const message = page.getByRole('alertdialog', { name: "Your data can't be opened" });
+  await expect(message).toBeVisible();
+
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(page.getByRole('button', { name: 'Try again' })).toBeEnabled();
+  await page.evaluate(() => ((window as any).workerFails = false));
+  await page.getByRole('button', { name: 'Try again' }).click();
+  await expect(message).toBeHidden();
+  await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+});
+
+test('damaged data makes room for new data, and the rest stays', async ({ app, address, signIn }) => {
+  await signIn();
+  const siteDb = async () => (await findService(app, 'getSiteDb')).evaluateHandle((sites) => sites.getSiteDb());
+  await (await siteDb()).evaluate((db) => db.execute('CREATE TABLE unsent AS SELECT 42 AS answer'));
+
+  // The files are free once the application is closed.
+  await app.goto(`${address}assets/manifest.json`);
+  await expect(async () => expect(await damage(app, '/Calvenor')).toBeGreaterThan(0)).toPass();
+  await app.goto(address);
+  const message = app.getByRole('alertdialog', { name: 'Some of your data is damaged' });
+  await expect(message).toBeVisible();
+  await message.getByRole('button', { name: 'Start afresh' }).click();
+  await expect(message).toBeHidden();
+
+  await signIn();
+  expect(await (await siteDb()).evaluate((db) => db.getAllRecords('unsent'))).toEqual([{ answer: 42 }]);
+});
+
+/** Overwrites the files of a database and tells how many they were. */
+function damage(page: Page, name: string): Promise<number> {
+  return page.evaluate(async (start) => {
+    const HEADER = 4096;
+    const damageIn = async (folder: FileSystemDirectoryHandle): Promise<number> => {
+      let count = 0;
+      for await (const entry of (folder as any).values()) {
+        if (entry.kind === 'directory') {
+          count += await damageIn(entry);
+        } else if ((await (await entry.getFile()).slice(0, start.length).text()) === start) {
+          const file = await entry.createWritable({ keepExistingData: true });
+          await file.write({ type: 'write', position: HEADER, data: new Uint8Array(9000).fill(7) });
+          await file.close();
+          count++;
+        }
+      }
+
+      return count;
+    };
+
+    return damageIn(await navigator.storage.getDirectory());
+  }, name);
+}
+
+test('a killed browser loses nothing that was written', async ({ address }) => {
+  const profile = mkdtempSync(join(tmpdir(), 'calvenor-kill-'));
+  const acknowledged: number[] = [];
+
+  try {
+    for (let round = 0; round < 3; round++) {
+      const { page, kill } = await openBrowser(profile);
+      await page.goto(address);
+      const db = await (await findService(page, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
+      const stored = await db.evaluate(async (opened) => {
+        await opened.execute('CREATE TABLE IF NOT EXISTS kill (id INTEGER PRIMARY KEY, text TEXT)');
+
+        return (await opened.getAllRecords('kill')).map(({ id }: { id: number }) => id);
+      });
+      expect(
+        acknowledged.filter((id) => !stored.includes(id)),
+        'lost writes',
+      ).toEqual([]);
+
+      await page.exposeFunction('acknowledge', (id: number) => acknowledged.push(id));
+      const first = (round + 1) * 100000;
+      await db.evaluate((opened, start) => {
+        void (async () => {
+          for (let id = start; ; id++) {
+            await opened.insertRecord('kill', { id, text: 'x'.repeat(id % 5000) });
+            (window as any).acknowledge(id);
+          }
+        })();
+      }, first);
+      await expect.poll(() => acknowledged.at(-1) ?? 0).toBeGreaterThan(first + 150 * (round + 1));
+      await kill();
+    }
+    expect(acknowledged.length).toBeGreaterThan(800);
+  } finally {
+    rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+});
+
+/** A browser of our own, since only its whole process can be killed as a crash or the system does it. */
+async function openBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
+  const port = join(profile, 'DevToolsActivePort');
+  rmSync(port, { force: true });
+  const browser = spawn(
+    findChromium() ?? chromium.executablePath(),
+    ['--headless=new', '--no-sandbox', '--remote-debugging-port=0', `--user-data-dir=${profile}`, 'about:blank'],
+    { stdio: 'ignore', detached: true },
+  );
+  const closed = new Promise((resolve) => browser.once('exit', resolve));
+  let connection: Browser | undefined;
+  await expect(async () => {
+    const [number, path] = readFileSync(port, 'utf8').split('\n');
+    connection = await chromium.connectOverCDP(`ws://127.0.0.1:${number}${path}`);
+  }).toPass();
+
+  return {
+    page: await connection!.contexts()[0].newPage(),
+    kill: async () => {
+      // The test runner still asks the pages of a browser whose end it hasn't noticed.
+      const noticed = new Promise((resolve) => connection!.once('disconnected', resolve));
+      process.kill(-browser.pid!, 'SIGKILL');
+      await Promise.all([closed, noticed]);
+    },
+  };
+}
+
+test('the accounts of the previous generation open without signing in again', async ({ page, address, site }) => {
+  const user = site.world.getUser('mina')!;
+  const account = {
+    id: 'old',
+    siteurl: site.url,
+    token: site.createToken(user),
+    privatetoken: '',
+    infos: {
+      siteurl: site.url,
+      sitename: 'Northfield',
+      username: 'mina',
+      fullname: 'Mina Sato',
+      userid: user.id,
+      userpictureurl: '',
+      siteid: 1,
+      release: '3.9',
+      functions: site.functionNames.map((name) => ({ name })),
+    },
+  };
+  // A page of the same origin, where the application has not run yet.
+  await page.goto(`${address}assets/manifest.json`);
+  await page.evaluate(async (record) => {
+    const opening = indexedDB.open('TarnelMobile', 7);
+    opening.onupgradeneeded = () => {
+      opening.result.createObjectStore('sites', { keyPath: 'id' }).put(record);
+      opening.result.createObjectStore('current_site', { keyPath: 'id' }).put({ id: 1, siteid: record.id });
+    };
+    await new Promise((resolve) => (opening.onsuccess = resolve));
+    opening.result.close();
+  }, account);
+
+  await page.goto(address);
+  await page.getByRole('tab', { name: 'More' }).click();
+  await expect(page.getByText('Mina Sato')).toBeVisible();
+  const stores = await page.evaluate(async () => (await indexedDB.databases()).map(({ name }) => name));
+  expect(stores, 'looking for a store makes none').not.toContain('Site-old');
+});

@@ -1,0 +1,29 @@
+import { expect, test } from '../../../testing/e2e';
+
+test.use({ serviceWorkers: 'block' });
+
+test('a page that arrives when the session has ended leaves no step behind', async ({ app, signIn }) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await expect(app.getByRole('button', { name: 'Switch account' })).toBeVisible();
+  await app.getByRole('tab', { name: 'Dashboard' }).click();
+
+  let arrive!: () => void;
+  const arrival = new Promise<void>((resolve) => (arrive = resolve));
+  await app.route('**/*.js', async (route) => {
+    await arrival;
+    await route.continue();
+  });
+  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByRole('button', { name: 'Switch account' }).click();
+  await expect(app.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
+
+  arrive();
+  await app.waitForResponse((response) => response.url().endsWith('.js'));
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await expect(app.getByPlaceholder('Site address')).toBeVisible();
+  await app.goBack();
+  await expect(app.getByPlaceholder('Site address')).toHaveCount(0);
+  await expect.poll(() => app.evaluate(() => history.state.coreStep)).toBe(0);
+});

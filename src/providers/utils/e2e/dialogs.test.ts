@@ -1,0 +1,43 @@
+import type { Page } from '@playwright/test';
+import type { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../../testing/e2e';
+
+async function openCredentials(app: Page, site: PracticeSite): Promise<void> {
+  await app.getByRole('button', { name: 'Add', exact: true }).click();
+  await app.getByPlaceholder('Site address').fill(site.url);
+  await app.getByRole('button', { name: 'Connect' }).click();
+  await app.getByPlaceholder('User name').fill('mina');
+  await app.getByPlaceholder('Password').fill('wrong');
+}
+
+test('going back closes a dialog and leaves the page alone, and so does the escape key', async ({ app, site }) => {
+  await openCredentials(app, site);
+
+  for (const close of [() => app.goBack(), () => app.keyboard.press('Escape')]) {
+    await app.getByRole('button', { name: 'Log in' }).click();
+    const dialog = app.getByRole('alertdialog', { name: 'Error' });
+    await expect(dialog).toBeFocused();
+    await close();
+    await expect(dialog).toHaveCount(0);
+    await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
+  }
+
+  await app.goBack();
+  await expect(app.getByPlaceholder('Site address')).toBeVisible();
+});
+
+test('while the site takes its time, neither a second tap nor going back gets through', async ({ app, site }) => {
+  await openCredentials(app, site);
+  site.faults.set('core_auth_create_token', { kind: 'late', ms: 800 });
+
+  await app.getByRole('button', { name: 'Log in' }).dblclick();
+  await app.keyboard.press('Enter');
+  await expect(app.getByRole('dialog').filter({ hasText: 'Loading' })).toBeVisible();
+  await app.goBack();
+
+  await expect(app.getByRole('alertdialog', { name: 'Error' })).toHaveCount(1);
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
+  expect(site.calls.filter((name) => name === 'core_auth_create_token')).toHaveLength(1);
+});
