@@ -1,7 +1,7 @@
 import { Injectable, type Injector } from '@angular/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreNetworkError, CoreRefusedError, CoreWSError } from '@classes/errors';
 
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
@@ -110,7 +110,7 @@ describe('synchronisation of offline work', () => {
   });
 
   it('remembers when it was and what the site refused, until the user has seen it', async () => {
-    sync.post.mockRejectedValueOnce(new CoreWSError('toolong', 'The note was too long'));
+    sync.post.mockRejectedValueOnce(new CoreRefusedError('toolong', 'The note was too long'));
     await sync.syncAll('a');
 
     expect(await sync.getSyncTime(1)).toBeGreaterThan(Date.now() - 60000);

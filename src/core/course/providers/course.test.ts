@@ -89,7 +89,12 @@ describe('completion', () => {
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     expect((await findModule('Draw a cell from memory')).completiondata?.offline).toBe(true);
 
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'closed',
+      message: 'Too late',
+      final: true,
+    });
     expect((await sync.sync(COURSE)).warnings).toHaveLength(1);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });
     expect((await sync.sync(COURSE)).updated).toBe(false);
@@ -104,7 +109,12 @@ describe('completion', () => {
     });
     expect(await course.markCompletedManually(id, true, COURSE)).toMatchObject({ state: 1, offline: true });
 
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'closed',
+      message: 'Too late',
+      final: true,
+    });
     await expect(course.markCompletedManually(id, true, COURSE)).rejects.toBeInstanceOf(CoreWSError);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });
   });
