@@ -35,14 +35,14 @@ const BODY_LIMIT = 1048576;
 /** How many calls the site recognises when a browser sends them again. */
 const CALLS_TO_REMEMBER = 100;
 
-interface PracticeCall {
+export interface PracticeCall {
   function: string;
   params?: any;
   callid?: string;
   lasting?: boolean;
 }
 
-type PracticeAnswer = { data: unknown } | { error: object };
+export type PracticeAnswer = { data: unknown } | { error: object };
 const SOURCES = join(import.meta.dirname, '../src');
 
 /**
@@ -174,7 +174,7 @@ export class PracticeSite {
       return;
     }
 
-    const text = JSON.stringify(await this.runOnce(body, this.userOf(request)));
+    const text = JSON.stringify(await this.receive(body, this.userOf(request)));
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
@@ -198,7 +198,7 @@ export class PracticeSite {
   }
 
   /** The same call of the same user is carried out once. One that has failed may be tried again. */
-  private async runOnce(call: PracticeCall, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+  async receive(call: PracticeCall, user: PracticeUser | undefined): Promise<PracticeAnswer> {
     const answers = call.lasting ? this.lastingAnswers : this.answers;
     const id = callKey(user, call.callid);
     const known = call.callid && answers.get(id);
