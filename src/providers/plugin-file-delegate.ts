@@ -43,7 +43,10 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
   }
 
   /** @returns `total` tells whether the sizes of all files are known. */
-  async getFilesSize(files: CoreSiteFile[], siteId?: string): Promise<{ size: number; total: boolean }> {
+  async getFilesSize(
+    files: CoreSiteFile[],
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ size: number; total: boolean }> {
     const sizes: (number | undefined)[] = [];
     await inParallel(
       files,
