@@ -73,9 +73,13 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     return this.isCurrent() ? Object.fromEntries(this.enabled) : {};
   }
 
-  /** For what happens before anybody has signed in, when there is no site that could enable handlers. */
+  /** For what happens before anybody has signed in or for another account: no site has enabled handlers for it. */
   protected getRegisteredHandler(key: string): Handler | undefined {
-    return [...this.handlers.values()].find((handler) => this.keyOf(handler) === key);
+    return this.getRegisteredHandlers().find((handler) => this.keyOf(handler) === key);
+  }
+
+  protected getRegisteredHandlers(): Handler[] {
+    return [...this.handlers.values()];
   }
 
   /** Whether the enabled handlers of the current site are known. */
