@@ -15,7 +15,7 @@ test('a page is downloaded and read offline with its pictures, and goes from the
     app.locator(`${page} > ion-header`).getByRole('button', { name: 'More options' }).first().click();
   await openMenu('page-core-course-section');
   await app.getByText('Show download options').click();
-  await expect(row.getByText(/kB$/)).toBeVisible();
+  await expect(row.getByText(/bytes$/)).toBeVisible();
 
   // A download that fails says so, leaves the row as it was, and can be tried again.
   site.faults.set('file', { kind: 'drop' });
