@@ -55,7 +55,9 @@ describe('rights', () => {
     const { id: cmid } = world.addModule(course.id, 1, { modname: 'page', name: 'Open', groupmode: 1 });
     const hidden = world.addModule(course.id, 1, { modname: 'page', name: 'Hidden', visible: false });
     const names = async (username: string) =>
-      (await site.callAs(username, 'core_group_get_activity_allowed_groups', { cmid })).groups.map(({ name }) => name);
+      (await site.callAs(username, 'core_group_get_activity_allowed_groups', { cmid, userid: 0 })).groups.map(
+        ({ name }) => name,
+      );
 
     expect(await names('mina')).toEqual(['Morning']);
     expect(await names('jonas')).toEqual(['Morning']);
