@@ -63,7 +63,13 @@ export function checkAccounts(): string[] {
 
 function findForgotten(call: ts.CallExpression, checker: ts.TypeChecker): string | undefined {
   const parameters = checker.getResolvedSignature(call)?.getParameters() ?? [];
-  const index = parameters.findIndex(({ name }) => ACCOUNT.test(name));
+  const index = parameters.findIndex(
+    ({ name, valueDeclaration }) =>
+      ACCOUNT.test(name) &&
+      !!valueDeclaration &&
+      ts.isParameter(valueDeclaration) &&
+      checker.isOptionalParameter(valueDeclaration),
+  );
   const called = ts.isPropertyAccessExpression(call.expression) ? call.expression.name.text : '';
   if (index < 0 || MEANS_ALL.test(called) || call.arguments.some(ts.isSpreadElement)) {
     return undefined;
