@@ -185,8 +185,7 @@ export class CoreOfflineQueue {
   }
 
   /** What the site did not take while the user was away. */
-  async tellCurrentUser(): Promise<void> {
-    const siteId = this.sites.getCurrentSiteId();
+  async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
     if (warnings.length) {
       this.domUtils.showAlert(this.translate.instant('core.offline.nottaken'), warnings.join('\n\n'));

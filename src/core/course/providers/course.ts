@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { Subject } from 'rxjs';
 
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
@@ -222,7 +222,11 @@ export class CoreCourseProvider {
    * Tells the site that the user has opened an activity, which may complete it. What was opened without a connection is
    * told later.
    */
-  async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+  async viewModule(
+    { id, completiondata }: CoreCourseModuleRecord,
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
     if (canComplete(completiondata)) {
       await this.offline.save({ cmid: id, courseid: courseId, completed: null }, {}, siteId);
     } else {
