@@ -22,9 +22,10 @@ import {
 import * as forms from '@angular/forms';
 import * as ionic from '@ionic/angular';
 
-import { CoreComponentsModule } from '@components/components.module';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+// The whole lists on purpose: nobody knows which of the parts a template will use.
+import { CoreComponentsModule } from '../../components/components.module';
+import { CoreDirectivesModule } from '../../directives/directives.module';
+import { CorePipesModule } from '../../pipes/pipes.module';
 
 import type { CoreTemplateParts } from './providers/compile';
 import { SHARED_SERVICES } from './shared-services';
