@@ -1,4 +1,4 @@
-/** The page's policy lets a text run only with this number, which is another one at every start (index.html). */
+/** A policy that forbids inline scripts can let these run by a number that it makes anew at every start. */
 const nonce = document.querySelector<HTMLScriptElement>('head > #policy')?.nonce;
 
 interface MakingElement extends HTMLScriptElement {
@@ -6,12 +6,12 @@ interface MakingElement extends HTMLScriptElement {
 }
 
 /**
- * Makes a function of a text, as `new Function` would, which the page's policy forbids. Whatever text comes here runs
+ * Makes a function of a text, as `new Function` would, which a strict policy forbids. Whatever text comes here runs
  * with all that the application can do.
  */
 export function makeFunction(parameters: string[], body: string, name: string): (...values: unknown[]) => unknown {
   const script: MakingElement = document.createElement('script');
-  script.nonce = nonce;
+  script.nonce = nonce ?? '';
   script.text = `document.currentScript.made = function (${parameters.join()}) {${body}\n}\n//# sourceURL=${name}`;
 
   // What is wrong with the text is told to the window and not to the caller.
