@@ -153,14 +153,15 @@ export class CoreOfflineQueue {
   async remove({ siteId, localId }: CoreOfflineItem): Promise<boolean> {
     const rows = await this.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
-    if (row) {
-      await rows.remove(row.id, this.orphaned());
-      this.changed(row, siteId);
-      void this.run(siteId, row.component, row.syncid).catch(() => undefined);
-      await this.tidyFiles(siteId);
+    // The site may have got it in this very moment.
+    if (!row || !(await rows.remove(row.id, this.orphaned()))) {
+      return false;
     }
+    this.changed(row, siteId);
+    void this.run(siteId, row.component, row.syncid).catch(() => undefined);
+    await this.tidyFiles(siteId);
 
-    return !!row;
+    return true;
   }
 
   /**

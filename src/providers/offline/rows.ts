@@ -106,16 +106,22 @@ export class OfflineRows {
    * The user takes it back. What may have reached the site stays, out of sight, until it was taken back there too.
    *
    * @param orphaned The problem of what was to come after it.
+   * @returns False when there is no such row any more.
    */
-  async remove(id: number, orphaned: object): Promise<void> {
+  async remove(id: number, orphaned: object): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET removed = 1, ${NEXT_VERSION} WHERE id = ?`;
+    if (!(await this.db.execute(sql, [crypto.randomUUID(), id])).rowsAffected) {
+      return false;
+    }
     await this.db.executeBatch([
-      [`UPDATE ${TABLE} SET removed = 1, ${NEXT_VERSION} WHERE id = ?`, [crypto.randomUUID(), id]],
       [`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]],
       [
         `UPDATE ${TABLE} SET problem = ?, refused = 1 WHERE parent = ? AND parentanswer IS NULL`,
         [JSON.stringify(orphaned), id],
       ],
     ]);
+
+    return true;
   }
 
   /** Nothing is left of a version that won't be sent. */
