@@ -75,7 +75,11 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
   /** For what happens before anybody has signed in, when there is no site that could enable handlers. */
   protected getRegisteredHandler(key: string): Handler | undefined {
-    return [...this.handlers.values()].find((handler) => this.keyOf(handler) === key);
+    return this.getRegisteredHandlers().find((handler) => this.keyOf(handler) === key);
+  }
+
+  protected getRegisteredHandlers(): Handler[] {
+    return [...this.handlers.values()];
   }
 
   /** Whether the enabled handlers of the current site are known. */
