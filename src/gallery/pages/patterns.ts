@@ -8,9 +8,7 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
   selector: 'page-gallery-patterns',
   imports: [GALLERY_PARTS, GalleryPartComponent, IonFooter],
   template: `<ion-header>
-      <ion-toolbar core-back-button>
-        <ion-title><core-format-text text="Patterns that many screens share, with a rather long name" /></ion-title>
-      </ion-toolbar>
+      <ion-toolbar core-back-button><ion-title>Patterns</ion-title></ion-toolbar>
     </ion-header>
     <ion-content>
       <gallery-part name="Written by somebody">
