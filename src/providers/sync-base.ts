@@ -22,7 +22,7 @@ export interface CoreSyncResult {
  *
  *     @Injectable({ providedIn: 'root' })
  *     export class AddonModChoiceSyncProvider extends CoreSyncBaseProvider {
- *       static readonly AUTO_SYNCED = 'addon_mod_choice_auto_synced';
+ *       static readonly AUTO_SYNCED = 'addon_mod_choice_auto_synced' as CoreSiteEvent<CoreSyncResult & { choiceId: number }>;
  *       protected readonly component = AddonModChoiceProvider.COMPONENT;
  *       constructor() { super('AddonModChoiceSyncProvider'); }
  *       protected getPendingItems(siteId: string) { … }

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
-import type { ServerAnswer, ServerParams } from '@classes/server';
+import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
 import { CoreTranslateProvider } from './translate';
@@ -32,18 +32,27 @@ export class CoreWSProvider {
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
   /** Calls a function that needs no account. */
-  callAjax<N extends string>(name: N, params: ServerParams<N>, preSets: CoreWSAjaxPreSets): Promise<ServerAnswer<N>> {
+  callAjax<N extends ServerFunctionName>(
+    name: N,
+    params: ServerParams<N>,
+    preSets: CoreWSAjaxPreSets,
+  ): Promise<ServerAnswer<N>> {
     return this.send(preSets.siteUrl, undefined, name, params, preSets.timeout);
   }
 
   /** Calls a function with the token of an account. */
-  call<N extends string>(
+  call<N extends ServerFunctionName>(
     siteUrl: string,
     token: string,
     name: N,
     params: ServerParams<N>,
     timeout?: number,
   ): Promise<ServerAnswer<N>> {
+    return this.callByName(siteUrl, token, name, params, timeout);
+  }
+
+  /** @param name Known at run time only. */
+  callByName(siteUrl: string, token: string, name: string, params: object, timeout?: number): Promise<any> {
     return this.send(siteUrl, token, name, params, timeout);
   }
 

@@ -1,5 +1,6 @@
 import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
 import type { CoreSyncResult } from '@providers/sync-base';
@@ -28,7 +29,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   override readonly removeFilesPriority: number = 400;
 
   /** The event with which the activity's synchronisation provider tells of what it has sent in the background. */
-  protected readonly syncEventName?: string;
+  protected readonly syncEventName?: CoreSiteEvent<any>;
   private syncObserver?: CoreEventObserver;
 
   override get showsRefresh(): boolean {

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { canSendLater } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
@@ -30,7 +31,6 @@ export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   ],
 };
 
-/** Data of `CoreCourseProvider.COMPLETION_CHANGED`. */
 export interface CoreCourseCompletionChange {
   courseId: number;
   moduleId: number;
@@ -46,8 +46,8 @@ export class CoreCourseProvider {
   static readonly ALL_COURSES_CLEARED = -1;
   /** Under it courses are synchronised: the completions that had to stay on the device. */
   static readonly SYNC_COMPONENT = 'CoreCourse';
-  /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
-  static readonly COMPLETION_CHANGED = 'course_completion_changed';
+  /** The completion of an activity is another one. */
+  static readonly COMPLETION_CHANGED = 'course_completion_changed' as CoreSiteEvent<CoreCourseCompletionChange>;
 
   static readonly COMPLETION_TRACKING_NONE = 0;
   static readonly COMPLETION_TRACKING_MANUAL = 1;

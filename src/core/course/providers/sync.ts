@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSyncBaseProvider, type CoreSyncResult } from '@providers/sync-base';
 
@@ -9,8 +10,11 @@ import { type CoreCourseOfflineCompletion, CoreCourseOfflineProvider } from './o
 /** Sends the completions that had to stay on the device. Its items are courses. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseSyncProvider extends CoreSyncBaseProvider {
-  /** Completions of a course were sent in the background; data: {courseId, warnings}. */
-  static readonly AUTO_SYNCED = 'course_completion_auto_synced';
+  /** Completions of a course were sent in the background. */
+  static readonly AUTO_SYNCED = 'course_completion_auto_synced' as CoreSiteEvent<{
+    courseId: number;
+    warnings: string[];
+  }>;
 
   protected readonly component = CoreCourseProvider.SYNC_COMPONENT;
 

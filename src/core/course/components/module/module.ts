@@ -89,7 +89,7 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
   private readonly translate = inject(CoreTranslateProvider);
   private opening = false;
 
-  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+  private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     (change) => {
       if (change.moduleId === this.module?.id) {
