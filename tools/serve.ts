@@ -23,7 +23,14 @@ const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 /** Serves the built application. The demo sites are those that run beside it. */
 export function serveApplication(folder: string, demoSites: object = {}): Server {
   return createServer((request, response) => {
-    const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+    let path: string;
+    try {
+      path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+    } catch {
+      response.writeHead(400).end();
+
+      return;
+    }
     const file = join(folder, path === '/' ? 'index.html' : path);
 
     if (!file.startsWith(folder) || !existsSync(file) || !statSync(file).isFile()) {
@@ -60,7 +67,7 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
 
 /** Serves the application and a practice site beside it, and says where they are and who can sign in. */
 export async function serveWithSite(folder: string): Promise<void> {
-  const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start(port));
+  const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start({ port, content: 'all' }));
   const { username, password } = site.world.getUser(DEMO_USER)!;
   const server = serveApplication(folder, { practice: { url: site.url, username, password } });
   const port = await onFreePort(portFrom('PORT', 8100), (candidate) => listen(server, candidate));

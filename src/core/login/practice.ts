@@ -73,7 +73,7 @@ function isAllowed(returnUrl: string): boolean {
 async function launch(
   request: IncomingMessage,
   response: ServerResponse,
-  { world }: PracticeContext,
+  { site, world }: PracticeContext,
   url: URL,
 ): Promise<void> {
   const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
@@ -88,7 +88,9 @@ async function launch(
   if (user && !user.suspended && user.password === form.get('password')) {
     const code = randomBytes(16).toString('hex');
     tickets.set(code, { user, proof, expires: Date.now() + TICKET_LIFETIME });
-    response.writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code })}` }).end();
+    response
+      .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
+      .end();
 
     return;
   }
@@ -236,7 +238,7 @@ export default definePractice({
   },
 
   pages: {
-    '/app/launch.php': (request, response, context, url) => void launch(request, response, context, url),
+    '/app/launch.php': launch,
 
     '/app/autologin': (_, response, { site }, url) => {
       const key = url.searchParams.get('key') ?? '';
@@ -249,7 +251,8 @@ export default definePractice({
       }
       response
         .writeHead(303, {
-          Location: target.startsWith(site.url) ? target : '/',
+          // An address that only begins like the site's may lead anywhere.
+          Location: URL.canParse(target) && new URL(target).origin === new URL(site.url).origin ? target : '/',
           'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax`,
         })
         .end();
@@ -257,7 +260,7 @@ export default definePractice({
 
     '/login/change_password.php': (request, response, { site }) => {
       const user = sessionOf(request, site);
-      void readForm(request).then((form) => {
+      return readForm(request).then((form) => {
         const password = form.get('password');
         if (!user) {
           page(response, 'Change password', '<p>You are not signed in.</p>');

@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import { Subject } from 'rxjs';
+
 import { canSendLater } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
@@ -31,6 +33,13 @@ export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   ],
 };
 
+/** What a course holds at the moment in which it is read. */
+export interface CoreCourseContents {
+  siteId: string;
+  courseId: number;
+  modules: CoreCourseModuleRecord[];
+}
+
 export interface CoreCourseCompletionChange {
   courseId: number;
   moduleId: number;
@@ -44,6 +53,8 @@ export class CoreCourseProvider {
   static readonly STEALTH_MODULES_SECTION_ID = -1;
   /** Stands for every course of a site in `CoreEventsProvider.COURSE_STATUS_CHANGED`. */
   static readonly ALL_COURSES_CLEARED = -1;
+  /** Owns the files that a course shows beside its activities. */
+  static readonly COMPONENT = 'CoreCourse';
   /** Under it courses are synchronised: the completions that had to stay on the device. */
   static readonly SYNC_COMPONENT = 'CoreCourse';
   /** The completion of an activity is another one. */
@@ -56,6 +67,9 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE = 1;
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
+
+  /** Gives the contents of every course that is read. */
+  readonly contentsRead = new Subject<CoreCourseContents>();
 
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
@@ -80,8 +94,13 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
       site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
-      this.offline.getCompletions(courseId, siteId),
+      this.offline.getCompletions(courseId, site.getId()),
     ]);
+    this.contentsRead.next({
+      siteId: site.getId(),
+      courseId,
+      modules: sections.flatMap(({ modules }) => modules ?? []),
+    });
     const completed = new Map(
       marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]),
     );
@@ -125,7 +144,7 @@ export class CoreCourseProvider {
     } catch (error) {
       const sections =
         courseId && preSets !== ONLY_FROM_SITE
-          ? await this.getSections(courseId, false, false, siteId).catch(() => [])
+          ? await this.getSections(courseId, false, false, site.getId()).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
@@ -152,7 +171,7 @@ export class CoreCourseProvider {
     _sectionId?: number,
     preferCache = false,
     ignoreCache = false,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     if (ignoreCache || !module.contents) {
       if (!preferCache && !ignoreCache) {
@@ -218,9 +237,10 @@ export class CoreCourseProvider {
     siteId?: string,
   ): Promise<void> {
     if (canComplete(completiondata)) {
-      const { completiondata: completion } = await this.getModule(id, undefined, siteId, ONLY_FROM_SITE);
+      const site = await this.sites.getSite(siteId);
+      const { completiondata: completion } = await this.getModule(id, undefined, site.getId(), ONLY_FROM_SITE);
       if (completion && completion.state !== completiondata!.state) {
-        await this.completionChanged({ courseId, moduleId: id, completion }, await this.sites.getSite(siteId));
+        await this.completionChanged({ courseId, moduleId: id, completion }, site);
       }
     }
   }
@@ -230,7 +250,11 @@ export class CoreCourseProvider {
     return (await this.getStatusRow(courseId, siteId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
-  async setCourseStatus(courseId: number, status: CoreDownloadStatus, siteId?: string): Promise<void> {
+  async setCourseStatus(
+    courseId: number,
+    status: CoreDownloadStatus,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
     const row = await this.getStatusRow(courseId, siteId);
     const previousStatus = row?.status ?? CoreConstants.NOT_DOWNLOADED;
     const isDownload = status === CoreConstants.DOWNLOADING && previousStatus !== status;
@@ -250,7 +274,7 @@ export class CoreCourseProvider {
   }
 
   /** After a download that has failed: the status that the course had before. */
-  async setCoursePreviousStatus(courseId: number, siteId?: string): Promise<CoreDownloadStatus> {
+  async setCoursePreviousStatus(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreDownloadStatus> {
     const row = await this.getStatusRow(courseId, siteId);
     const status = row?.previousStatus ?? CoreConstants.NOT_DOWNLOADED;
 

@@ -40,7 +40,10 @@ function sound(): number[] {
   return [...bytes];
 }
 
-test('stored pages work with their links, and stored sounds can be played from any place', async ({ app }) => {
+test.use({ freshBrowser: true });
+
+test('stored pages work with their links, and stored sounds can be played from any place', async ({ app, openNew }) => {
+  await openNew();
   await store(app, {
     'sites/x/packages/1/start page.html':
       '<link rel="stylesheet" href="css/a%20style.css"><p id="text">grün</p><script src="run.js"></script>',
