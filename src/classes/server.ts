@@ -8,10 +8,13 @@
  *       }
  *     }
  *
- * `CoreSite.read` and `CoreSite.write` check their calls against it, and the practice site its answers.
+ * `CoreSite.read` and `CoreSite.write` know these functions only, and the practice site checks its answers against it. For
+ * names that a site gives there are `readByName` and `writeByName`.
  */
 export interface ServerFunctions {
   core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord };
+  /** The answer of a call that the site has carried out. One that it doesn't know it will never carry out. */
+  core_site_withdraw_call: { params: { callid: string }; answer: { answer?: unknown } };
   tool_mobile_get_config: { params: Record<string, never>; answer: CoreSiteConfigRecord };
   tool_mobile_get_public_config: { params: Record<string, never>; answer: CoreSitePublicConfigRecord };
   tool_mobile_create_autologin_key: { params: { privatetoken: string }; answer: { autologinurl: string; key: string } };
@@ -34,11 +37,11 @@ export interface ServerFunctions {
   };
 }
 
-export type ServerParams<N extends string> = N extends keyof ServerFunctions
-  ? ServerFunctions[N]['params']
-  : Record<string, unknown>;
+export type ServerFunctionName = keyof ServerFunctions;
 
-export type ServerAnswer<N extends string> = N extends keyof ServerFunctions ? ServerFunctions[N]['answer'] : any;
+export type ServerParams<N extends ServerFunctionName> = ServerFunctions[N]['params'];
+
+export type ServerAnswer<N extends ServerFunctionName> = ServerFunctions[N]['answer'];
 
 /** A note of the server beside an answer that is otherwise good. */
 export interface CoreWSWarning {

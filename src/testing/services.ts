@@ -54,20 +54,24 @@ export function fakeDomUtils() {
 
 /** Opens nothing: modal pages and popovers close at once, without a result. */
 export function fakeNavigator() {
-  const stack = { push: vi.fn(async () => true), pop: vi.fn(async () => true), setRoot: vi.fn(async () => true) };
+  const push = vi.fn(async () => true);
+  const setRoot = vi.fn(async () => true);
+  const openModal = vi.fn(async () => ({}));
+  const stack = { push, pushByName: push, pop: vi.fn(async () => true), setRoot, setRootByName: setRoot };
 
   return {
     changes: new Subject<void>(),
     getRoot: () => stack,
-    setRoot: stack.setRoot,
-    openModal: vi.fn(async () => ({})),
+    setRoot,
+    openModal,
+    openModalByName: openModal,
     openPopover: vi.fn(async () => ({})),
     closeModal: vi.fn(async () => undefined),
     closeAll: vi.fn(async () => undefined),
   };
 }
 
-class MemorySecrets extends CoreSecrets {
+export class MemorySecrets extends CoreSecrets {
   private readonly stored = crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
 
   protected override loadKey(): Promise<CryptoKey> {

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
-import { siteContainsUrl } from '@classes/site';
+import type { CorePageArguments, CorePageName } from '@classes/pages';
+import { comparableUrl, siteContainsUrl } from '@classes/site';
 
 import { CoreEventsProvider } from '../events';
 import type { CoreNavController } from '../nav/nav-controller';
@@ -32,7 +33,7 @@ export class CoreContentLinksHelperProvider {
 
       return true;
     }
-    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.getAccountsFor(url)).length) {
+    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.canOpenElsewhere(url))) {
       return false;
     }
     // The user has an account there, and decides whether to leave this one for it.
@@ -59,14 +60,33 @@ export class CoreContentLinksHelperProvider {
     return (await this.sites.getSortedSites()).filter(({ siteUrl }) => siteContainsUrl(siteUrl, url));
   }
 
+  /** Leaving the account for a page that only a browser can show would help nobody. */
+  private async canOpenElsewhere(url: string): Promise<boolean> {
+    const [account] = await this.getAccountsFor(url);
+
+    return (
+      !!account &&
+      (comparableUrl(account.siteUrl) === comparableUrl(url) || this.delegate.mayKnow(url, account.siteUrl))
+    );
+  }
+
   /** Opens a page inside the current site, on the given stack or beside the tabs of the main menu. */
-  async goInSite(
+  goInSite<N extends CorePageName>(
+    navCtrl: CoreNavController | undefined,
+    pageName: N,
+    ...[pageParams]: CorePageArguments<N>
+  ): Promise<void> {
+    return this.goInSiteByName(navCtrl, pageName, pageParams);
+  }
+
+  /** @param pageName Known at run time only. */
+  async goInSiteByName(
     navCtrl: CoreNavController | undefined,
     pageName: string,
-    pageParams: Record<string, unknown> = {},
+    pageParams: object = {},
   ): Promise<void> {
     if (navCtrl) {
-      await navCtrl.push(pageName, pageParams);
+      await navCtrl.pushByName(pageName, pageParams);
     } else {
       this.events.trigger(
         CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
@@ -77,12 +97,10 @@ export class CoreContentLinksHelperProvider {
   }
 
   /** The action of a link handler that opens a page. */
-  pageAction(
-    pageName: string,
-    pageParams: Record<string, unknown> = {},
-    message = 'core.view',
-    icon = 'eye',
+  pageAction<N extends CorePageName>(
+    pageName: N,
+    ...[pageParams, message = 'core.view', icon = 'eye']: CorePageArguments<N, [message?: string, icon?: string]>
   ): CoreContentLinksAction {
-    return { message, icon, action: (_siteId, navCtrl) => this.goInSite(navCtrl, pageName, pageParams) };
+    return { message, icon, action: (_siteId, navCtrl) => this.goInSiteByName(navCtrl, pageName, pageParams) };
   }
 }

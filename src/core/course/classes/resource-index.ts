@@ -14,10 +14,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreCourseProvider } from '../providers/course';
 import { CoreCourseHelperProvider } from '../providers/helper';
 import type { CoreCourseModuleMainComponent } from '../providers/module-delegate';
-import {
-  CoreCourseModulePrefetchDelegate,
-  type CoreCourseModuleStatusChange,
-} from '../providers/module-prefetch-delegate';
+import { CoreCourseModulePrefetchDelegate } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
 /** What pull-to-refresh hands over. */
@@ -89,13 +86,13 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
-  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+  private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
     this.siteId,
   );
   private wasViewed = false;
-  private refreshing?: Promise<void>;
+  private refreshing?: { sync: boolean; isOver: Promise<void> };
   private newerTimer?: ReturnType<typeof setTimeout>;
 
   /** Whether the menu offers to refresh the screen. */
@@ -149,19 +146,22 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   }
 
   gotoBlog(_event?: unknown): void {
-    void this.navCtrl?.push('AddonBlogEntriesPage', { cmId: this.module.id });
+    void this.navCtrl?.pushByName('AddonBlogEntriesPage', { cmId: this.module.id });
   }
 
   /**
-   * Fetches everything anew. A second call waits for the first.
+   * Fetches everything anew. A second call waits for the first, and sends the offline work if that one doesn't.
    *
    * @param refresher Of pull-to-refresh.
    * @param done Called when the work has ended, as the page's menu wants it.
    * @param sync Sends the offline work first, and says what became of it.
    */
   async doRefresh(refresher?: CoreCourseRefresher | null, done?: unknown, sync = false): Promise<void> {
-    this.refreshing ??= this.refresh(sync).finally(() => (this.refreshing = undefined));
-    await this.refreshing;
+    while (sync && this.refreshing && !this.refreshing.sync) {
+      await this.refreshing.isOver;
+    }
+    this.refreshing ??= { sync, isOver: this.refresh(sync).finally(() => (this.refreshing = undefined)) };
+    await this.refreshing.isOver;
     refresher?.complete();
     if (typeof done === 'function') {
       done();

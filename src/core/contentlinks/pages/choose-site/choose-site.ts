@@ -13,10 +13,17 @@ import { CoreLoginHelperProvider } from '@core/login/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreContentLinksChooseSitePage: { url: string };
+  }
+}
 
 /** Asks on which account a link is to be opened. */
 @Component({
@@ -37,19 +44,23 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
   templateUrl: 'choose-site.html',
 })
 export class CoreContentLinksChooseSitePage implements OnInit {
-  readonly url: string = inject(CoreNavParams).get('url');
+  readonly url: string = inject(CoreNavParams<'CoreContentLinksChooseSitePage'>).get('url');
   sites: CoreStoredSiteRecord[] = [];
   loaded = false;
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filter = inject(CoreFilterProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
   private readonly sitesProvider = inject(CoreSitesProvider);
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.contentLinks.getAccountsFor(this.url);
+      const sites = await this.contentLinks.getAccountsFor(this.url);
+      this.sites = await Promise.all(
+        sites.map(async (site) => ({ ...site, siteName: await this.filter.formatSiteName(site.siteName) })),
+      );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);
     }
