@@ -9,6 +9,8 @@ import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
 import { makeServiceWorker } from './service-worker';
 
+/** Only the compiler says this. */
+const WORDS_OF_COMPILER = 'Unexpected closing tag';
 const STAMP = join(ROOT, '.cache/built');
 
 /** Builds the application for production, unless nothing has changed since the last time. */
@@ -32,6 +34,11 @@ export function build(): void {
   if (total > FIRST_LOAD_BUDGET) {
     const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
+  }
+
+  const compiler = files.find(({ name }) => readFileSync(join(WWW, name), 'utf8').includes(WORDS_OF_COMPILER));
+  if (compiler) {
+    throw new Error(`The compiler for templates of sites is in the first load: ${compiler.name}`);
   }
 
   preload(files.map(({ name }) => name));

@@ -8,7 +8,8 @@
  *       }
  *     }
  *
- * `CoreSite.read` and `CoreSite.write` check their calls against it, and the practice site its answers.
+ * `CoreSite.read` and `CoreSite.write` know these functions only, and the practice site checks its answers against it. For
+ * names that a site gives there are `readByName` and `writeByName`.
  */
 export interface ServerFunctions {
   core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord };
@@ -36,11 +37,11 @@ export interface ServerFunctions {
   };
 }
 
-export type ServerParams<N extends string> = N extends keyof ServerFunctions
-  ? ServerFunctions[N]['params']
-  : Record<string, unknown>;
+export type ServerFunctionName = keyof ServerFunctions;
 
-export type ServerAnswer<N extends string> = N extends keyof ServerFunctions ? ServerFunctions[N]['answer'] : any;
+export type ServerParams<N extends ServerFunctionName> = ServerFunctions[N]['params'];
+
+export type ServerAnswer<N extends ServerFunctionName> = ServerFunctions[N]['answer'];
 
 /** A note of the server beside an answer that is otherwise good. */
 export interface CoreWSWarning {

@@ -93,11 +93,11 @@ describe('CoreSite', () => {
     const COURSES = 'core_courses_get_user_courses';
     const read = async () => (await site.read(COURSES, {}, { cacheKey: 'courses' })).courses[0];
     const ws = services.get(CoreWSProvider);
-    const { call } = ws;
+    const { callByName } = ws;
     let arrive!: () => void;
     const arrival = new Promise<void>((resolve) => (arrive = resolve));
-    vi.spyOn(ws, 'call').mockImplementationOnce(async (...request) => {
-      const answer = await call.apply(ws, request);
+    vi.spyOn(ws, 'callByName').mockImplementationOnce(async (...request) => {
+      const answer = await callByName.apply(ws, request);
       await arrival;
 
       return answer;

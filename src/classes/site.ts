@@ -7,11 +7,13 @@ import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError, SESSION_ERRORS } from './errors';
+import type { CoreParams } from './params';
 import type {
   CoreSiteConfigRecord,
   CoreSiteInfoRecord,
   CoreSitePublicConfigRecord,
   ServerAnswer,
+  ServerFunctionName,
   ServerParams,
 } from './server';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
@@ -54,8 +56,8 @@ export interface CoreSiteServices {
   file: CoreFileProvider;
   ws: CoreWSProvider;
   browser: CoreSiteBrowser;
-  /** Names of the bus's events, which this class must not import. */
-  eventNames: { sessionExpired: string; passwordChangeForced: string; sitePolicyNotAgreed: string };
+  /** The bus's class with the names of its events, which this one must not import. */
+  eventNames: typeof CoreEventsProvider;
 }
 
 export const WS_CACHE_TABLE: CoreDbTableSchema = {
@@ -185,7 +187,11 @@ export class CoreSite {
     this.loggedOut = loggedOut;
   }
 
-  wsAvailable(name: string): boolean {
+  wsAvailable(name: ServerFunctionName): boolean {
+    return this.wsAvailableByName(name);
+  }
+
+  wsAvailableByName(name: string): boolean {
     return !!this.infos?.functions?.some((offered) => offered.name === name);
   }
 
@@ -222,11 +228,15 @@ export class CoreSite {
   }
 
   /** The answer of a function of the server, cached where the pre-sets let it. */
-  async read<N extends string>(
+  read<N extends ServerFunctionName>(
     name: N,
-    data: ServerParams<N> = {} as ServerParams<N>,
-    preSets: CoreSiteWSPreSets = {},
+    ...[data, preSets]: CoreParams<ServerParams<N>, [preSets?: CoreSiteWSPreSets]>
   ): Promise<ServerAnswer<N>> {
+    return this.readByName(name, data, preSets);
+  }
+
+  /** @param name Known at run time only. */
+  async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
     const id = requestId(name, data);
 
     if (!isOn(preSets.getFromCache)) {
@@ -243,7 +253,7 @@ export class CoreSite {
     // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
     const ongoing = this.ongoing.get(id);
     if (ongoing) {
-      return structuredClone((await ongoing) as ServerAnswer<N>);
+      return structuredClone(await ongoing);
     }
 
     const answer = this.fetch(name, data, preSets, id);
@@ -259,11 +269,15 @@ export class CoreSite {
   }
 
   /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
-  async write<N extends string>(
+  write<N extends ServerFunctionName>(
     name: N,
-    data: ServerParams<N> = {} as ServerParams<N>,
-    preSets: CoreSiteWSPreSets = {},
+    ...[data, preSets]: CoreParams<ServerParams<N>, [preSets?: CoreSiteWSPreSets]>
   ): Promise<ServerAnswer<N>> {
+    return this.writeByName(name, data, preSets);
+  }
+
+  /** @param name Known at run time only. */
+  async writeByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
     return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
   }
 
@@ -301,7 +315,7 @@ export class CoreSite {
    * Takes what the site has accepted into an answer that was stored before, so that the user still sees it when the site
    * can't be asked again. More may hang on the change, so the answer has to be marked stale as well.
    */
-  async amendWsCache<N extends string>(
+  async amendWsCache<N extends ServerFunctionName>(
     name: N,
     data: ServerParams<N>,
     amend: (answer: ServerAnswer<N>) => void,
@@ -390,20 +404,15 @@ export class CoreSite {
     return this.services.file.removeDir(CoreSite.folderPath(this.id));
   }
 
-  private async fetch<N extends string>(
-    name: N,
-    data: ServerParams<N>,
-    preSets: CoreSiteWSPreSets,
-    id: string,
-  ): Promise<ServerAnswer<N>> {
+  private async fetch(name: string, data: object, preSets: CoreSiteWSPreSets, id: string): Promise<any> {
     const { token, invalidations } = this;
     const saves = isOn(preSets.saveToCache) && !!id;
     const call: Call = { id, isOvertaken: false };
-    let answer: ServerAnswer<N>;
+    let answer: unknown;
     this.calls.add(call);
 
     try {
-      answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout, preSets.callid);
+      answer = await this.services.ws.callByName(this.siteUrl, token, name, data, preSets.timeout, preSets.callid);
       if (saves) {
         this.overtakeOlder(call);
       }
@@ -441,13 +450,8 @@ export class CoreSite {
     return answer;
   }
 
-  private async renew<N extends string>(
-    name: N,
-    data: ServerParams<N>,
-    preSets: CoreSiteWSPreSets,
-    old: string,
-  ): Promise<void> {
-    const answer = await this.read(name, data, { ...preSets, acceptStale: false });
+  private async renew(name: string, data: object, preSets: CoreSiteWSPreSets, old: string): Promise<void> {
+    const answer = await this.readByName(name, data, { ...preSets, acceptStale: false });
     if (JSON.stringify(answer) !== old) {
       preSets.onNewer!();
     }
@@ -484,11 +488,11 @@ export class CoreSite {
 
     if (SESSION_ERRORS.has(error.errorcode)) {
       error.loggedout = true;
-      events.trigger(eventNames.sessionExpired, { error }, this.id);
+      events.trigger(eventNames.SESSION_EXPIRED, { error }, this.id);
     } else if (error.errorcode === 'forcepasswordchange') {
-      events.trigger(eventNames.passwordChangeForced, { error }, this.id);
+      events.trigger(eventNames.PASSWORD_CHANGE_FORCED, { error }, this.id);
     } else if (error.errorcode === 'sitepolicynotagreed') {
-      events.trigger(eventNames.sitePolicyNotAgreed, { error }, this.id);
+      events.trigger(eventNames.SITE_POLICY_NOT_AGREED, { error }, this.id);
     }
   }
 }

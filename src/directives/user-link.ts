@@ -23,7 +23,7 @@ export class CoreUserLinkDirective implements OnInit {
       if (this.canOpen && this.userId && !event.defaultPrevented) {
         event.preventDefault();
         event.stopPropagation();
-        void this.getNav()?.push(PROFILE_PAGE, {
+        void this.getNav()?.pushByName(PROFILE_PAGE, {
           userId: Number(this.userId),
           courseId: Number(this.courseId) || undefined,
         });

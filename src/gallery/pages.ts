@@ -1,7 +1,7 @@
 import type { CorePageLoader } from '@providers/nav/pages';
 
 /** The pages of the gallery by the names under which it lists them. */
-export const GALLERY_PAGES: Record<string, CorePageLoader> = {
+export const GALLERY_PAGES = {
   Tabs: () => import('./pages/tabs').then((m) => m.GalleryTabsPage),
   'Split view': () => import('./pages/split').then((m) => m.GallerySplitPage),
   'Lists in tabs': () => import('./pages/split-tabs').then((m) => m.GallerySplitTabsPage),
@@ -18,9 +18,17 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Conversation: () => import('./pages/conversation').then((m) => m.GalleryConversationPage),
   'Templates of sites': () => import('./pages/site-templates').then((m) => m.GallerySiteTemplatesPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
-};
+} satisfies Record<string, CorePageLoader>;
 
 /** Pages that others of the gallery open. */
-export const DETAIL_PAGES: Record<string, CorePageLoader> = {
+export const DETAIL_PAGES = {
   GalleryEntryPage: () => import('./pages/entry').then((m) => m.GalleryEntryPage),
-};
+} satisfies Record<string, CorePageLoader>;
+
+type GalleryPages = Record<keyof typeof GALLERY_PAGES, {}>;
+
+declare module '@classes/pages' {
+  interface CorePageParams extends GalleryPages {
+    GalleryIndexPage: {};
+  }
+}

@@ -1,7 +1,11 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 
+import type { CoreEvent } from '@classes/events';
+
 import { createServices } from '../testing/services';
 import { CoreEventsProvider } from './events';
+
+const SAVED = 'saved' as CoreEvent<any, [data?: unknown, siteId?: string]>;
 
 describe('CoreEventsProvider', () => {
   let events: CoreEventsProvider;
@@ -14,13 +18,13 @@ describe('CoreEventsProvider', () => {
   });
 
   it('gives a site only its own events, and everybody else all of them with the site named', () => {
-    events.on('saved', note('a'), 'a');
-    events.on('saved', note('all'));
+    events.on(SAVED, note('a'), 'a');
+    events.on(SAVED, note('all'));
     const data = { id: 1 };
 
-    events.trigger('saved', data, 'a');
-    events.trigger('saved', undefined, 'b');
-    events.trigger('saved', 'es');
+    events.trigger(SAVED, data, 'a');
+    events.trigger(SAVED, undefined, 'b');
+    events.trigger(SAVED, 'es');
     expect(received).toEqual([
       ['a', { id: 1, siteId: 'a' }],
       ['all', { id: 1, siteId: 'a' }],
@@ -32,17 +36,17 @@ describe('CoreEventsProvider', () => {
 
   it('reaches the others when an observer fails, leaves or joins in the middle', () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-    const first = events.on('saved', () => {
+    const first = events.on(SAVED, () => {
       first.off();
-      events.on('saved', note('joined'));
+      events.on(SAVED, note('joined'));
       throw new Error('broken');
     });
-    events.on('saved', note('last'));
+    events.on(SAVED, note('last'));
 
-    events.trigger('saved');
+    events.trigger(SAVED);
     expect(received).toEqual([['last', undefined]]);
     expect(error).toHaveBeenCalled();
-    events.trigger('saved');
+    events.trigger(SAVED);
     expect(received.slice(1)).toEqual([
       ['last', undefined],
       ['joined', undefined],

@@ -1,5 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreWSError } from '@classes/errors';
+import type { CoreEvent, CoreSiteEvent } from '@classes/events';
+import type { CoreSitePublicConfigRecord } from '@classes/server';
+import type { CoreSite } from '@classes/site';
+
+import type { CorePackageStatusChange } from './filepool/types';
 import { CoreLoggerProvider } from './logger';
 
 export interface CoreEventObserver {
@@ -11,33 +17,43 @@ interface Registration {
   siteId?: string;
 }
 
-/** The application-wide event bus. A feature's own events are constants of the feature's provider. */
+/** The application-wide event bus. A feature's own events are constants of the feature's provider, declared like these. */
 @Injectable({ providedIn: 'root' })
 export class CoreEventsProvider {
-  static readonly LOGIN = 'login';
-  static readonly LOGOUT = 'logout';
-  static readonly SITE_UPDATED = 'site_updated';
-  static readonly SITE_DELETED = 'site_deleted';
-  static readonly SITE_STORAGE_DELETED = 'site_storage_deleted';
-  static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded';
-  /** The account has to sign in again; data: {error}, what the server said. */
-  static readonly SESSION_EXPIRED = 'session_expired';
+  static readonly LOGIN = 'login' as CoreSiteEvent;
+  static readonly LOGOUT = 'logout' as CoreSiteEvent;
+  static readonly SITE_UPDATED = 'site_updated' as CoreSiteEvent;
+  static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent<{ site?: CoreSite }>;
+  static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
+  static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
+  /** The account has to sign in again; the error says why. */
+  static readonly SESSION_EXPIRED = 'session_expired' as CoreSiteEvent<{ error: CoreWSError }>;
   /** The site takes the account's calls again: what it refused may be asked for once more. */
-  static readonly SESSION_RENEWED = 'session_renewed';
-  /** The site wants the user to do something before anything else works; data: {error}. */
-  static readonly PASSWORD_CHANGE_FORCED = 'password_change_forced';
-  static readonly SITE_POLICY_NOT_AGREED = 'site_policy_not_agreed';
-  static readonly LOGIN_SITE_CHECKED = 'login_site_checked';
-  static readonly LOGIN_SITE_UNCHECKED = 'login_site_unchecked';
-  static readonly LANGUAGE_CHANGED = 'language_changed';
-  static readonly COURSE_STATUS_CHANGED = 'course_status_changed';
-  static readonly PACKAGE_STATUS_CHANGED = 'package_status_changed';
-  static readonly FILE_SHARED = 'file_shared';
-  static readonly KEYBOARD_CHANGE = 'keyboard_change';
-  static readonly SEND_ON_ENTER_CHANGED = 'send_on_enter_changed';
-  static readonly NOTIFICATION_SOUND_CHANGED = 'notification_sound_changed';
-  /** Asks the open main menu to show a page beside its tabs; data: {redirectPage, redirectParams}. */
-  static readonly LOAD_PAGE_MAIN_MENU = 'load_page_main_menu';
+  static readonly SESSION_RENEWED = 'session_renewed' as CoreSiteEvent;
+  /** The site wants the user to do something before anything else works. */
+  static readonly PASSWORD_CHANGE_FORCED = 'password_change_forced' as CoreSiteEvent<{ error: CoreWSError }>;
+  static readonly SITE_POLICY_NOT_AGREED = 'site_policy_not_agreed' as CoreSiteEvent<{ error: CoreWSError }>;
+  static readonly LOGIN_SITE_CHECKED = 'login_site_checked' as CoreEvent<{ config: CoreSitePublicConfigRecord }>;
+  /** For a site once the login has opened a session there. */
+  static readonly LOGIN_SITE_UNCHECKED = 'login_site_unchecked' as CoreEvent<
+    { config?: CoreSitePublicConfigRecord; siteId?: string },
+    [data: { config?: CoreSitePublicConfigRecord }, siteId?: string]
+  >;
+  static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
+  static readonly COURSE_STATUS_CHANGED = 'course_status_changed' as CoreSiteEvent<{
+    courseId: number;
+    status: string;
+  }>;
+  static readonly PACKAGE_STATUS_CHANGED = 'package_status_changed' as CoreSiteEvent<CorePackageStatusChange>;
+  static readonly FILE_SHARED = 'file_shared' as CoreSiteEvent;
+  static readonly KEYBOARD_CHANGE = 'keyboard_change' as CoreEvent<number>;
+  static readonly SEND_ON_ENTER_CHANGED = 'send_on_enter_changed' as CoreSiteEvent<{ sendOnEnter: boolean }>;
+  static readonly NOTIFICATION_SOUND_CHANGED = 'notification_sound_changed' as CoreSiteEvent<{ enabled: boolean }>;
+  /** Asks the open main menu to show a page beside its tabs. */
+  static readonly LOAD_PAGE_MAIN_MENU = 'load_page_main_menu' as CoreSiteEvent<{
+    redirectPage: string;
+    redirectParams?: object;
+  }>;
 
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreEventsProvider');
   private readonly registrations = new Map<string, Set<Registration>>();
@@ -45,7 +61,7 @@ export class CoreEventsProvider {
   /**
    * Without a site id the callback receives every trigger of the name; with one, only the triggers for that site.
    */
-  on<T = any>(name: string, callback: (data: T) => void, siteId?: string): CoreEventObserver {
+  on<T>(name: CoreEvent<T, any>, callback: (data: T) => void, siteId?: string): CoreEventObserver {
     const registration: Registration = { callback, siteId: siteId || undefined };
     const list = this.registrations.get(name) ?? new Set<Registration>();
     this.registrations.set(name, list.add(registration));
@@ -54,12 +70,13 @@ export class CoreEventsProvider {
   }
 
   /** Spares the work for events that nobody wants to know of. */
-  hasObservers(name: string): boolean {
+  hasObservers(name: CoreEvent<any, any>): boolean {
     return !!this.registrations.get(name)?.size;
   }
 
   /** A trigger for a site delivers a record that carries the site's id as `siteId`. */
-  trigger(name: string, data?: any, siteId?: string): void {
+  trigger<Sent extends unknown[]>(name: CoreEvent<any, Sent>, ...sent: NoInfer<Sent>): void {
+    const [data, siteId] = sent as unknown[] as [data: any, siteId?: string];
     const payload = siteId ? { ...data, siteId } : data;
 
     // An observer may register or release others: only those of this moment receive the event.

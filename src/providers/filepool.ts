@@ -2,6 +2,7 @@ import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreCanceledError, CoreError } from '@classes/errors';
+import type { CoreEvent } from '@classes/events';
 import { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
@@ -82,7 +83,7 @@ export class CoreFilepoolProvider {
       usesNetwork: false,
       execute: () => this.removeOldParts(),
     });
-    this.events.on<{ siteId: string }>(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
+    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forgetSite(siteId));
   }
 
   /** Goes on with the downloads that the end of the application has interrupted. */
@@ -104,7 +105,7 @@ export class CoreFilepoolProvider {
     return isCurrent(record, { timemodified }) ? CoreConstants.DOWNLOADED : CoreConstants.OUTDATED;
   }
 
-  async getFileEventNameByUrl(siteId: string, fileUrl: string): Promise<string> {
+  async getFileEventNameByUrl(siteId: string, fileUrl: string): Promise<CoreEvent<CoreFileEventData>> {
     const { pool, id } = await this.pools.find(siteId, fileUrl);
 
     return fileEventName(pool.siteId, id);

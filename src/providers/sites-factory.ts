@@ -19,11 +19,7 @@ export class CoreSitesFactoryProvider {
     file: inject(CoreFileProvider),
     ws: inject(CoreWSProvider),
     browser: inject(CoreSiteBrowser),
-    eventNames: {
-      sessionExpired: CoreEventsProvider.SESSION_EXPIRED,
-      passwordChangeForced: CoreEventsProvider.PASSWORD_CHANGE_FORCED,
-      sitePolicyNotAgreed: CoreEventsProvider.SITE_POLICY_NOT_AGREED,
-    },
+    eventNames: CoreEventsProvider,
   };
 
   makeSite(values: CoreSiteValues): CoreSite {

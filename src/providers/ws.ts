@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreNetworkError, CoreRefusedError, CoreWSError } from '@classes/errors';
-import type { ServerAnswer, ServerParams } from '@classes/server';
+import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
 import { CoreTranslateProvider } from './translate';
@@ -32,7 +32,11 @@ export class CoreWSProvider {
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
   /** Calls a function that needs no account. */
-  callAjax<N extends string>(name: N, params: ServerParams<N>, preSets: CoreWSAjaxPreSets): Promise<ServerAnswer<N>> {
+  callAjax<N extends ServerFunctionName>(
+    name: N,
+    params: ServerParams<N>,
+    preSets: CoreWSAjaxPreSets,
+  ): Promise<ServerAnswer<N>> {
     return this.send(preSets.siteUrl, undefined, name, params, preSets.timeout);
   }
 
@@ -41,7 +45,7 @@ export class CoreWSProvider {
    *
    * @param callid Of work that may have been sent before: the site carries it out once, however late it comes again.
    */
-  call<N extends string>(
+  call<N extends ServerFunctionName>(
     siteUrl: string,
     token: string,
     name: N,
@@ -49,6 +53,18 @@ export class CoreWSProvider {
     timeout?: number,
     callid?: string,
   ): Promise<ServerAnswer<N>> {
+    return this.callByName(siteUrl, token, name, params, timeout, callid);
+  }
+
+  /** @param name Known at run time only. */
+  callByName(
+    siteUrl: string,
+    token: string,
+    name: string,
+    params: object,
+    timeout?: number,
+    callid?: string,
+  ): Promise<any> {
     return this.send(siteUrl, token, name, params, timeout, callid);
   }
 

@@ -54,13 +54,17 @@ export function fakeDomUtils() {
 
 /** Opens nothing: modal pages and popovers close at once, without a result. */
 export function fakeNavigator() {
-  const stack = { push: vi.fn(async () => true), pop: vi.fn(async () => true), setRoot: vi.fn(async () => true) };
+  const push = vi.fn(async () => true);
+  const setRoot = vi.fn(async () => true);
+  const openModal = vi.fn(async () => ({}));
+  const stack = { push, pushByName: push, pop: vi.fn(async () => true), setRoot, setRootByName: setRoot };
 
   return {
     changes: new Subject<void>(),
     getRoot: () => stack,
-    setRoot: stack.setRoot,
-    openModal: vi.fn(async () => ({})),
+    setRoot,
+    openModal,
+    openModalByName: openModal,
     openPopover: vi.fn(async () => ({})),
     closeModal: vi.fn(async () => undefined),
     closeAll: vi.fn(async () => undefined),

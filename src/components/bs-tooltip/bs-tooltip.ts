@@ -3,6 +3,12 @@ import { Component, inject } from '@angular/core';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreBSTooltipComponent: { content: string; html?: boolean };
+  }
+}
+
 /** The popover with the text of a tooltip from a site's content. */
 @Component({
   selector: 'core-bs-tooltip',
@@ -22,8 +28,8 @@ import { CoreNavParams } from '@providers/nav/page-view';
   `,
 })
 export class CoreBSTooltipComponent {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreBSTooltipComponent'>);
 
-  readonly content = this.params.get<string>('content');
-  readonly html = !!this.params.get<boolean>('html');
+  readonly content = this.params.get('content');
+  readonly html = !!this.params.get('html');
 }

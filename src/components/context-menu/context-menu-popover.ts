@@ -12,6 +12,17 @@ import { CoreIconComponent } from '../icon/icon';
 import type { CoreContextMenuItemComponent } from './context-menu-item';
 import { moveInMenu } from './menu-keys';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreContextMenuPopoverComponent: {
+      title?: string;
+      items: Signal<CoreContextMenuItemComponent[]>;
+      uniqueId: string;
+      onChoose: (item: CoreContextMenuItemComponent) => void;
+    };
+  }
+}
+
 /** Icons that say whether an item is chosen, with the same in words. */
 const CHOICES: Record<string, { role: string; checked: boolean }> = {
   'radio-button-on': { role: 'menuitemradio', checked: true },
@@ -36,13 +47,13 @@ const CHOICES: Record<string, { role: string; checked: boolean }> = {
 })
 export class CoreContextMenuPopoverComponent implements DoCheck {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreContextMenuPopoverComponent'>);
   private readonly popover = inject(CoreModalRef);
 
-  protected readonly title = this.params.get<string | undefined>('title');
-  protected readonly items = this.params.get<Signal<CoreContextMenuItemComponent[]>>('items');
-  protected readonly uniqueId = this.params.get<string>('uniqueId');
-  private readonly onChoose = this.params.get<(item: CoreContextMenuItemComponent) => void>('onChoose');
+  protected readonly title = this.params.get('title');
+  protected readonly items = this.params.get('items');
+  protected readonly uniqueId = this.params.get('uniqueId');
+  private readonly onChoose = this.params.get('onChoose');
   protected readonly choices = CHOICES;
   private closing = false;
 

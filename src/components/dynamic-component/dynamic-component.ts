@@ -30,7 +30,7 @@ import { CoreLoggerProvider } from '@providers/logger';
 export class CoreDynamicComponent implements OnChanges, DoCheck {
   @ViewChild('dynamicComponent', { read: ViewContainerRef, static: true }) private container!: ViewContainerRef;
 
-  /** A class or, already made, what Angular's `createComponent` gave. */
+  /** A class, an instance of one or, already made, what Angular's `createComponent` gave. */
   @Input() component?: unknown;
   /** Values for the component's properties. Changes inside the record reach the component too. */
   @Input() data?: Record<string, unknown> | null;
@@ -70,7 +70,10 @@ export class CoreDynamicComponent implements OnChanges, DoCheck {
         ref = this.component;
         this.container.insert(ref.hostView);
       } else {
-        ref = this.container.createComponent(this.component as Type<unknown>);
+        const { component } = this;
+        ref = this.container.createComponent(
+          typeof component === 'function' ? (component as Type<unknown>) : typeOf(component),
+        );
       }
       this.handOver(ref);
       this.ref = ref;
@@ -99,4 +102,13 @@ export class CoreDynamicComponent implements OnChanges, DoCheck {
 
     return changed.length > 0;
   }
+}
+
+/** The framework shows classes only, so this one's only instance is the given one. */
+function typeOf(instance: object): Type<unknown> {
+  const { ɵcmp: definition } = instance.constructor as unknown as { ɵcmp: object };
+
+  return class {
+    static ɵcmp = { ...definition, factory: () => instance, tView: null };
+  };
 }

@@ -20,7 +20,7 @@ import { CoreTranslatePipe } from '@pipes/translate';
 import { type CoreEventObserver, CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileHelperProvider } from '@providers/file-helper';
-import { type CoreFileEventData, CoreFilepoolProvider } from '@providers/filepool';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSiteFileOpener } from '@providers/site-file-opener';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -176,8 +176,8 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
       this.filepool.getFileEventNameByUrl(site.getId(), file.fileurl).then(
         (name) => {
           if (generation === this.generation) {
-            this.observer = this.events.on<CoreFileEventData | undefined>(name, (data) => {
-              if (data?.action !== 'progress') {
+            this.observer = this.events.on(name, ({ action }) => {
+              if (action !== 'progress') {
                 void this.updateState();
               }
             });

@@ -20,7 +20,8 @@ const DIRECTED = /^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|f
     [attr.aria-hidden]="label || ariaLabel ? null : 'true'"
     [attr.role]="label || ariaLabel ? 'img' : null"
     [attr.aria-label]="label || ariaLabel || null"
-  />`,
+    ><span class="core-icon-unknown"></span
+  ></ion-icon>`,
   styleUrl: 'icon.scss',
 })
 export class CoreIconComponent {

@@ -39,7 +39,7 @@ export class CoreMainTabComponent implements OnChanges, OnDestroy {
   @ViewChild(CoreNavComponent) private navComponent?: CoreNavComponent;
 
   @Input() root = '';
-  @Input() rootParams: Record<string, unknown> = {};
+  @Input() rootParams: object = {};
   @Input() tabTitle = '';
   @Input() tabIcon = '';
   @Input() tabBadge?: number | string;
@@ -72,7 +72,7 @@ export class CoreMainTabComponent implements OnChanges, OnDestroy {
 
   openRoot(): void {
     if (this.root) {
-      void this.nav?.setRoot(this.root, this.rootParams);
+      void this.nav?.setRootByName(this.root, this.rootParams);
     }
   }
 

@@ -12,7 +12,7 @@ import { CoreNavigatorProvider } from '@providers/nav/navigator';
 })
 export class CoreNavComponent implements AfterViewInit, OnDestroy {
   @Input() root = '';
-  @Input() rootParams: Record<string, unknown> = {};
+  @Input() rootParams: object = {};
 
   readonly nav = inject(CoreNavController);
 
@@ -29,7 +29,7 @@ export class CoreNavComponent implements AfterViewInit, OnDestroy {
 
   ngAfterViewInit(): void {
     if (this.root) {
-      void this.nav.setRoot(this.root, this.rootParams, { animate: false });
+      void this.nav.setRootByName(this.root, this.rootParams, { animate: false });
     }
   }
 

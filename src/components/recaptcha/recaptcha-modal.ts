@@ -12,6 +12,12 @@ import { CoreIconComponent } from '../icon/icon';
 import { CoreIframeComponent } from '../iframe/iframe';
 import type { CoreRecaptchaAnswer } from './recaptcha';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreRecaptchaModalComponent: { src: string };
+  }
+}
+
 /** In seconds, where the site doesn't say. */
 const EXPIRES_IN = 120;
 
@@ -38,7 +44,7 @@ const EXPIRES_IN = 120;
     </ion-content>`,
 })
 export class CoreRecaptchaModalComponent implements OnDestroy {
-  readonly src = inject(CoreNavParams).get<string>('src');
+  readonly src = inject(CoreNavParams<'CoreRecaptchaModalComponent'>).get('src');
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modal = inject(CoreModalRef);

@@ -3,7 +3,7 @@ import { IonButton } from '@ionic/angular/ion-button';
 
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreLangProvider } from '@providers/lang';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -58,9 +58,12 @@ export class CoreRecaptchaComponent implements OnDestroy {
   async answerRecaptcha(): Promise<void> {
     const siteUrl = this.siteUrl || this.sites.getCurrentSite()?.getURL() || '';
     const params = new URLSearchParams({ key: this.publicKey ?? '', lang: await this.lang.getCurrentLanguage() });
-    const { data } = await this.navigator.openModal<CoreRecaptchaAnswer>('CoreRecaptchaModalComponent', {
-      src: `${this.textUtils.concatenatePaths(siteUrl, 'app/recaptcha')}?${params}`,
-    });
+    const { data }: CoreModalResult<CoreRecaptchaAnswer> = await this.navigator.openModal(
+      'CoreRecaptchaModalComponent',
+      {
+        src: `${this.textUtils.concatenatePaths(siteUrl, 'app/recaptcha')}?${params}`,
+      },
+    );
 
     if (data && this.model) {
       this.model[this.modelValueName] = data.response;

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { describe, expect, it } from 'vitest';
 
-import { cleanPasted, cleanSource, readArea, textToMarkup } from './markup';
+import { cleanPasted, cleanSource, readArea, replaceFrames, textToMarkup, toElements } from './markup';
 
 const WORD_LIST = (level: number, marker: string, text: string): string =>
   `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'>` +
@@ -67,6 +67,17 @@ describe('the edited text', () => {
   ])('is clean after %s', (_, html, expected) => {
     area.innerHTML = html;
     expect(read()).toBe(expected);
+  });
+
+  it('keeps its frames, which are not loaded meanwhile', () => {
+    const html = '<p>a<iframe src="https://v.example/1" width="5" title="Film"></iframe></p>';
+    const content = toElements(html);
+    replaceFrames(content);
+    area.replaceChildren(content);
+
+    expect(area.querySelector('iframe')).toBeNull();
+    expect(area.textContent).toBe('aFilm');
+    expect(read()).toBe(html);
   });
 
   it('holds no list within a paragraph, as browsers make them', () => {

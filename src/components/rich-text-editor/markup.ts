@@ -11,6 +11,9 @@ const BLOCKS = new Set(
 /** Elements that a browser's editing makes, and those that say the same today. */
 const TODAY: Record<string, string> = { B: 'strong', I: 'em', STRIKE: 's' };
 
+/** Holds the frame that an element stands in for. */
+const FRAME = 'data-core-frame';
+
 /** What stays of a pasted text, with the attributes that mean something without the page that it comes from. */
 const PASTED: Record<string, string[]> = {
   A: ['href'],
@@ -57,6 +60,18 @@ export function toElements(html: string): DocumentFragment {
   return moveChildren(container, document.createDocumentFragment());
 }
 
+/** Frames would load pages of others into the text that is edited, so their names stand in for them. */
+export function replaceFrames(content: DocumentFragment): void {
+  content.querySelectorAll(`[${FRAME}]`).forEach((element) => element.removeAttribute(FRAME));
+  for (const frame of Array.from(content.querySelectorAll('iframe'))) {
+    const standIn = document.createElement('cite');
+    standIn.contentEditable = 'false';
+    standIn.setAttribute(FRAME, frame.outerHTML);
+    standIn.textContent = frame.title || /\/\/([^/?#]+)/.exec(frame.src)?.[1] || 'iframe';
+    frame.replaceWith(standIn);
+  }
+}
+
 /** The same text when it holds nothing that may not be shown, and otherwise without it. */
 export function cleanSource(html: string): string {
   const container = parseMarkup(html);
@@ -86,6 +101,9 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresse
       }
     }
   });
+  copy
+    .querySelectorAll(`[${FRAME}]`)
+    .forEach((element) => element.replaceWith(toElements(element.getAttribute(FRAME)!)));
   copy.querySelectorAll('[src]').forEach((element) => {
     const address = addresses.get(element.getAttribute('src')!);
     if (address) {

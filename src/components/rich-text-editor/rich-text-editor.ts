@@ -20,6 +20,8 @@ import type { Subscription } from 'rxjs';
 
 import { CoreConstants } from '@core/constants';
 import { CoreFormDraft } from '@directives/form-draft';
+import { CoreTextElements } from '@directives/format-text/text-elements';
+import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
@@ -30,7 +32,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { countLetters, findLetter } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
-import { cleanPasted, cleanSource, isEmptyText, readArea, textToMarkup, toElements } from './markup';
+import { cleanPasted, cleanSource, isEmptyText, readArea, replaceFrames, textToMarkup, toElements } from './markup';
 import { CoreRichTextToolbarComponent } from './toolbar';
 
 /** A text that was typed, and the one that the screen had given before. */
@@ -76,7 +78,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly config = inject(CoreConfigProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly elements = inject(CoreTextElements);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly getNav = injectPageNav();
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly zone = inject(NgZone);
@@ -273,6 +277,17 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
+  /** Nothing in the text acts by itself, such as a button that would send the form. Where nobody writes, links open. */
+  tapped(event: Event): void {
+    const { component, componentId } = this;
+    if (!(event.target as Element).closest('summary')) {
+      event.preventDefault();
+    }
+    if (this.isDisabled) {
+      this.elements.tapped(event, this.editor.nativeElement, { component, componentId, nav: this.getNav() });
+    }
+  }
+
   /** Shows a value that comes from the screen. */
   private show(value: unknown): void {
     const text = typeof value === 'string' ? value : '';
@@ -322,6 +337,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private fillArea(text: string): void {
     const area = this.editor.nativeElement;
     const content = toElements(this.textUtils.formatHtmlLines(text));
+    replaceFrames(content);
     content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
     area.replaceChildren(content);
     this.authored = new WeakSet(area.querySelectorAll('[style], span, font'));

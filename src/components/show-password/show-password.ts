@@ -57,7 +57,10 @@ export class CoreShowPasswordComponent implements OnInit, AfterViewInit {
   }
 
   private apply(): void {
-    const field = this.element.querySelector<HTMLInputElement>(`input[name="${CSS.escape(this.name)}"]`);
+    // The framework's own field sets the type of the one inside it.
+    const field = this.element.querySelector<HTMLInputElement>(
+      `:is(ion-input, input)[name="${CSS.escape(this.name)}"]`,
+    );
     if (field) {
       field.type = this.shown ? 'text' : 'password';
     }

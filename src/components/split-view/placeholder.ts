@@ -10,6 +10,12 @@ import { CoreTranslatePipe } from '@pipes/translate';
 
 import { CoreEmptyBoxComponent } from '../empty-box/empty-box';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreSplitViewPlaceholderPage: {};
+  }
+}
+
 /** Stands beside a list of which nothing is open. */
 @Component({
   selector: 'core-placeholder',

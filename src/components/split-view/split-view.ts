@@ -10,6 +10,7 @@ import {
   signal,
 } from '@angular/core';
 
+import type { CorePageArguments, CorePageName } from '@classes/pages';
 import { isInLandmark } from '@directives/landmark';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -57,8 +58,8 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   @Input() when?: string | boolean;
 
   /** What the detail pane begins with. */
-  detailPage = PLACEHOLDER;
-  protected detailParams: Record<string, unknown> = {};
+  detailPage: string = PLACEHOLDER;
+  protected detailParams: object = {};
 
   @ViewChild(CoreNavComponent) private detail?: CoreNavComponent;
 
@@ -117,11 +118,16 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   }
 
   /** Opens a page beside the list or, on a narrow screen, over it. */
-  push(pageName: string, params: Record<string, unknown> = {}): void {
+  push<N extends CorePageName>(pageName: N, ...[params]: CorePageArguments<N>): void {
+    this.pushByName(pageName, params);
+  }
+
+  /** @param pageName Known at run time only. */
+  pushByName(pageName: string, params: object = {}): void {
     if (!this.isOn()) {
-      void this.masterNav?.push(pageName, params);
+      void this.masterNav?.pushByName(pageName, params);
     } else if (this.detail) {
-      void this.detail.nav.setRoot(pageName, params);
+      void this.detail.nav.setRootByName(pageName, params);
     } else {
       this.detailPage = pageName;
       this.detailParams = params;

@@ -1,3 +1,5 @@
+const BESIDE = /^[~+]/;
+
 /**
  * Rewrites style rules so that they only match inside what `prefix` matches. The web view itself reads them first, so no
  * trick in the text gets a rule past its limit.
@@ -15,10 +17,15 @@ function limit(group: CSSStyleSheet | CSSGroupingRule, prefix: string): void {
     const rule = group.cssRules[index];
 
     if (rule instanceof CSSStyleRule) {
-      rule.selectorText = splitSelectors(rule.selectorText)
-        .map((selector) => `${prefix} ${withoutPage(selector)}`)
-        .join(', ');
-      limitInner(rule);
+      const selectors = splitSelectors(rule.selectorText).map(withoutPage);
+      // What stands beside the page would stand beside the container here.
+      const inside = selectors.filter((selector) => !BESIDE.test(selector));
+      if (inside.length) {
+        rule.selectorText = inside.map((selector) => `${prefix} ${selector}`).join(', ');
+        limitInner(rule, inside.includes(''));
+      } else {
+        group.deleteRule(index);
+      }
     } else if (rule instanceof CSSGroupingRule) {
       limit(rule, prefix);
     } else if (!(rule instanceof CSSKeyframesRule || rule instanceof CSSFontFaceRule)) {
@@ -28,15 +35,19 @@ function limit(group: CSSStyleSheet | CSSGroupingRule, prefix: string): void {
   }
 }
 
-/** A rule's own rules stay with its elements, unless they speak of all others, as in ":not(&)". */
-function limitInner(group: CSSStyleRule | CSSGroupingRule): void {
+/**
+ * A rule's own rules stay with its elements, unless they speak of all others, as in ":not(&)", or have a scope of their
+ * own. Those of the whole container must not speak of what stands beside it.
+ */
+function limitInner(group: CSSStyleRule | CSSGroupingRule, isContainer: boolean): void {
+  const leaves = isContainer ? /\(.*&|[~+]/s : /\(.*&/s;
   for (let index = (group.cssRules?.length ?? 0) - 1; index >= 0; index--) {
     const rule = group.cssRules[index];
 
-    if (rule instanceof CSSStyleRule && /\(.*&/s.test(rule.selectorText)) {
+    if (rule instanceof CSSStyleRule ? leaves.test(rule.selectorText) : /^@scope/i.test(rule.cssText)) {
       group.deleteRule(index);
     } else if (rule instanceof CSSStyleRule || rule instanceof CSSGroupingRule) {
-      limitInner(rule);
+      limitInner(rule, isContainer);
     }
   }
 }

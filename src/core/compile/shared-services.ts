@@ -1,5 +1,6 @@
 import type { Injector } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteInfoRecord } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
@@ -166,7 +167,7 @@ function eventsOfAccount(injector: Injector): object {
   const siteId = injector.get(CoreSitesProvider).getCurrentSiteId();
 
   return Object.freeze({
-    on: (name: string, callback: (data: unknown) => void) => events.on(name, callback, siteId),
-    trigger: (name: string, data?: object) => events.trigger(name, data, siteId),
+    on: (name: CoreSiteEvent<unknown>, callback: (data: unknown) => void) => events.on(name, callback, siteId),
+    trigger: (name: CoreSiteEvent<unknown>, data?: object) => events.trigger(name, data, siteId),
   });
 }

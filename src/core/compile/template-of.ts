@@ -4,6 +4,8 @@ import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
 const TREATED_IN_TEXTS = 'a, audio, iframe, img, map, math, picture, svg, video';
 /** The rest means something in a template, such as "data-on-click". */
 const PLAIN_ATTRIBUTE = /^(?!(?:data|bind|on|let|ref|bindon|i18n|ng|core)(?:-|$))[a-z][a-z-]*$/;
+/** Nothing in it can lie over the rest of the screen. */
+const IN_PLACE = 'position: relative; overflow: clip; contain: layout';
 const VOID = /^(area|br|col|hr|img|input|wbr)$/;
 
 /** The place that the files of a text are stored for. */
@@ -22,7 +24,7 @@ export function templateOf(html: string, tags: Record<string, string> = {}, owne
   const content = parseMarkup(html);
   sanitize(content);
 
-  return new TemplateWriter(tags, owner).writeAll(content);
+  return `<div style="${IN_PLACE}">${new TemplateWriter(tags, owner).writeAll(content)}</div>`;
 }
 
 class TemplateWriter {

@@ -88,3 +88,35 @@ test('whoever is signed out in the middle of the work finds it again', async ({ 
   await expect(editor(app)).toHaveText('Water follows salt');
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 });
+
+test('a text in the editor stays in its place, and its links open beside the application', async ({ app, open }) => {
+  await app.context().route('https://example.org/**', (route) => route.fulfill({ body: 'On the web' }));
+  await open('Form');
+  const question = app.getByRole('textbox', { name: 'Question' });
+
+  await expect(question.getByText('Film')).toBeVisible();
+  await expect(question.locator('iframe')).toHaveCount(0);
+  // What lies over everything else would take these taps.
+  await app.getByRole('button', { name: 'Back' }).click({ trial: true });
+  await app.getByRole('button', { name: 'Send' }).click({ trial: true });
+
+  for (const name of ['osmosis', 'Trap']) {
+    const opened = app.waitForEvent('popup');
+    await question.getByRole('link', { name }).dispatchEvent('click');
+    await expect((await opened).getByText('On the web')).toBeVisible();
+    await (await opened).close();
+  }
+  await question.getByRole('button', { name: 'Done' }).dispatchEvent('click');
+  await expect(app.getByText('Write something first.')).toHaveCount(0);
+
+  await editor(app).click();
+  await app.getByRole('button', { name: 'HTML source' }).click();
+  const source = '<p>a</p><iframe src="https://example.org/film"></iframe><button>Done</button>';
+  await editor(app).fill(source);
+  await app.getByRole('button', { name: 'HTML source' }).click();
+  await expect(editor(app).getByText('example.org')).toBeVisible();
+  await editor(app).getByRole('button', { name: 'Done' }).dispatchEvent('click');
+  await expect(app.getByText('Add a file.')).toHaveCount(0);
+  await app.getByRole('button', { name: 'HTML source' }).click();
+  await expect(editor(app)).toHaveValue(source);
+});

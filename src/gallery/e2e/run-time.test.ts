@@ -31,6 +31,10 @@ test('a template that a site sends uses the parts with its switches written as t
   await expect(app.getByRole('button', { name: 'Next' })).toHaveCount(0);
   await expect(app.getByRole('img', { name: 'Yes: 3, No: 5' })).toBeVisible();
   await expect(app.getByRole('textbox', { name: 'Code' })).toHaveAttribute('type', 'text');
+  await app.getByRole('button', { name: 'Show password' }).click();
+  await expect(app.getByRole('textbox', { name: 'Pin' })).toHaveAttribute('type', 'text');
+  await expect(app.locator('ion-label').getByRole('img', { name: 'Required' })).toBeVisible();
+  await expect(app.getByRole('img', { name: 'Unknown' }).locator('.core-icon-unknown')).toBeVisible();
   await expect(app.getByRole('img', { name: 'Not starred' })).toBeVisible();
   await expect(app.getByText('No part for this')).toBeVisible();
   await expect(app.getByText('Plain words', { exact: true })).toBeVisible();

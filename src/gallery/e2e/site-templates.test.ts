@@ -54,8 +54,9 @@ test('what people have written into a template is only shown', async ({ app, ope
   await expect(shown.getByText('Two words')).toBeVisible();
   await expect(shown.getByRole('link', { name: 'Link' })).toBeVisible();
   await expect(shown.getByRole('cell')).toHaveText('0');
-  await shown.getByRole('button', { name: 'Press' }).click();
+  await shown.getByRole('button', { name: 'Press' }).dispatchEvent('click');
   await expect(shown.getByRole('cell')).toHaveText('0');
+  await app.getByRole('button', { name: 'Ask', exact: true }).click({ trial: true });
   await expect(app).not.toHaveTitle('taken');
   await expect(shown.locator('ion-modal')).toHaveCount(0);
 });

@@ -50,6 +50,7 @@ test('a part that a feature supplies later gets its values and tells what happen
 
   await expect(app.getByText('Nobody supplies this part')).toBeVisible();
   await expect(app.getByText('made began, made now')).toBeVisible();
+  await expect(app.getByText('plain began, plain now')).toBeVisible();
   await app.getByRole('button', { name: 'Supply it' }).click();
   await expect(app.getByText('one began, one now')).toBeVisible();
   await expect(app.getByText('Nobody supplies this part')).toHaveCount(0);

@@ -40,6 +40,7 @@ export class GallerySuppliedComponent implements OnInit {
       </gallery-part>
       <gallery-part name="Ready made">
         <core-dynamic-component [component]="made" [data]="{ text: 'made' }" />
+        <core-dynamic-component [component]="instance" [data]="{ text: 'plain' }" />
       </gallery-part>
       <gallery-part name="Values">
         <button type="button" class="core-button" (click)="type = supplied">Supply it</button>
@@ -53,6 +54,7 @@ export class GalleryDynamicPage {
   protected readonly made = createComponent(GallerySuppliedComponent, {
     environmentInjector: inject(EnvironmentInjector),
   });
+  protected readonly instance = new GallerySuppliedComponent();
   protected type?: typeof GallerySuppliedComponent;
   protected chosen = 'nothing';
   protected readonly data = { text: 'one', choose: new EventEmitter<string>() };

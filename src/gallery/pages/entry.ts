@@ -6,6 +6,12 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import { GALLERY_PARTS } from '../gallery-page';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    GalleryEntryPage: { name: string };
+  }
+}
+
 @Component({
   selector: 'page-gallery-entry',
   imports: [GALLERY_PARTS],
@@ -23,7 +29,7 @@ import { GALLERY_PARTS } from '../gallery-page';
     </ion-content>`,
 })
 export class GalleryEntryPage {
-  protected readonly name = inject(CoreNavParams).get<string>('name');
+  protected readonly name = inject(CoreNavParams<'GalleryEntryPage'>).get('name');
   private readonly nav = inject(CoreNavController);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
 

@@ -8,6 +8,11 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { GALLERY_PARTS } from '../gallery-page';
 
+/** Somebody else has written it. */
+const QUESTION = `<p>Where does the water go? See <a href="https://example.org/osmosis">osmosis</a>.</p>
+  <iframe title="Film" src="https://example.org/film"></iframe> <button>Done</button>
+  <a href="https://example.org/trap" style="position: fixed; inset: -2000px; z-index: 9999; opacity: 0.01">Trap</a>`;
+
 /** A form as activities have them: a text and files, which are sent together. */
 @Component({
   selector: 'page-gallery-form',
@@ -42,6 +47,10 @@ import { GALLERY_PARTS } from '../gallery-page';
             [required]="true"
           />
         </div>
+        <div>
+          <p class="core-label">Question</p>
+          <core-rich-text-editor placeholder="Question" [control]="question" />
+        </div>
         <core-recaptcha publicKey="key" modelValueName="captcha" [model]="model" />
         <core-input-errors [errorText]="refusal" />
         <button type="submit" class="core-button">Send</button>
@@ -55,6 +64,7 @@ export class GalleryFormPage {
   @ViewChild('form', { static: true }) private form!: ElementRef<HTMLFormElement>;
 
   protected readonly answer = new FormControl('', { nonNullable: true, validators: Validators.required });
+  protected readonly question = new FormControl({ value: QUESTION, disabled: true });
   protected readonly model: Record<string, string> = {};
   protected files: CoreAttachment[] = [];
   protected changes = 0;

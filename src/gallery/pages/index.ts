@@ -17,7 +17,7 @@ import { GALLERY_PAGES } from '../pages';
     <ion-content>
       <ion-list>
         @for (page of pages; track page) {
-          <ion-item button (click)="nav.push(page)"
+          <ion-item button (click)="nav.pushByName(page)"
             ><ion-label>{{ page }}</ion-label></ion-item
           >
         }

@@ -50,6 +50,9 @@ const TEMPLATE = `
       <p>Chapter {{ chapter }}</p>
       <core-chart type="bar" height="120" filter="false" [data]="[3, 5]" [labels]="['Yes', '<b>No</b>']" />
       <core-show-password name="code" initialShown="true"><input class="core-input" type="password" name="code" aria-label="Code" /></core-show-password>
+      <core-show-password name="pin"><ion-input type="password" name="pin" aria-label="Pin" value="12" /></core-show-password>
+      <ion-label core-mark-required="true">Pin</ion-label>
+      <core-icon name="no-such-icon" label="Unknown" />
       <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />
       <core-dynamic-component>No part for this</core-dynamic-component>
       <core-format-text text="<p>Plain <i>words</i></p>" clean="true" filter="false" />

@@ -23,6 +23,7 @@ const WRITTEN = `
 <p title="{{ 1 + 1 }}">{{ constructor.constructor('document.title = "taken"')() }} {year} :-} @if (true) { you@example.org }</p>
 &#123;&#123; 3 + 4 &#125;&#125;</div>
 <button (click)="count = 99" data-on-click="count = 99" onclick="document.title = 'taken'">Press</button>
+<div style="position: fixed; inset: 0; z-index: 9999"></div>
 <ion-modal is-open="true">No modal</ion-modal>
 <b>Two</b> <b>words</b> <a href="https://learn.example.org/">Link</a>
 <table><tr><td>[[Count]]</td></tr></table>`;

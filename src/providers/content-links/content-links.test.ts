@@ -15,8 +15,8 @@ describe('links to a site', () => {
   let delegate: CoreContentLinksDelegate;
   let helper: CoreContentLinksHelperProvider;
   const push = vi.fn(async () => true);
-  const tab = { push: vi.fn(async () => true) };
-  const nav = { push, getInner: () => tab } as any;
+  const tab = { pushByName: vi.fn(async () => true) };
+  const nav = { push, pushByName: push, getInner: () => tab } as any;
 
   const signIn = async (on = site, username = 'mina'): Promise<string> => {
     const sites = services.get(CoreSitesProvider);
@@ -36,7 +36,9 @@ describe('links to a site', () => {
     delegate.registerHandler({
       name: 'page',
       pattern: /^\/mod\/page\/view\.php$/,
-      getActions: ({ params, courseId }) => [helper.pageAction('PagePage', { id: Number(params['id']), courseId })],
+      getActions: ({ params, courseId }) => [
+        helper.pageAction('CoreCourseUnsupportedModulePage', { courseId: courseId ?? Number(params['id']) }),
+      ],
     });
     delegate.registerHandler({
       name: 'broken',
@@ -54,10 +56,10 @@ describe('links to a site', () => {
   it('opens what a feature knows, on the given stack or in the open tab', async () => {
     const url = `${site.url}/mod/page/view.php?id=7#top`;
     expect(await helper.handleLink(url, undefined, nav)).toBe(true);
-    expect(push).toHaveBeenCalledWith('PagePage', { id: 7, courseId: undefined });
+    expect(push).toHaveBeenCalledWith('CoreCourseUnsupportedModulePage', { courseId: 7 });
 
     await helper.handleLink(url);
-    expect(tab.push).toHaveBeenCalledWith('PagePage', { id: 7, courseId: undefined });
+    expect(tab.pushByName).toHaveBeenCalledWith('CoreCourseUnsupportedModulePage', { courseId: 7 });
   });
 
   it.each([

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CorePageArguments, CorePageName } from '@classes/pages';
 import { comparableUrl, siteContainsUrl } from '@classes/site';
 
 import { CoreEventsProvider } from '../events';
@@ -70,13 +71,22 @@ export class CoreContentLinksHelperProvider {
   }
 
   /** Opens a page inside the current site, on the given stack or beside the tabs of the main menu. */
-  async goInSite(
+  goInSite<N extends CorePageName>(
+    navCtrl: CoreNavController | undefined,
+    pageName: N,
+    ...[pageParams]: CorePageArguments<N>
+  ): Promise<void> {
+    return this.goInSiteByName(navCtrl, pageName, pageParams);
+  }
+
+  /** @param pageName Known at run time only. */
+  async goInSiteByName(
     navCtrl: CoreNavController | undefined,
     pageName: string,
-    pageParams: Record<string, unknown> = {},
+    pageParams: object = {},
   ): Promise<void> {
     if (navCtrl) {
-      await navCtrl.push(pageName, pageParams);
+      await navCtrl.pushByName(pageName, pageParams);
     } else {
       this.events.trigger(
         CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
@@ -87,12 +97,10 @@ export class CoreContentLinksHelperProvider {
   }
 
   /** The action of a link handler that opens a page. */
-  pageAction(
-    pageName: string,
-    pageParams: Record<string, unknown> = {},
-    message = 'core.view',
-    icon = 'eye',
+  pageAction<N extends CorePageName>(
+    pageName: N,
+    ...[pageParams, message = 'core.view', icon = 'eye']: CorePageArguments<N, [message?: string, icon?: string]>
   ): CoreContentLinksAction {
-    return { message, icon, action: (_siteId, navCtrl) => this.goInSite(navCtrl, pageName, pageParams) };
+    return { message, icon, action: (_siteId, navCtrl) => this.goInSiteByName(navCtrl, pageName, pageParams) };
   }
 }

@@ -1,5 +1,8 @@
+import type { CoreEvent } from '@classes/events';
 import type { CoreSite } from '@classes/site';
 import { decodePath } from '@platform/files/addresses';
+
+import type { CoreFileEventData } from './types';
 
 /** Parameters that say how a file is to be sent, and not which one it is. */
 const PASSING_PARAMETERS = ['filekey', 'forcedownload', 'token'];
@@ -30,8 +33,8 @@ export async function identify(site: CoreSite, fileUrl: string): Promise<FileIde
   };
 }
 
-export function fileEventName(siteId: string, fileId: string): string {
-  return `filepool_file:${siteId}:${fileId}`;
+export function fileEventName(siteId: string, fileId: string): CoreEvent<CoreFileEventData> {
+  return `filepool_file:${siteId}:${fileId}` as CoreEvent<CoreFileEventData>;
 }
 
 /** The name that an address ends in, as far as file systems take it. */

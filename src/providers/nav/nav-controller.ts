@@ -1,6 +1,8 @@
 import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
+import type { CorePageArguments, CorePageName } from '@classes/pages';
+
 import { CoreHistoryProvider, type CoreHistoryStep } from './history';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
@@ -48,7 +50,7 @@ export class CoreNavController {
   private queue: Promise<unknown> = Promise.resolve();
   private destroyed = false;
   /** What is on its way to the screen. */
-  private opening?: { page: string; params: Record<string, unknown> };
+  private opening?: { page: string; params: object };
 
   /** Called by the element that holds the stack. */
   attach(container: HTMLElement): void {
@@ -108,7 +110,15 @@ export class CoreNavController {
     this.changes.next();
   }
 
-  push(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
+  push<N extends CorePageName>(
+    page: N,
+    ...[params, options]: CorePageArguments<N, [options?: CoreNavOptions]>
+  ): Promise<boolean> {
+    return this.pushByName(page, params, options);
+  }
+
+  /** @param page Known at run time only: a record names it, or a site. */
+  pushByName(page: string, params: object = {}, options: CoreNavOptions = {}): Promise<boolean> {
     // A second tap reaches the button before the new page covers it.
     if (this.opening?.page === page && haveSameValues(this.opening.params, params)) {
       return Promise.resolve(false);
@@ -123,7 +133,7 @@ export class CoreNavController {
     });
   }
 
-  private open(page: string, params: Record<string, unknown>, options: CoreNavOptions): Promise<boolean> {
+  private open(page: string, params: object, options: CoreNavOptions): Promise<boolean> {
     return this.enqueue(async () => {
       const leaving = this.entries[this.entries.length - 1];
       if (leaving) {
@@ -176,7 +186,15 @@ export class CoreNavController {
     });
   }
 
-  setRoot(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
+  setRoot<N extends CorePageName>(
+    page: N,
+    ...[params, options]: CorePageArguments<N, [options?: CoreNavOptions]>
+  ): Promise<boolean> {
+    return this.setRootByName(page, params, options);
+  }
+
+  /** @param page Known at run time only. */
+  setRootByName(page: string, params: object = {}, options: CoreNavOptions = {}): Promise<boolean> {
     return this.enqueue(async () => {
       if (!options.force && !(await this.canLeave())) {
         return false;
@@ -221,7 +239,7 @@ export class CoreNavController {
   }
 
   /** Nothing when the whole stack has gone while the code of the page was on its way. */
-  private async create(page: string, params: Record<string, unknown>): Promise<CorePageView | undefined> {
+  private async create(page: string, params: object): Promise<CorePageView | undefined> {
     const type = await this.pages.load(page);
     if (this.destroyed) {
       return undefined;
@@ -338,8 +356,8 @@ async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<voi
   }
 }
 
-function haveSameValues(first: Record<string, unknown>, second: Record<string, unknown>): boolean {
-  const names = Object.keys(first);
+function haveSameValues(first: object, second: object): boolean {
+  const names = Object.keys(first) as (keyof typeof first)[];
 
   return names.length === Object.keys(second).length && names.every((name) => first[name] === second[name]);
 }

@@ -2,6 +2,8 @@ import { Injectable, Injector, NgZone, inject } from '@angular/core';
 import { createAnimation, modalController, popoverController } from '@ionic/core/components';
 import { Subject } from 'rxjs';
 
+import type { CorePageArguments, CorePageName } from '@classes/pages';
+
 import { CoreHistoryProvider } from './history';
 import type { CoreNavController, CoreNavOptions } from './nav-controller';
 import { type CorePageView, CorePageViewFactory } from './page-view';
@@ -58,8 +60,11 @@ export class CoreNavigatorProvider {
     return this.root;
   }
 
-  setRoot(page: string, params: Record<string, unknown> = {}, options: CoreNavOptions = {}): Promise<boolean> {
-    return this.getRoot().setRoot(page, params, options);
+  setRoot<N extends CorePageName>(
+    page: N,
+    ...rest: CorePageArguments<N, [options?: CoreNavOptions]>
+  ): Promise<boolean> {
+    return this.getRoot().setRoot(page, ...rest);
   }
 
   /**
@@ -67,15 +72,23 @@ export class CoreNavigatorProvider {
    *
    * @param injector Of the opener, for a page that needs what the opener's surroundings provide.
    */
-  async openModal<T = any>(
+  openModal<N extends CorePageName>(
+    page: N,
+    ...[params, options, injector]: CorePageArguments<N, [options?: CoreModalOptions, injector?: Injector]>
+  ): Promise<CoreModalResult> {
+    return this.openModalByName(page, params, options, injector);
+  }
+
+  /** @param page Known at run time only. */
+  async openModalByName(
     page: string,
-    params: Record<string, unknown> = {},
+    params: object = {},
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
-  ): Promise<CoreModalResult<T>> {
+  ): Promise<CoreModalResult> {
     const lateral = options.enterAnimation === CoreModalLateralTransition.NAME;
 
-    return this.present<T>(page, params, injector, async (overlay) => {
+    return this.present(page, params, injector, async (overlay) => {
       (await import('@ionic/core/components/ion-modal.js')).defineCustomElement();
 
       return modalController.create({
@@ -88,14 +101,18 @@ export class CoreNavigatorProvider {
   }
 
   /** Opens a page as a small panel beside the element that was tapped. */
-  async openPopover<T = any>(
+  openPopover<N extends CorePageName>(
+    page: N,
+    ...rest: CorePageArguments<N, [event?: Event, options?: CoreModalOptions, injector?: Injector]>
+  ): Promise<CoreModalResult>;
+  openPopover(
     page: string,
-    params: Record<string, unknown> = {},
+    params: object = {},
     event?: Event,
     options: CoreModalOptions = {},
     injector: Injector = this.rootInjector,
-  ): Promise<CoreModalResult<T>> {
-    return this.present<T>(page, params, injector, async (overlay) => {
+  ): Promise<CoreModalResult> {
+    return this.present(page, params, injector, async (overlay) => {
       (await import('@ionic/core/components/ion-popover.js')).defineCustomElement();
 
       return popoverController.create({
@@ -118,13 +135,13 @@ export class CoreNavigatorProvider {
   }
 
   /** Plugins call from outside the zone, where the buttons of a new page would do nothing. */
-  private present<T>(...overlay: Parameters<CoreNavigatorProvider['show']>): Promise<CoreModalResult<T>> {
+  private present(...overlay: Parameters<CoreNavigatorProvider['show']>): Promise<CoreModalResult> {
     return this.zone.run(() => this.show(...overlay));
   }
 
   private async show(
     page: string,
-    params: Record<string, unknown>,
+    params: object,
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
   ): Promise<CoreModalResult> {

@@ -12,6 +12,8 @@ import {
   inject,
 } from '@angular/core';
 
+import type { CorePageName, CorePageParams } from '@classes/pages';
+
 import type { CorePage } from './pages';
 
 /** How far these keys move a page, in parts of the screen's height. */
@@ -25,12 +27,12 @@ const KEYS: Record<string, number> = {
   Home: -1e6,
 };
 
-/** The flat record of parameters that a page was opened with. */
-export class CoreNavParams {
-  constructor(readonly data: Record<string, any> = {}) {}
+/** The parameters that a page was opened with. The page names itself: `inject(CoreNavParams<'CoreLoginSitePage'>)`. */
+export class CoreNavParams<N extends CorePageName> {
+  constructor(readonly data: CorePageParams[N]) {}
 
-  get<T = any>(name: string): T {
-    return this.data[name] as T;
+  get<P extends keyof CorePageParams[N]>(name: P): CorePageParams[N][P] {
+    return this.data[name];
   }
 }
 
@@ -44,7 +46,7 @@ export class CorePageView {
 
   constructor(
     readonly name: string,
-    readonly params: Record<string, unknown>,
+    readonly params: object,
     private readonly component: ComponentRef<unknown>,
     private readonly errorHandler: ErrorHandler,
     private readonly onDestroy: () => void,
@@ -166,7 +168,7 @@ export class CorePageViewFactory {
   create(
     type: Type<unknown>,
     name: string,
-    params: Record<string, unknown>,
+    params: object,
     injector: Injector,
     providers: StaticProvider[] = [],
   ): CorePageView {

@@ -1,6 +1,8 @@
 import { Injectable, type Type } from '@angular/core';
 import { Subject } from 'rxjs';
 
+import type { CorePageName } from '@classes/pages';
+
 export type CorePageLoader = () => Promise<Type<unknown>>;
 
 /** What a page may have, besides its template. The names are those of the screen framework's life cycle. */
@@ -24,9 +26,9 @@ export class CorePagesProvider {
 
   private readonly loaders = new Map<string, CorePageLoader>();
 
-  register(pages: Record<string, CorePageLoader>): void {
-    for (const name of Object.keys(pages)) {
-      this.loaders.set(name, pages[name]);
+  register(pages: Partial<Record<CorePageName, CorePageLoader>>): void {
+    for (const [name, loader] of Object.entries(pages)) {
+      this.loaders.set(name, loader);
     }
   }
 

@@ -2,7 +2,8 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError, CoreNetworkError, CoreRefusedError, canSendLater, isRefusal } from '@classes/errors';
-import type { ServerAnswer, ServerParams } from '@classes/server';
+import type { CoreSiteEvent } from '@classes/events';
+import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 
 import { CoreAppProvider } from '../app';
@@ -44,7 +45,7 @@ export interface CoreOfflineProblem {
   isOrphan?: boolean;
 }
 
-/** Data of the queue's events. */
+/** What the queue's events carry. */
 export interface CoreOfflineChange {
   component: string;
   syncId: number | string;
@@ -55,7 +56,7 @@ export interface CoreOfflineSending {
   site: CoreSite;
   siteId: string;
   /** Calls the one function that changes the site. The site knows it when it comes again. */
-  write<N extends string>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
+  write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
   /** What the site answered to the work that this one comes after. */
   parent?: any;
@@ -89,10 +90,10 @@ interface Outcome {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineQueue {
-  /** Something was stored, sent, refused or removed; data: `CoreOfflineChange`. */
-  static readonly CHANGED = 'offline_work_changed';
-  /** What the background has sent changes what the site shows; data: `CoreOfflineChange`. */
-  static readonly SYNCED = 'offline_work_synced';
+  /** Something was stored, sent, refused or removed. */
+  static readonly CHANGED = 'offline_work_changed' as CoreSiteEvent<CoreOfflineChange>;
+  /** What the background has sent changes what the site shows. */
+  static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);

@@ -11,7 +11,8 @@ const NAMED: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', a
 const ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"']+/gi;
 const BEHIND_ADDRESS = /(?:[.,;:!?)\]*]|&(?:gt|lt|quot|nbsp|#39);?)$/i;
 /** What only markup has: an end tag, or an element that needs none. "a<b and c>d" is a sentence. */
-const MARKUP = /<\/[a-z][a-z0-9]*\s*>|<(br|hr|img|input)\b[^>]*>/i;
+const END_TAG = /<\/[a-z][a-z0-9]*\s*>/i;
+const VOID_TAG = /<(br|hr|img|input)\b/i;
 
 export interface MarkupPart {
   /** As it stands in the markup. */
@@ -96,7 +97,9 @@ export function stripTags(html: string): string {
 }
 
 export function isMarkup(text: string): boolean {
-  return MARKUP.test(text);
+  const start = text.search(VOID_TAG);
+
+  return (start >= 0 && text.includes('>', start)) || END_TAG.test(text);
 }
 
 /** What a text says, in plain words, whether it is written with markup or without. */

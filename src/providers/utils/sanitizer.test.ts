@@ -37,6 +37,10 @@ describe('the sanitizer', () => {
       '<math><mtext><table></table></mtext></math>',
     ],
     ['<button popovertarget="a">a</button><div id="a" popover="auto">b</div>', '<button>a</button><div id="a">b</div>'],
+    [
+      '<button command="show-modal" commandfor="a">a</button><dialog id="a">b</dialog>',
+      '<button>a</button><dialog id="a">b</dialog>',
+    ],
     ['<h2 id="cordova">a</h2><img name="Capacitor"><h2 id="part">b</h2>', '<h2>a</h2><img><h2 id="part">b</h2>'],
     ['<ion-modal is-open="true">text</ion-modal><core-style css="* {}"></core-style>', 'text'],
     ['<b>never <i>closed', '<b>never <i>closed</i></b>'],
@@ -51,5 +55,13 @@ describe('the sanitizer', () => {
 
     expect(pieces).toBeGreaterThan(10);
     expect(html).toBe(`<table class="a"><tbody>${rows.replaceAll(' onclick="x()"', '')}</tbody></table><p>End</p>`);
+  });
+
+  it.each([
+    ['a drawing', '<svg viewBox="0 0 9 9"><g>', '<path d="M0 0h9"></path>', '</g></svg>'],
+    ['a formula', '<math><mrow>', '<mi>x</mi>', '</mrow></math>'],
+  ])('keeps %s of many parts', (_, start, part, end) => {
+    const whole = `<div><p>Before</p>${start}${part.repeat(400)}${end}<p>After</p></div>`;
+    expect(clean(whole).html).toBe(whole);
   });
 });

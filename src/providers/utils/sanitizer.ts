@@ -6,7 +6,16 @@ const CONFIG: Config = {
   // Rules for the whole screen, and forms that would send what is typed to somebody else. Their fields stay.
   FORBID_TAGS: ['style', 'form'],
   // What pops up lies over the whole screen, where it can look like a part of the application.
-  FORBID_ATTR: ['form', 'formaction', 'autofocus', 'popover', 'popovertarget', 'popovertargetaction'],
+  FORBID_ATTR: [
+    'form',
+    'formaction',
+    'autofocus',
+    'command',
+    'commandfor',
+    'popover',
+    'popovertarget',
+    'popovertargetaction',
+  ],
   // Which application may open a link is asked when it is tapped. Script addresses never get this far.
   ALLOW_UNKNOWN_PROTOCOLS: true,
 };
@@ -95,7 +104,7 @@ function sanitizedShell(element: Element): Element | boolean {
   return shell;
 }
 
-/** Elements that are too large for one piece. */
+/** Elements that are too large for one piece. Parts of a drawing or a formula mean nothing without the whole. */
 function findLarge(root: Element): Set<Node> {
   const large = new Set<Node>();
   const weigh = (element: Element): number => {
@@ -103,7 +112,7 @@ function findLarge(root: Element): Set<Node> {
     for (let child = element.firstElementChild; child; child = child.nextElementSibling) {
       size += child.firstElementChild ? weigh(child) : 1;
     }
-    if (size > PIECE) {
+    if (size > PIECE && !element.closest('svg, math')) {
       large.add(element);
     }
 

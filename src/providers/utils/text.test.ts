@@ -115,6 +115,7 @@ describe('markup', () => {
 
   it.each([
     '<',
+    '<br',
     '<a ',
     '<a ="',
     `<a ='">`,

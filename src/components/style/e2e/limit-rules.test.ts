@@ -31,6 +31,10 @@ test('the rules of a site style only what they are meant for', async ({ page }) 
     ['.a { color: red } } p { color: red } /*', [black, red, black, black]],
     ['@import "https://evil.example/x.css"; @layer x { p { color: red } }', [black, red, red, black]],
     ['.a { & { color: red } } p { @media all { :is(:not(&)) { color: red } } }', [black, red, black, black]],
+    [':root ~ p, body + div p, body ~ .entries-2 p { color: red }', [black, black, black, black]],
+    ['body { ~ .entries-2 p { color: red } & + div p { color: red } p { color: red } }', [black, red, red, black]],
+    ['body { @scope (& + div) { p { color: red } } }', [black, black, black, black]],
+    ['@scope (.entries-1) { ~ div p { color: red } :scope + div p { color: red } }', [black, black, black, black]],
     ['', [black, black, black, black]],
   ] as const) {
     expect(await colours(css), css).toEqual(expected);

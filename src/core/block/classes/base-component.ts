@@ -19,7 +19,7 @@ export abstract class CoreBlockBaseComponent implements OnInit {
   @Input() contextLevel = '';
   @Input() instanceId = 0;
   @Input() link?: string;
-  @Input() linkParams?: Record<string, unknown>;
+  @Input() linkParams?: object;
   /** The page that holds the block offers downloads. */
   @Input() downloadEnabled = false;
 

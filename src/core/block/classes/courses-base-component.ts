@@ -23,7 +23,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
   private readonly coursesProvider = inject(CoreCoursesProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly observers = [
-    this.events.on<{ course: CoreCourseRecord }>(
+    this.events.on(
       CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,
       ({ course }) => this.courseUpdated(course),
       this.siteId,

@@ -1,19 +1,21 @@
 import { Injectable, type Injector, type Type } from '@angular/core';
 
+import type { CorePageTarget } from '@classes/pages';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 import type { CoreBlockBaseComponent } from '../classes/base-component';
 import type { CoreBlockRecord } from '../server';
 
-export interface CoreBlockHandlerData {
+export type CoreBlockHandlerData = {
   /** A translation key. */
   title: string;
   class?: string;
   component: Type<CoreBlockBaseComponent>;
-  /** Name of the page that a block without content opens. */
-  link?: string;
-  linkParams?: Record<string, unknown>;
-}
+} & (
+  | { link?: undefined; linkParams?: undefined }
+  /** The page that a block without content opens. */
+  | CorePageTarget<'link', 'linkParams'>
+);
 
 export interface CoreBlockHandler extends CoreDelegateHandler {
   /** The type of block that the handler answers for. */

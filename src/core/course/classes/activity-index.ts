@@ -48,16 +48,8 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
       component === this.sync?.component && syncId === this.getSyncId();
     this.syncObservers = [
-      this.events.on<CoreOfflineChange>(
-        CoreOfflineQueue.CHANGED,
-        (change) => isOwn(change) && void this.checkOffline(),
-        this.siteId,
-      ),
-      this.events.on<CoreOfflineChange>(
-        CoreOfflineQueue.SYNCED,
-        (change) => isOwn(change) && void this.doRefresh(),
-        this.siteId,
-      ),
+      this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && void this.checkOffline(), this.siteId),
+      this.events.on(CoreOfflineQueue.SYNCED, (change) => isOwn(change) && void this.doRefresh(), this.siteId),
     ];
   }
 

@@ -4,13 +4,19 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import type { CoreCourseModuleRecord } from '../server';
 
+/** What the page of an activity is opened with. */
+export interface CoreCourseIndexPageParams {
+  module: CoreCourseModuleRecord;
+  courseId: number;
+}
+
 /** The page around an activity's index component, which tells it the activity's name. */
 @Directive()
 export abstract class CoreCourseIndexPage {
-  protected readonly navParams = inject(CoreNavParams);
+  protected readonly navParams = inject(CoreNavParams).data as CoreCourseIndexPageParams;
 
-  readonly module: CoreCourseModuleRecord = this.navParams.get('module') ?? ({} as CoreCourseModuleRecord);
-  readonly courseId: number = this.navParams.get('courseId');
+  readonly module: CoreCourseModuleRecord = this.navParams.module ?? ({} as CoreCourseModuleRecord);
+  readonly courseId: number = this.navParams.courseId;
   title = this.module.name;
 
   updateData(instance: { name?: string }): void {

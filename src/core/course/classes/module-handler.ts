@@ -1,3 +1,5 @@
+import type { CorePageName } from '@classes/pages';
+
 import type { CoreCourseComponent } from '../providers/format-delegate';
 import {
   type CoreCourseModuleHandler,
@@ -21,7 +23,7 @@ export abstract class CoreCourseModuleBaseHandler implements CoreCourseModuleHan
   abstract readonly name: string;
   abstract readonly modName: string;
   /** Name of the page that shows the activity. It gets the parameters `module` and `courseId`. */
-  abstract readonly page: string;
+  abstract readonly page: CorePageName;
 
   getMainComponent?(): Promise<CoreCourseComponent>;
 
@@ -31,7 +33,7 @@ export abstract class CoreCourseModuleBaseHandler implements CoreCourseModuleHan
       title: module.name,
       class: `core-mod-${this.modName}`,
       action: (_event, navCtrl, record, courseId, params) =>
-        navCtrl?.push(this.page, { ...params, module: record, courseId }),
+        navCtrl?.pushByName(this.page, { ...params, module: record, courseId }),
     };
   }
 

@@ -14,10 +14,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreCourseProvider } from '../providers/course';
 import { CoreCourseHelperProvider } from '../providers/helper';
 import type { CoreCourseModuleMainComponent } from '../providers/module-delegate';
-import {
-  CoreCourseModulePrefetchDelegate,
-  type CoreCourseModuleStatusChange,
-} from '../providers/module-prefetch-delegate';
+import { CoreCourseModulePrefetchDelegate } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 
 /** What pull-to-refresh hands over. */
@@ -89,7 +86,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
-  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+  private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
     this.siteId,
@@ -149,7 +146,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   }
 
   gotoBlog(_event?: unknown): void {
-    void this.navCtrl?.push('AddonBlogEntriesPage', { cmId: this.module.id });
+    void this.navCtrl?.pushByName('AddonBlogEntriesPage', { cmId: this.module.id });
   }
 
   /**

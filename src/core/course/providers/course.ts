@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { Subject } from 'rxjs';
 
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
@@ -37,7 +38,6 @@ export interface CoreCourseContents {
   modules: CoreCourseModuleRecord[];
 }
 
-/** Data of `CoreCourseProvider.COMPLETION_CHANGED`. */
 export interface CoreCourseCompletionChange {
   courseId: number;
   moduleId: number;
@@ -53,8 +53,8 @@ export class CoreCourseProvider {
   static readonly ALL_COURSES_CLEARED = -1;
   /** Owns the files that a course shows beside its activities. */
   static readonly COMPONENT = 'CoreCourse';
-  /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
-  static readonly COMPLETION_CHANGED = 'course_completion_changed';
+  /** The completion of an activity is another one. */
+  static readonly COMPLETION_CHANGED = 'course_completion_changed' as CoreSiteEvent<CoreCourseCompletionChange>;
 
   static readonly COMPLETION_TRACKING_NONE = 0;
   static readonly COMPLETION_TRACKING_MANUAL = 1;

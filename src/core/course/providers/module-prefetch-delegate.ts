@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -72,7 +73,6 @@ export interface CoreCourseModulesStatus {
   total: number;
 }
 
-/** Data of `CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED`. */
 export interface CoreCourseModuleStatusChange {
   modName: string;
   moduleId: number;
@@ -109,8 +109,8 @@ const REACH_PATIENCE = 10000;
 /** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseModulePrefetchHandler> {
-  /** The download of a module is in another state; data: `CoreCourseModuleStatusChange`. */
-  static readonly MODULE_STATUS_CHANGED = 'course_module_status_changed';
+  /** The download of a module is in another state. */
+  static readonly MODULE_STATUS_CHANGED = 'course_module_status_changed' as CoreSiteEvent<CoreCourseModuleStatusChange>;
 
   protected override readonly handlerKey = 'modName';
 
@@ -126,10 +126,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
-    this.events.on<CorePackageStatusChange & { siteId: string }>(
-      CoreEventsProvider.PACKAGE_STATUS_CHANGED,
-      (change) => void this.packageChanged(change),
-    );
+    this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) => void this.packageChanged(change));
     this.course.contentsRead.subscribe((contents) =>
       this.compareCourse(contents).catch((error) => this.logger.debug('A course could not be compared', error)),
     );

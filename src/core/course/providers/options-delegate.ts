@@ -1,6 +1,7 @@
 import { Injectable, type Injector, type Type, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
+import type { CorePageTarget } from '@classes/pages';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
@@ -20,14 +21,12 @@ export interface CoreCourseOptionsHandlerData {
 }
 
 /** An item of the course page's menu. */
-export interface CoreCourseOptionsMenuHandlerData {
+export type CoreCourseOptionsMenuHandlerData = CorePageTarget & {
   /** A translation key. */
   title: string;
   class?: string;
   icon: string;
-  page: string;
-  pageParams?: Record<string, unknown>;
-}
+};
 
 export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
   /** Higher stands further in front. */

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
@@ -10,8 +11,8 @@ import { type CoreCourseOfflineCompletion, CoreCourseOfflineProvider } from './o
 /** Sends completions. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseSyncProvider extends CoreSyncBaseProvider<CoreCourseOfflineCompletion> {
-  /** Completions of a course were sent in the background; data: {courseId}. */
-  static readonly AUTO_SYNCED = 'course_completion_auto_synced';
+  /** Completions of a course were sent in the background. */
+  static readonly AUTO_SYNCED = 'course_completion_auto_synced' as CoreSiteEvent<{ courseId: number }>;
 
   protected readonly offline = inject(CoreCourseOfflineProvider);
   private readonly course = inject(CoreCourseProvider);

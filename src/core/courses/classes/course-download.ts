@@ -31,7 +31,7 @@ export class CoreCourseDownload {
   private readonly course = inject(CoreCourseProvider);
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly observer = inject(CoreEventsProvider).on<{ courseId: number; status: string }>(
+  private readonly observer = inject(CoreEventsProvider).on(
     CoreEventsProvider.COURSE_STATUS_CHANGED,
     ({ courseId, status }) => {
       if (courseId === this.courseId || courseId === CoreCourseProvider.ALL_COURSES_CLEARED) {

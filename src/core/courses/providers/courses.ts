@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -41,12 +42,18 @@ const CATEGORIES_KEY = `${CACHE_KEY}categories`;
 export class CoreCoursesProvider {
   static readonly SEARCH_PER_PAGE = 20;
   static readonly ENROL_INVALID_KEY = 'enrolinvalidkey';
-  /** Something about one of the user's courses is new; data: {course}. */
-  static readonly EVENT_MY_COURSES_UPDATED = 'courses_my_courses_updated';
-  /** The user's list has gained or lost courses; data: {added}, the courses gained. */
-  static readonly EVENT_MY_COURSES_CHANGED = 'courses_my_courses_changed';
-  /** The dashboard's download options were switched; data: {enabled}. */
-  static readonly EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED = 'courses_dashboard_download_enabled_changed';
+  /** Something about one of the user's courses is new. */
+  static readonly EVENT_MY_COURSES_UPDATED = 'courses_my_courses_updated' as CoreSiteEvent<{
+    course: CoreCourseRecord;
+  }>;
+  /** The user's list has gained or lost courses; `added` are those gained. */
+  static readonly EVENT_MY_COURSES_CHANGED = 'courses_my_courses_changed' as CoreSiteEvent<{
+    added: CoreCourseRecord[];
+  }>;
+  /** The dashboard's download options were switched. */
+  static readonly EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED = 'courses_dashboard_download_enabled_changed' as CoreEvent<{
+    enabled: boolean;
+  }>;
 
   private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);

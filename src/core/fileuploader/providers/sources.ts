@@ -115,7 +115,7 @@ export class CoreFileSources {
   }
 
   private async takeSharedFile(mimetypes: string[]): Promise<CoreChosenFile> {
-    const { data } = await this.navigator.openModal(SHARED_FILES_PAGE, {
+    const { data } = await this.navigator.openModalByName(SHARED_FILES_PAGE, {
       isModal: true,
       pick: true,
       mimetypes: mimetypes.length ? mimetypes : undefined,

@@ -43,7 +43,7 @@ describe('a login in a browser', () => {
 
   it('opens the account once, however often the system hands it over', async () => {
     const answer = await signInAt(
-      services.get(CoreLoginLaunchProvider).prepare(site.url, 'app', undefined, { pageName: 'Inbox' }),
+      services.get(CoreLoginLaunchProvider).prepare(site.url, 'app', undefined, { pageName: 'CoreCoursesSearchPage' }),
     );
     const login = services.get(CoreLoginBrowserProvider);
     await Promise.all([login.complete(answer), login.complete(answer)]);
@@ -51,7 +51,7 @@ describe('a login in a browser', () => {
     expect(services.get(CoreSitesProvider).getCurrentSite()?.getInfo()?.username).toBe('mina');
     expect(setRoot).toHaveBeenCalledExactlyOnceWith(
       'CoreMainMenuPage',
-      expect.objectContaining({ redirectPage: 'Inbox' }),
+      expect.objectContaining({ redirectPage: 'CoreCoursesSearchPage' }),
       expect.anything(),
     );
     expect(services.get(CoreDomUtilsProvider).showErrorModal).not.toHaveBeenCalled();

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreWSError } from '@classes/errors';
+import type { CorePageName, CorePageParams } from '@classes/pages';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import { type CoreSite, isFeatureListed } from '@classes/site';
 import { CoreConfigConstants, type CoreFixedSite } from '@configconstants';
@@ -126,8 +127,8 @@ export class CoreLoginHelperProvider {
   /** Opens the main menu of the current site, with a page or an address to show in it. */
   async goToSiteInitialPage(
     navCtrl?: CoreNavController,
-    page?: string,
-    params?: Record<string, unknown>,
+    page?: CorePageName,
+    params?: object,
     _options?: unknown,
     urlToOpen?: string,
   ): Promise<void> {
@@ -166,7 +167,12 @@ export class CoreLoginHelperProvider {
    *
    * @param urlToOpen An address of the site to open there.
    */
-  async redirect(page: string, params: Record<string, unknown>, siteId: string, urlToOpen?: string): Promise<void> {
+  async redirect<N extends CorePageName>(
+    page: N | '',
+    params: NoInfer<CorePageParams[N]>,
+    siteId: string,
+    urlToOpen?: string,
+  ): Promise<void> {
     // The page that is open may hold something that the user would lose.
     if (this.app.isMainMenuOpen() && !(await this.navigator.getRoot().canLeave())) {
       return;
@@ -214,7 +220,7 @@ export class CoreLoginHelperProvider {
   }
 
   /** What the page needs on which the user of a stored account signs in again. */
-  async getReconnectParams(site: CoreSite): Promise<Record<string, unknown>> {
+  async getReconnectParams(site: CoreSite): Promise<CorePageParams['CoreLoginReconnectPage']> {
     const siteConfig = await Promise.race([
       site.getPublicConfig().catch(() => undefined),
       new Promise<undefined>((resolve) => setTimeout(resolve, CONFIG_PATIENCE_MS)),

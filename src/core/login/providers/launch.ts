@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Platform } from '@ionic/angular/platform';
 
+import type { CorePageName } from '@classes/pages';
 import { CoreConfigConstants } from '@configconstants';
 import { desktopShell, isDevice } from '@platform/environment';
 import { openExternally, openWindow } from '@platform/external';
@@ -14,8 +15,8 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 /** Where the user goes on after the login. */
 export interface CoreLaunchTarget {
-  pageName?: string;
-  pageParams?: Record<string, unknown>;
+  pageName?: CorePageName;
+  pageParams?: object;
 }
 
 /** A login on a page of the site that is awaited back. */

@@ -29,11 +29,11 @@ export class CoreLoginSessionProvider {
   private isOpen = false;
 
   watch(): void {
-    this.events.on<Demand>(CoreEventsProvider.SESSION_EXPIRED, (demand) => this.sessionExpired(demand));
-    this.events.on<Demand>(CoreEventsProvider.PASSWORD_CHANGE_FORCED, (demand) =>
+    this.events.on(CoreEventsProvider.SESSION_EXPIRED, (demand) => this.sessionExpired(demand));
+    this.events.on(CoreEventsProvider.PASSWORD_CHANGE_FORCED, (demand) =>
       this.open(demand, 'CoreLoginChangePasswordPage'),
     );
-    this.events.on<Demand>(CoreEventsProvider.SITE_POLICY_NOT_AGREED, (demand) =>
+    this.events.on(CoreEventsProvider.SITE_POLICY_NOT_AGREED, (demand) =>
       this.open(demand, 'CoreLoginSitePolicyPage', () => ({ siteId: demand.siteId })),
     );
   }
@@ -55,11 +55,7 @@ export class CoreLoginSessionProvider {
     }
   }
 
-  private open(
-    { siteId, error }: Demand,
-    page: string,
-    getParams: () => Record<string, unknown> | Promise<Record<string, unknown>> = () => ({}),
-  ): void {
+  private open({ siteId, error }: Demand, page: string, getParams: () => object | Promise<object> = () => ({})): void {
     const site = this.sites.getCurrentSite();
     if (site?.getId() !== siteId) {
       return;
@@ -73,11 +69,7 @@ export class CoreLoginSessionProvider {
     }
   }
 
-  private async show(
-    siteId: string,
-    page: string,
-    getParams: () => Record<string, unknown> | Promise<Record<string, unknown>>,
-  ): Promise<void> {
+  private async show(siteId: string, page: string, getParams: () => object | Promise<object>): Promise<void> {
     const params = await getParams();
 
     if (siteId === this.sites.getCurrentSiteId()) {

@@ -1,23 +1,22 @@
 import { Injectable } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
+import type { CorePageTarget } from '@classes/pages';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 /** One entry of the main menu. The object is live: what the handler changes in it later is shown. */
-export interface CoreMainMenuHandlerData {
+export type CoreMainMenuHandlerData = CorePageTarget & {
   /** A translation key. */
   title: string;
   icon: string;
   class?: string;
-  page: string;
-  pageParams?: Record<string, unknown>;
   badge?: number | string;
   /** The entry has a place for a badge at all. */
   showBadge?: boolean;
   /** The badge is being worked out. */
   loading?: boolean;
   hide?: boolean;
-}
+};
 
 export interface CoreMainMenuHandler extends CoreDelegateHandler {
   /** Higher stands further in front. */

@@ -1,15 +1,14 @@
 import { Injectable } from '@angular/core';
 
+import type { CorePageTarget } from '@classes/pages';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
-export interface CoreSettingsHandlerData {
+export type CoreSettingsHandlerData = CorePageTarget<'page', 'params'> & {
   /** A translation key. */
   title: string;
   icon?: string;
   class?: string;
-  page: string;
-  params?: Record<string, unknown>;
-}
+};
 
 /** An entry of the settings list. */
 export interface CoreSettingsHandler extends CoreDelegateHandler {

@@ -30,7 +30,7 @@ export class CoreBlockOnlyTitleComponent extends CoreBlockBaseComponent {
     event.stopPropagation();
 
     if (this.link) {
-      void this.contentLinks.goInSite(this.nav ?? undefined, this.link, this.linkParams);
+      void this.contentLinks.goInSiteByName(this.nav ?? undefined, this.link, this.linkParams);
     }
   }
 }

@@ -19,6 +19,12 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreContentLinksChooseSitePage: { url: string };
+  }
+}
+
 /** Asks on which account a link is to be opened. */
 @Component({
   selector: 'page-core-content-links-choose-site',
@@ -38,7 +44,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
   templateUrl: 'choose-site.html',
 })
 export class CoreContentLinksChooseSitePage implements OnInit {
-  readonly url: string = inject(CoreNavParams).get('url');
+  readonly url: string = inject(CoreNavParams<'CoreContentLinksChooseSitePage'>).get('url');
   sites: CoreStoredSiteRecord[] = [];
   loaded = false;
 

@@ -5,6 +5,12 @@ import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursePickerMenuPopoverComponent: { courses: CoreCourseRecord[]; courseId?: number | string };
+  }
+}
+
 /** Lets the user choose one of several courses. It gives back the course. */
 @Component({
   selector: 'core-course-picker-menu-popover',
@@ -46,7 +52,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
   `,
 })
 export class CoreCoursePickerMenuPopoverComponent {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCoursePickerMenuPopoverComponent'>);
   private readonly viewCtrl = inject(CoreModalRef);
 
   readonly courses: CoreCourseRecord[] = this.params.get('courses') ?? [];

@@ -23,7 +23,7 @@ import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -121,7 +121,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private statusTimer?: ReturnType<typeof setTimeout>;
   private destroyed = false;
 
-  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+  private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     (change) => this.onModuleStatusChange(change),
     inject(CoreSitesProvider).getCurrentSiteId(),
@@ -190,11 +190,14 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
       return;
     }
     this.sectionSelectorExpanded = true;
-    const { data } = await this.navigator.openModal<CoreCourseSectionRecord>('CoreCourseSectionSelectorPage', {
-      sections: this.sections,
-      selected: this.selectedSection,
-      course: this.course,
-    });
+    const { data }: CoreModalResult<CoreCourseSectionRecord> = await this.navigator.openModal(
+      'CoreCourseSectionSelectorPage',
+      {
+        sections: this.sections,
+        selected: this.selectedSection,
+        course: this.course,
+      },
+    );
     this.sectionSelectorExpanded = false;
 
     if (data) {

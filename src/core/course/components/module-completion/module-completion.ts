@@ -6,7 +6,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../providers/course';
+import { CoreCourseProvider } from '../../providers/course';
 import type { CoreCourseCompletionRecord } from '../../server';
 
 const IMAGES = 'assets/img/completion/completion-';
@@ -66,7 +66,7 @@ export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly observer = inject(CoreEventsProvider).on<CoreCourseCompletionChange>(
+  private readonly observer = inject(CoreEventsProvider).on(
     CoreCourseProvider.COMPLETION_CHANGED,
     ({ moduleId, completion }) => {
       if (moduleId === this.moduleId && this.completion) {

@@ -92,7 +92,7 @@ export class CoreCourseModuleComponent implements OnChanges, OnDestroy {
   /** Grows with everything that is heard of the download: what was asked before is out of date. */
   private lastLook = 0;
 
-  private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
+  private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     (change) => {
       if (change.moduleId === this.module?.id) {

@@ -17,6 +17,12 @@ import { CoreCourseProvider, isShown } from '../../providers/course';
 import { CoreCourseHelperProvider } from '../../providers/helper';
 import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCourseListModTypePage: { title: string; courseId: number; modName: string };
+  }
+}
+
 /** All activities of one type in a course. */
 @Component({
   selector: 'page-core-course-list-mod-type',
@@ -33,7 +39,7 @@ import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../../serv
   templateUrl: 'list-mod-type.html',
 })
 export class CoreCourseListModTypePage implements OnInit {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCourseListModTypePage'>);
   readonly title: string = this.params.get('title') ?? '';
   readonly courseId: number = this.params.get('courseId');
   readonly modName: string = this.params.get('modName');

@@ -17,6 +17,16 @@ import { isListed } from '../../components/section/section';
 import { CoreCourseProvider, isShown } from '../../providers/course';
 import type { CoreCourseSectionRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCourseSectionSelectorPage: {
+      sections: CoreCourseSectionRecord[];
+      selected?: CoreCourseSectionRecord;
+      course?: CoreCourseRecord;
+    };
+  }
+}
+
 /** Lets the user choose a section of a course. It gives back the section. */
 @Component({
   selector: 'page-core-course-section-selector',
@@ -26,7 +36,7 @@ import type { CoreCourseSectionRecord } from '../../server';
 })
 export class CoreCourseSectionSelectorPage {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCourseSectionSelectorPage'>);
   private readonly viewCtrl = inject(CoreModalRef);
 
   readonly sections: CoreCourseSectionRecord[] = this.params.get('sections') ?? [];

@@ -33,6 +33,12 @@ import {
 import { CoreCourseSyncProvider } from '../../providers/sync';
 import type { CoreCourseSectionRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCourseSectionPage: { course: CoreCourseRecord; sectionId?: number; sectionNumber?: number; moduleId?: number };
+  }
+}
+
 /** In milliseconds. */
 const OPTIONS_PATIENCE = 300;
 
@@ -56,7 +62,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   @ViewChild(CoreTabsComponent) tabsComponent?: CoreTabsComponent;
   @ViewChild(CoreCourseFormatComponent) formatComponent?: CoreCourseFormatComponent;
 
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCourseSectionPage'>);
   readonly course: CoreCourseRecord = this.params.get('course');
   readonly sectionId: number | undefined = this.params.get('sectionId');
   readonly sectionNumber: number | undefined = this.params.get('sectionNumber');
@@ -94,12 +100,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private lastRequest = 0;
 
   private readonly observers = [
-    this.events.on<CoreCourseCompletionChange>(
-      CoreCourseProvider.COMPLETION_CHANGED,
-      (change) => this.completionChanged(change),
-      this.siteId,
-    ),
-    this.events.on<{ courseId: number }>(
+    this.events.on(CoreCourseProvider.COMPLETION_CHANGED, (change) => this.completionChanged(change), this.siteId),
+    this.events.on(
       CoreCourseSyncProvider.AUTO_SYNCED,
       ({ courseId }) => courseId === this.course.id && this.contentsChanged(),
       this.siteId,
@@ -148,7 +150,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   }
 
   openMenuItem({ data }: CoreCourseOptionsMenuItem): void {
-    void this.navCtrl.push(data.page, data.pageParams);
+    void this.navCtrl.pushByName(data.page, data.pageParams);
   }
 
   openCourseSummary(): void {

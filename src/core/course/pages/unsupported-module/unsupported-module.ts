@@ -14,6 +14,12 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreCourseUnsupportedModuleComponent } from '../../components/unsupported-module/unsupported-module';
 import type { CoreCourseModuleRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCourseUnsupportedModulePage: { module?: CoreCourseModuleRecord; courseId?: number };
+  }
+}
+
 /** Stands in for the screen of an activity that the application can't show. */
 @Component({
   selector: 'page-core-course-unsupported-module',
@@ -30,7 +36,7 @@ import type { CoreCourseModuleRecord } from '../../server';
   templateUrl: 'unsupported-module.html',
 })
 export class CoreCourseUnsupportedModulePage {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCourseUnsupportedModulePage'>);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 

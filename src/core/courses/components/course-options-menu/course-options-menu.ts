@@ -12,6 +12,16 @@ import type { CoreCoursePrefetchData } from '../../classes/course-download';
 import type { CoreCourseRecord } from '../../server';
 import type { CoreCourseOptionsAction } from '../course-progress/course-progress';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesCourseOptionsMenuComponent: {
+      course: CoreCourseRecord;
+      prefetch: CoreCoursePrefetchData;
+      downloadCourseEnabled: boolean;
+    };
+  }
+}
+
 /** What the user can do with a course of the own list. It closes with the name of the chosen action. */
 @Component({
   selector: 'core-courses-course-options-menu',
@@ -19,7 +29,7 @@ import type { CoreCourseOptionsAction } from '../course-progress/course-progress
   templateUrl: 'course-options-menu.html',
 })
 export class CoreCoursesCourseOptionsMenuComponent {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCoursesCourseOptionsMenuComponent'>);
   private readonly popover = inject(CoreModalRef);
 
   readonly course: CoreCourseRecord = this.params.get('course');

@@ -16,7 +16,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -130,7 +130,7 @@ export class CoreCoursesCourseProgressComponent implements OnInit, OnChanges, On
     event.preventDefault();
     event.stopPropagation();
 
-    const { data } = await this.navigator.openPopover<CoreCourseOptionsAction>(
+    const { data }: CoreModalResult<CoreCourseOptionsAction> = await this.navigator.openPopover(
       'CoreCoursesCourseOptionsMenuComponent',
       { course: this.course, prefetch: this.prefetchCourseData, downloadCourseEnabled: this.downloadCourseEnabled },
       event,

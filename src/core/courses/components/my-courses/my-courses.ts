@@ -54,7 +54,7 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
   private readonly observers = [
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSite(), this.siteId),
     this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.reload(), this.siteId),
-    this.events.on<{ course: CoreCourseRecord }>(
+    this.events.on(
       CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,
       ({ course }) => this.courseUpdated(course),
       this.siteId,

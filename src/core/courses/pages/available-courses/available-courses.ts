@@ -16,6 +16,12 @@ import { CoreCoursesLoadErrorComponent } from '../../components/load-error/load-
 import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesAvailableCoursesPage: {};
+  }
+}
+
 /** Every course of the site that the user may know of. */
 @Component({
   selector: 'page-core-courses-available-courses',

@@ -21,6 +21,12 @@ import { CoreCoursesLoadErrorComponent } from '../../components/load-error/load-
 import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseCategoryRecord, CoreCourseRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesCategoriesPage: { categoryId?: number };
+  }
+}
+
 /** One category of the site's courses, with the way to those below it. */
 @Component({
   selector: 'page-core-courses-categories',
@@ -45,7 +51,7 @@ export class CoreCoursesCategoriesPage implements OnInit {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly nav = inject(CoreNavController);
 
-  readonly categoryId: number = Number(inject(CoreNavParams).get('categoryId')) || 0;
+  readonly categoryId: number = Number(inject(CoreNavParams<'CoreCoursesCategoriesPage'>).get('categoryId')) || 0;
   title = inject(CoreTranslateProvider).instant('core.courses.categories');
   currentCategory?: CoreCourseCategoryRecord;
   categories: CoreCourseCategoryRecord[] = [];

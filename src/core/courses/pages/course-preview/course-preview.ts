@@ -20,7 +20,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -31,6 +31,12 @@ import { CoreCoursesLoadErrorComponent } from '../../components/load-error/load-
 import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesCoursePreviewPage: { course: CoreCourseRecord; avoidOpenCourse?: boolean };
+  }
+}
 
 /** How long a new enrolment may take to show in the user's list, and how often the site is asked. */
 const ENROLMENT_LIMIT = 20000;
@@ -72,7 +78,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCoursesCoursePreviewPage'>);
   private readonly platform = inject(Platform);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -312,7 +318,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
   /** A key that was wrong stays in the field, so that a slip of the finger can be put right. */
   private async askForKey(password: string, error?: string): Promise<void> {
-    const { data } = await this.navigator.openModal<string>('CoreCoursesSelfEnrolPasswordPage', { password, error });
+    const { data }: CoreModalResult<string> = await this.navigator.openModal('CoreCoursesSelfEnrolPasswordPage', {
+      password,
+      error,
+    });
     if (data && !this.pageDestroyed) {
       await this.selfEnrolInCourse(data, this.currentInstanceId!);
     }

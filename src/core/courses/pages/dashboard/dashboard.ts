@@ -34,6 +34,12 @@ import {
   CoreCoursesDashboardProvider,
 } from '../../providers/dashboard';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesDashboardPage: {};
+  }
+}
+
 interface Refresher {
   complete(): void;
 }

@@ -11,6 +11,12 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 
 import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesMyCoursesPage: {};
+  }
+}
+
 /** The user's courses as a page of their own. */
 @Component({
   selector: 'page-core-courses-my-courses',

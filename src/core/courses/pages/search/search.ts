@@ -14,6 +14,12 @@ import { CoreCoursesCourseListItemComponent } from '../../components/course-list
 import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesSearchPage: {};
+  }
+}
+
 /** Searches all courses of the site. */
 @Component({
   selector: 'page-core-courses-search',

@@ -11,6 +11,12 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreCoursesSelfEnrolPasswordPage: { password?: string; error?: string };
+  }
+}
+
 /** Asks for the key of a course. It closes with what was typed. */
 @Component({
   selector: 'page-core-courses-self-enrol-password',
@@ -28,12 +34,12 @@ import { CoreNavParams } from '@providers/nav/page-view';
 })
 export class CoreCoursesSelfEnrolPasswordPage {
   private readonly modal = inject(CoreModalRef);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreCoursesSelfEnrolPasswordPage'>);
 
   /** What was typed before, when it was not the key. */
-  password = this.params.get<string | undefined>('password') ?? '';
+  password = this.params.get('password') ?? '';
   /** Ready text that says what was wrong with it. */
-  readonly error = this.params.get<string | undefined>('error');
+  readonly error = this.params.get('error');
 
   close(): void {
     void this.modal.dismiss();

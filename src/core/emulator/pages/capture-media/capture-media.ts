@@ -18,6 +18,12 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import type { CoreCaptureFailure, CoreCaptureParams } from '../../providers/capture';
 import { CoreAudioDrawer } from './audio-drawer';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreEmulatorCaptureMediaPage: CoreCaptureParams;
+  }
+}
+
 const CANCELLED: CoreCaptureFailure = { code: 3, message: 'Canceled.', cameraMessage: 'Camera cancelled' };
 const FAILED: CoreCaptureFailure = { code: 0, message: 'Not available.', cameraMessage: 'Camera not available' };
 
@@ -46,7 +52,7 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
   mediaBlob?: Blob;
   mediaUrl = '';
 
-  private readonly params = inject(CoreNavParams).data as CoreCaptureParams;
+  private readonly params = inject(CoreNavParams<'CoreEmulatorCaptureMediaPage'>).data as CoreCaptureParams;
   private readonly modal = inject(CoreModalRef);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);

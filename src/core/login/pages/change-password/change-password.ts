@@ -14,6 +14,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginChangePasswordPage: {};
+  }
+}
+
 /** Leads the user to the site's own page for a new password, because the site asks for one. */
 @Component({
   selector: 'page-core-change-password',

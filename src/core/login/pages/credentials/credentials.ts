@@ -25,6 +25,17 @@ import { CoreLoginSettingsButtonComponent } from '../../components/settings-butt
 import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginCredentialsPage: {
+      siteUrl: string;
+      siteConfig?: CoreSitePublicConfigRecord;
+      urlToOpen?: string;
+      username?: string;
+    };
+  }
+}
+
 /** Where the user signs in to one site with a user name and a password. */
 @Component({
   selector: 'page-core-login-credentials',
@@ -51,7 +62,7 @@ export class CoreLoginCredentialsPage implements OnInit {
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreLoginCredentialsPage'>);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -59,7 +70,7 @@ export class CoreLoginCredentialsPage implements OnInit {
   siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
   readonly urlToOpen?: string = this.params.get('urlToOpen');
   readonly credForm = inject(FormBuilder).nonNullable.group({
-    username: [this.params.get<string | undefined>('username') ?? '', Validators.required],
+    username: [this.params.get('username') ?? '', Validators.required],
     password: ['', Validators.required],
   });
 

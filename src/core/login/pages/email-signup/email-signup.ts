@@ -30,6 +30,12 @@ import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-ti
 import { type CoreFormErrorMessages, CoreLoginHelperProvider } from '../../providers/helper';
 import type { CoreLoginSignupData, CoreLoginSignupSettingsRecord } from '../../server';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginEmailSignupPage: { siteUrl: string };
+  }
+}
+
 const AUTH = 'email';
 
 /** Where a person without an account registers on a site by e-mail. */
@@ -64,7 +70,7 @@ export class CoreLoginEmailSignupPage implements OnInit {
   private readonly utils = inject(CoreUtilsProvider);
   private readonly ws = inject(CoreWSProvider);
 
-  readonly siteUrl: string = inject(CoreNavParams).get('siteUrl');
+  readonly siteUrl: string = inject(CoreNavParams<'CoreLoginEmailSignupPage'>).get('siteUrl');
   settingsLoaded = false;
   settings?: CoreLoginSignupSettingsRecord;
   siteConfig?: CoreSitePublicConfigRecord;

@@ -16,6 +16,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginForgottenPasswordPage: { siteUrl: string; username?: string };
+  }
+}
+
 /** Statuses with which the site says that it has sent nothing. */
 const FAILURES = ['emailpasswordconfirmnotsent', 'emailpasswordconfirmnoemail'];
 
@@ -38,13 +44,13 @@ export class CoreLoginForgottenPasswordPage {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreLoginForgottenPasswordPage'>);
   private readonly translate = inject(CoreTranslateProvider);
 
   readonly siteUrl: string = this.params.get('siteUrl');
   readonly myForm = inject(FormBuilder).nonNullable.group({
     field: ['username', Validators.required],
-    value: [this.params.get<string | undefined>('username') ?? '', Validators.required],
+    value: [this.params.get('username') ?? '', Validators.required],
   });
 
   async resetPassword(event: Event): Promise<void> {

@@ -5,6 +5,12 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginGatePage: { page: string; params: object };
+  }
+}
+
 /** Holds a page, with those that it leads to, over everything that is open. Only the page itself ends it. */
 @Component({
   selector: 'page-core-login-gate',
@@ -12,10 +18,10 @@ import { CoreNavParams } from '@providers/nav/page-view';
   template: '<core-nav [root]="page" [rootParams]="params" />',
 })
 export class CoreLoginGatePage implements OnDestroy {
-  private readonly navParams = inject(CoreNavParams);
+  private readonly navParams = inject(CoreNavParams<'CoreLoginGatePage'>);
 
   readonly page: string = this.navParams.get('page');
-  readonly params: Record<string, unknown> = this.navParams.get('params');
+  readonly params: object = this.navParams.get('params');
 
   private readonly modal = inject(CoreModalRef);
   /** A login in the browser ends it from outside. */

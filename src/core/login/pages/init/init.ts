@@ -10,6 +10,12 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginInitPage: {};
+  }
+}
+
 /** A site that keeps failing to open must not keep the user on the start screen. */
 const MAX_DECISIONS = 3;
 

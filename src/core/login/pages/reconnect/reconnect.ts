@@ -7,6 +7,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreNetworkError } from '@classes/errors';
+import type { CorePageName } from '@classes/pages';
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -23,6 +24,20 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
 import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
 import { CoreLoginHelperProvider } from '../../providers/helper';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginReconnectPage: {
+      siteId: string;
+      siteUrl: string;
+      infoSiteUrl: string;
+      siteConfig?: CoreSitePublicConfigRecord;
+      pageName?: CorePageName;
+      pageParams?: object;
+      urlToOpen?: string;
+    };
+  }
+}
 
 /** Where the user of a stored account signs in again, and goes on where the session had ended. */
 @Component({
@@ -58,14 +73,14 @@ export class CoreLoginReconnectPage implements OnInit {
   /** The page stands over the open application, to which the user returns. */
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly nav = inject(CoreNavController);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreLoginReconnectPage'>);
   private readonly sites = inject(CoreSitesProvider);
 
   readonly siteId: string = this.params.get('siteId');
   readonly infoSiteUrl: string = this.params.get('infoSiteUrl');
   readonly siteConfig?: CoreSitePublicConfigRecord = this.params.get('siteConfig');
-  readonly pageName?: string = this.params.get('pageName');
-  readonly pageParams?: Record<string, unknown> = this.params.get('pageParams');
+  readonly pageName?: CorePageName = this.params.get('pageName');
+  readonly pageParams?: object = this.params.get('pageParams');
   readonly urlToOpen?: string = this.params.get('urlToOpen');
   siteUrl: string = this.params.get('siteUrl');
 

@@ -11,6 +11,12 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginSiteErrorPage: { siteUrl: string; issue?: string };
+  }
+}
+
 /** Tells the user that there is no usable site at an address, and what to do about it. */
 @Component({
   selector: 'page-core-login-site-error',
@@ -28,10 +34,10 @@ import { CoreNavParams } from '@providers/nav/page-view';
 })
 export class CoreLoginSiteErrorPage {
   private readonly modal = inject(CoreModalRef);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreLoginSiteErrorPage'>);
 
   readonly siteUrl: string = this.params.get('siteUrl');
-  readonly issue: string = this.params.get('issue');
+  readonly issue: string | undefined = this.params.get('issue');
 
   closeModal(): void {
     void this.modal.dismiss();

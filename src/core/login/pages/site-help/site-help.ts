@@ -9,6 +9,12 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginSiteHelpPage: {};
+  }
+}
+
 /** Helps with finding and entering the address of a site. */
 @Component({
   selector: 'page-core-login-site-help',

@@ -17,6 +17,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginSitePolicyPage: { siteId: string };
+  }
+}
+
 /** Web views don't show them; the link hands them to the system. */
 const DOCUMENTS = /\.(pdf|docx?|odt|rtf|pages|epub)([?#]|$)/i;
 
@@ -53,7 +59,7 @@ export class CoreLoginSitePolicyPage implements OnInit {
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly sites = inject(CoreSitesProvider);
 
-  readonly siteId: string = inject(CoreNavParams).get('siteId');
+  readonly siteId: string = inject(CoreNavParams<'CoreLoginSitePolicyPage'>).get('siteId');
   sitePolicy = '';
   showInline = false;
   policyLoaded = false;

@@ -22,6 +22,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginSitePage: { showKeyboard?: boolean };
+  }
+}
+
 type FixedDisplay = 'list' | 'listnourl' | 'select' | 'buttons';
 
 const FIXED_DISPLAYS = ['list', 'listnourl', 'select', 'buttons'];
@@ -53,7 +59,7 @@ export class CoreLoginSitePage {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
 
-  readonly showKeyboard = !!inject(CoreNavParams).get('showKeyboard');
+  readonly showKeyboard = !!inject(CoreNavParams<'CoreLoginSitePage'>).get('showKeyboard');
   readonly fixedSites = this.loginHelper.hasSeveralFixedSites()
     ? (this.loginHelper.getFixedSites() as CoreFixedSite[])
     : undefined;

@@ -22,6 +22,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreLoginSettingsButtonComponent } from '../../components/settings-button/settings-button';
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreLoginSitesPage: {};
+  }
+}
+
 /** The accounts stored on the device. */
 @Component({
   selector: 'page-core-login-sites',

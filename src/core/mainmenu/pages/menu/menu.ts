@@ -13,9 +13,15 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
 import { CoreMainMenuProvider } from '../../providers/mainmenu';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreMainMenuPage: { redirectPage?: string; redirectParams?: object; urlToOpen?: string };
+  }
+}
+
 interface Redirect {
   redirectPage: string;
-  redirectParams?: Record<string, unknown>;
+  redirectParams?: object;
 }
 
 /** The root page of a signed-in site: a row of tabs, each with a stack of its own. */
@@ -36,7 +42,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   showTabs = false;
   readonly tabsPlacement = 'bottom';
   redirectPage = '';
-  redirectParams: Record<string, unknown> = {};
+  redirectParams: object = {};
   isOnline = true;
   /** The connection changed a moment ago. */
   showNetwork = false;
@@ -47,7 +53,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreMainMenuPage'>);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
   private readonly mainMenuId = this.app.getMainMenuId();
@@ -60,7 +66,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
     this.handlers = handlers;
     this.updateTabs();
   });
-  private readonly redirectObserver = this.events.on<Redirect>(
+  private readonly redirectObserver = this.events.on(
     CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
     (redirect) => this.redirect(redirect),
     this.siteId,

@@ -21,6 +21,12 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
 import { type CoreMainMenuCustomItem, CoreMainMenuProvider } from '../../providers/mainmenu';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreMainMenuMorePage: {};
+  }
+}
+
 /** The last tab of the main menu: the account, and everything that has no tab of its own. */
 @Component({
   selector: 'page-core-mainmenu-more',
@@ -86,7 +92,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   }
 
   openHandler({ page, pageParams }: CoreMainMenuHandlerData): void {
-    void this.nav.push(page, pageParams);
+    void this.nav.pushByName(page, pageParams);
   }
 
   openItem({ label, url }: CoreMainMenuCustomItem): void {

@@ -24,6 +24,12 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreSettingsHelper } from '../../providers/helper';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreSettingsGeneralPage: {};
+  }
+}
+
 /** Height of a letter in pixels at the normal text size. */
 const LETTER = 16 * 1.4;
 

@@ -15,30 +15,45 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CorePagesProvider } from '@providers/nav/pages';
 
-import { CoreSettingsDelegate, type CoreSettingsHandlerData } from '../../providers/delegate';
+import { CoreSettingsDelegate } from '../../providers/delegate';
 
-const GENERAL: CoreSettingsHandlerData = {
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreSettingsListPage: { page?: string };
+  }
+}
+
+/** A build may come without the page. */
+interface Entry {
+  title: string;
+  icon?: string;
+  class?: string;
+  page: string;
+  params?: object;
+}
+
+const GENERAL: Entry = {
   title: 'core.settings.general',
   icon: 'options',
   page: 'CoreSettingsGeneralPage',
 };
-const SPACE_USAGE: CoreSettingsHandlerData = {
+const SPACE_USAGE: Entry = {
   title: 'core.settings.spaceusage',
   icon: 'pie-chart',
   page: 'CoreSettingsSpaceUsagePage',
 };
-const SYNCHRONISATION: CoreSettingsHandlerData = {
+const SYNCHRONISATION: Entry = {
   title: 'core.settings.synchronization',
   icon: 'sync',
   page: 'CoreSettingsSynchronizationPage',
 };
-const SHARED_FILES: CoreSettingsHandlerData = {
+const SHARED_FILES: Entry = {
   title: 'core.sharedfiles.sharedfiles',
   icon: 'folder',
   page: 'CoreSharedFilesListPage',
   params: { manage: true },
 };
-const ABOUT: CoreSettingsHandlerData = {
+const ABOUT: Entry = {
   title: 'core.settings.about',
   icon: 'information-circle',
   page: 'CoreSettingsAboutPage',
@@ -66,9 +81,9 @@ export class CoreSettingsListPage {
 
   private readonly pages = inject(CorePagesProvider);
   /** Page of the entry that was opened last. */
-  selectedPage?: string = inject(CoreNavParams).get('page');
+  selectedPage?: string = inject(CoreNavParams<'CoreSettingsListPage'>).get('page');
   /** Entries of features. */
-  readonly handlers = inject(CoreSettingsDelegate).getHandlers();
+  readonly handlers: Entry[] = inject(CoreSettingsDelegate).getHandlers();
   /** Only there do other applications leave their files for the user to look after. */
   readonly isIOS = inject(CoreAppProvider).isIOS();
 
@@ -94,8 +109,8 @@ export class CoreSettingsListPage {
     }
   }
 
-  openHandler(page: string, params?: Record<string, unknown>): void {
+  openHandler(page: string, params?: object): void {
     this.selectedPage = page;
-    this.splitView.push(page, params);
+    this.splitView.pushByName(page, params);
   }
 }

@@ -2,6 +2,7 @@ import { Component, Directive, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
+import type { CorePageName } from '@classes/pages';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -25,10 +26,10 @@ abstract class LinkItem {
   abstract readonly show: boolean;
   abstract readonly icon: string;
   abstract readonly title: string;
-  protected abstract readonly page: string;
+  protected abstract readonly page: CorePageName;
 
   open(): void {
-    void this.nav.push(this.page);
+    void this.nav.pushByName(this.page);
   }
 }
 

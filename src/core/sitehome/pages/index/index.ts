@@ -15,6 +15,12 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreSiteHomeIndexComponent } from '../../components/index/index';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreSiteHomeIndexPage: { module?: CoreCourseModuleRecord; modParams?: Record<string, unknown> };
+  }
+}
+
 /** The site's front page on a page of its own, with one of its activities opened over it where one was asked for. */
 @Component({
   selector: 'page-core-sitehome-index',
@@ -34,8 +40,8 @@ export class CoreSiteHomeIndexPage {
   @ViewChild(CoreSiteHomeIndexComponent) siteHomeComponent?: CoreSiteHomeIndexComponent;
 
   constructor() {
-    const params = inject(CoreNavParams);
-    const module = params.get<CoreCourseModuleRecord | undefined>('module');
+    const params = inject(CoreNavParams<'CoreSiteHomeIndexPage'>);
+    const module = params.get('module');
 
     if (module) {
       void inject(CoreCourseHelperProvider).openModule(

@@ -9,6 +9,12 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreViewerIframePage: { title?: string; url: string; autoLogin?: string };
+  }
+}
+
 /** Shows a web page inside the application. */
 @Component({
   selector: 'page-core-viewer-iframe',
@@ -27,16 +33,16 @@ import { CoreSitesProvider } from '@providers/sites';
     </ion-content>`,
 })
 export class CoreViewerIframePage implements OnInit {
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreViewerIframePage'>);
   private readonly sites = inject(CoreSitesProvider);
 
-  readonly title = this.params.get<string>('title');
+  readonly title = this.params.get('title');
   /** Set once it is known whether the page opens with the user signed in. */
   url?: string;
 
   async ngOnInit(): Promise<void> {
-    const url = this.params.get<string>('url');
-    const autoLogin = this.params.get<string>('autoLogin') || 'check';
+    const url = this.params.get('url');
+    const autoLogin = this.params.get('autoLogin') || 'check';
     const site = this.sites.getCurrentSite();
     const signIn = autoLogin === 'yes' || (autoLogin === 'check' && site?.containsUrl(url));
 

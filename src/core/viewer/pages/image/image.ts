@@ -10,6 +10,17 @@ import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreViewerImagePage: {
+      title?: string;
+      image?: string;
+      component?: string | null;
+      componentId?: string | number | null;
+    };
+  }
+}
+
 /** Shows a picture over the whole screen. It can be enlarged with two fingers, a double tap, the enter key, or the wheel with Ctrl. */
 @Component({
   selector: 'page-core-viewer-image',
@@ -19,12 +30,12 @@ import { CoreTranslateProvider } from '@providers/translate';
 })
 export class CoreViewerImagePage {
   private readonly modal = inject(CoreModalRef);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreViewerImagePage'>);
 
-  readonly title = this.params.get<string>('title') || inject(CoreTranslateProvider).instant('core.imageviewer');
-  readonly image = this.params.get<string>('image');
-  readonly component = this.params.get<string>('component');
-  readonly componentId = this.params.get<string | number>('componentId');
+  readonly title = this.params.get('title') || inject(CoreTranslateProvider).instant('core.imageviewer');
+  readonly image = this.params.get('image');
+  readonly component = this.params.get('component');
+  readonly componentId = this.params.get('componentId');
 
   @ViewChild('pane') private pane!: ElementRef<HTMLElement>;
   @ViewChild('picture') private picture!: ElementRef<HTMLImageElement>;

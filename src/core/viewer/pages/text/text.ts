@@ -11,6 +11,22 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreViewerTextPage: {
+      title: string;
+      content: string;
+      component?: string;
+      componentId?: string | number;
+      files?: CoreSiteFile[];
+      filter?: boolean;
+      contextLevel?: string;
+      instanceId?: string | number;
+      courseId?: number;
+    };
+  }
+}
+
 /** Shows a text of a site, with its files, over the whole screen. */
 @Component({
   selector: 'page-core-viewer-text',
@@ -19,17 +35,17 @@ import { CoreNavParams } from '@providers/nav/page-view';
 })
 export class CoreViewerTextPage {
   private readonly modal = inject(CoreModalRef);
-  private readonly params = inject(CoreNavParams);
+  private readonly params = inject(CoreNavParams<'CoreViewerTextPage'>);
 
-  readonly title = this.params.get<string>('title');
-  readonly content = this.params.get<string>('content');
-  readonly component = this.params.get<string>('component');
-  readonly componentId = this.params.get<string | number>('componentId');
-  readonly files = this.params.get<CoreSiteFile[] | undefined>('files');
-  readonly filter = this.params.get<boolean>('filter');
-  readonly contextLevel = this.params.get<string>('contextLevel');
-  readonly instanceId = this.params.get<string | number>('instanceId');
-  readonly courseId = this.params.get<number>('courseId');
+  readonly title = this.params.get('title');
+  readonly content = this.params.get('content');
+  readonly component = this.params.get('component');
+  readonly componentId = this.params.get('componentId');
+  readonly files = this.params.get('files');
+  readonly filter = this.params.get('filter');
+  readonly contextLevel = this.params.get('contextLevel');
+  readonly instanceId = this.params.get('instanceId');
+  readonly courseId = this.params.get('courseId');
 
   closeModal(): void {
     void this.modal.dismiss();

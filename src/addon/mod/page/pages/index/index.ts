@@ -4,10 +4,16 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { CoreCourseIndexPage } from '@core/course/classes/index-page';
+import { CoreCourseIndexPage, type CoreCourseIndexPageParams } from '@core/course/classes/index-page';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 
 import { AddonModPageIndexComponent } from '../../components/index/index';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModPageIndexPage: CoreCourseIndexPageParams;
+  }
+}
 
 @Component({
   selector: 'page-addon-mod-page-index',
