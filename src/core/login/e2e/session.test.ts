@@ -79,7 +79,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
   other.world.courses.forEach((course) => (course.fullname = `Southfield ${course.id}`));
   try {
     const content = site.functionNames.filter((name) => !/^(core_auth|core_site|tool_mobile)_/.test(name));
-    content.forEach((name) => site.faults.set(name, { kind: 'late', ms: 4000 }));
+    const answers = content.map((name) => site.hold(name));
     await signIn();
     await app.getByRole('tab', { name: 'More' }).click();
     await app.getByText('Switch account').click();
@@ -97,6 +97,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     await app.getByPlaceholder('Password').fill('practice');
     await app.getByRole('button', { name: 'Log in' }).click();
     await expect(app.getByText('Southfield 2').first()).toBeVisible();
+    answers.forEach((release) => release());
     await expect.poll(() => late).toBe(true);
     await expect(app.getByText('Cell biology')).toHaveCount(0);
     await app.getByRole('tab', { name: 'More' }).click();
@@ -106,7 +107,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
 
     await app.getByRole('button', { name: 'Delete' }).click();
     await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
-    await app.getByRole('button', { name: 'OK', exact: true }).click();
+    await app.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
     await expect(app.getByText('Mina Sato')).toHaveCount(0);
     await app.getByRole('heading', { name: 'Ada Okafor' }).click();
     await app.getByRole('tab', { name: 'More' }).click();
