@@ -14,6 +14,7 @@ import { CoreIconComponent } from './icon/icon';
 import { CoreIframeComponent } from './iframe/iframe';
 import { CoreInfiniteLoadingComponent } from './infinite-loading/infinite-loading';
 import { CoreInputErrorsComponent } from './input-errors/input-errors';
+import { CoreLoadedComponent } from './loaded/loaded';
 import { CoreLoadingComponent } from './loading/loading';
 import { CoreLocalFileComponent } from './local-file/local-file';
 import { CoreMarkRequiredComponent } from './mark-required/mark-required';
@@ -52,6 +53,7 @@ export const CoreComponentsModule = [
   CoreIframeComponent,
   CoreInfiniteLoadingComponent,
   CoreInputErrorsComponent,
+  CoreLoadedComponent,
   CoreLoadingComponent,
   CoreLocalFileComponent,
   CoreMarkRequiredComponent,
@@ -90,6 +92,7 @@ export { CoreIconComponent } from './icon/icon';
 export { CoreIframeComponent } from './iframe/iframe';
 export { CoreInfiniteLoadingComponent } from './infinite-loading/infinite-loading';
 export { CoreInputErrorsComponent } from './input-errors/input-errors';
+export { CoreLoadedComponent } from './loaded/loaded';
 export { CoreLoadingComponent } from './loading/loading';
 export { CoreLocalFileComponent } from './local-file/local-file';
 export { CoreMarkRequiredComponent } from './mark-required/mark-required';
