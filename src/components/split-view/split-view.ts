@@ -10,6 +10,7 @@ import {
   signal,
 } from '@angular/core';
 
+import { CoreFillDirective } from '@directives/fill';
 import { isInLandmark } from '@directives/landmark';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -48,6 +49,7 @@ const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
       }
     </div>`,
   styleUrl: 'split-view.scss',
+  hostDirectives: [CoreFillDirective],
 })
 export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   /**
@@ -116,16 +118,23 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     return this.on();
   }
 
-  /** Opens a page beside the list or, on a narrow screen, over it. */
-  push(pageName: string, params: Record<string, unknown> = {}): void {
+  /**
+   * Opens a page beside the list or, on a narrow screen, over it.
+   *
+   * @returns Whether it has opened: the user may stay with what is being written in another entry.
+   */
+  async push(pageName: string, params: Record<string, unknown> = {}): Promise<boolean> {
     if (!this.isOn()) {
-      void this.masterNav?.push(pageName, params);
-    } else if (this.detail) {
-      void this.detail.nav.setRoot(pageName, params);
-    } else {
-      this.detailPage = pageName;
-      this.detailParams = params;
+      return !!(await this.masterNav?.push(pageName, params));
     }
+    if (this.detail) {
+      return this.detail.nav.setRoot(pageName, params);
+    }
+    // The pane begins with it.
+    this.detailPage = pageName;
+    this.detailParams = params;
+
+    return true;
   }
 
   /** Nothing in the list is open any more. */

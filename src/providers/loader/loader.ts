@@ -25,6 +25,8 @@ export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
   /** Called with each answer that the screen is to show, for what follows from it. */
   show?(value: T): void;
   isEmpty?(value: T): boolean;
+  /** The user has begun to change what is shown. It then stays as it is until the user asks for something newer. */
+  isEdited?(): boolean;
   /** Translation key of the failure, for an error without words of its own. */
   errorMessage: string;
 }
@@ -147,6 +149,9 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
    * when asking the site from time to time.
    */
   async reload(askSite = false): Promise<void> {
+    if (this.isEdited) {
+      return;
+    }
     const all = askSite || !!this.waiting?.askSite;
     if (this.page?.isShown === false) {
       this.waiting = { askSite: all };
@@ -171,6 +176,10 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     }
   }
 
+  private get isEdited(): boolean {
+    return this.hasValue && !!this.options.isEdited?.();
+  }
+
   protected describe(preSets: CoreSiteWSPreSets, _isAsked: boolean): Load {
     return { siteId: this.siteId, preSets } as Load;
   }
@@ -191,7 +200,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     const load = this.describe(preSets, isAsked);
     try {
       const value = await this.options.fetch(load);
-      if (this.destroyed) {
+      if (this.destroyed || (!isAsked && this.isEdited)) {
         return;
       }
       if (request > this.overtaken && !this.isOutdated(value, load, isAsked)) {

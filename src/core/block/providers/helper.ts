@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreBlockRecord } from '../server';
@@ -10,17 +11,26 @@ export class CoreBlockHelperProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** A site without this function has no blocks to give. */
-  async getBlocksOfCourse(courseId: number): Promise<CoreBlockRecord[]> {
-    const site = await this.sites.getSite();
+  async getBlocksOfCourse(
+    courseId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreBlockRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    if (!site.wsAvailable('core_block_get_course_blocks')) {
+      return [];
+    }
+    const { blocks } = await site.read(
+      'core_block_get_course_blocks',
+      { courseid: courseId },
+      { cacheKey: blocksKey(courseId), ...preSets },
+    );
 
-    return site.wsAvailable('core_block_get_course_blocks')
-      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) }))
-          .blocks
-      : [];
+    return blocks;
   }
 
-  async invalidateBlocksOfCourse(courseId: number): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(blocksKey(courseId));
+  async invalidateBlocksOfCourse(courseId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(blocksKey(courseId));
   }
 }
 

@@ -1,6 +1,5 @@
 import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
 import type { CoreSyncResult } from '@providers/sync-base';
 
@@ -19,7 +18,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** The activity has work that has not been sent yet. */
   hasOffline = false;
-  syncIcon = 'spinner';
+  syncIcon = 'sync';
   /** The type's name in the user's language. */
   moduleName = '';
 
@@ -78,11 +77,6 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
       }
     }
     await super.refresh(sync);
-  }
-
-  protected override async loadContent(refresh: boolean, sync: boolean, preSets?: CoreSiteWSPreSets): Promise<void> {
-    this.syncIcon = 'spinner';
-    await super.loadContent(refresh, sync, preSets);
     this.syncIcon = 'sync';
   }
 }

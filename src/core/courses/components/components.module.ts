@@ -2,7 +2,6 @@ import { CoreCoursesCourseListItemComponent } from './course-list-item/course-li
 import { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
 import { CoreCoursesFilterComponent } from './filter/filter';
 import { CoreCoursesGridComponent } from './grid/grid';
-import { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
 
 /** The components that show courses, for the `imports` of a screen. */
@@ -11,7 +10,6 @@ export const CoreCoursesComponentsModule = [
   CoreCoursesCourseProgressComponent,
   CoreCoursesFilterComponent,
   CoreCoursesGridComponent,
-  CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
 ] as const;
 
@@ -20,5 +18,4 @@ export { CoreCoursesCourseListItemComponent } from './course-list-item/course-li
 export { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
 export { CoreCoursesFilterComponent } from './filter/filter';
 export { CoreCoursesGridComponent } from './grid/grid';
-export { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 export { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';

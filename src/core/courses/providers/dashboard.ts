@@ -38,18 +38,23 @@ export class CoreCoursesDashboardProvider {
     this.blockHost = blockHost;
   }
 
+  /** A site that wants none lists it among the features that it disables; the user's courses stand in for it. */
+  isDisabledInSite(): boolean {
+    return !!this.sites.getCurrentSite()?.isFeatureDisabled('CoreCourses_dashboard');
+  }
+
   /** Whether the site keeps a dashboard for each user. */
   hasDashboardBlocks(): boolean {
     return !!this.sites.getCurrentSite()?.wsAvailable('core_courses_get_dashboard_blocks');
   }
 
-  async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
-    const site = await this.sites.getSite();
+  async getDashboardBlocks(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
+    const site = await this.sites.getSite(siteId);
 
     return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, ...preSets })).blocks;
   }
 
-  async invalidateDashboardBlocks(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(BLOCKS_KEY);
+  async invalidateDashboardBlocks(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(BLOCKS_KEY);
   }
 }

@@ -31,16 +31,16 @@ export class CoreSiteHomeProvider {
     // The dashboard waits for the answer, so that what was known last time has to do.
     const preSets = { acceptStale: true };
     const [items, section] = await Promise.all([
-      this.getItems(preSets).catch(() => []),
-      this.getFrontPageSection(preSets).catch(() => undefined),
+      this.getItems(site.getId(), preSets).catch(() => []),
+      this.getFrontPageSection(site.getId(), preSets).catch(() => undefined),
     ]);
 
     return items.length > 0 || !!section?.hasContent;
   }
 
   /** Names of the lines that the front page lists below its section, in order. */
-  async getItems(preSets: CoreSiteWSPreSets = {}): Promise<string[]> {
-    const { items, newsforumid } = await this.readItems(preSets);
+  async getItems(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<string[]> {
+    const { items, newsforumid } = await this.readItems(siteId, preSets);
 
     return items.filter((item) => (item === 'news' ? !!newsforumid : this.isLinkOffered(item)));
   }
@@ -60,51 +60,56 @@ export class CoreSiteHomeProvider {
     }
   }
 
-  getFrontPageSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(FRONT_PAGE_SECTION, preSets);
+  getFrontPageSection(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(FRONT_PAGE_SECTION, siteId, preSets);
   }
 
-  getMenuSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(MENU_SECTION, preSets);
+  getMenuSection(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(MENU_SECTION, siteId, preSets);
   }
 
   /** The activity that holds the site's news. */
-  async getNewsForum(): Promise<CoreCourseModuleRecord | undefined> {
+  async getNewsForum(siteId?: string): Promise<CoreCourseModuleRecord | undefined> {
     const preSets = { acceptStale: true };
-    const { newsforumid } = await this.readItems(preSets);
+    const { newsforumid } = await this.readItems(siteId, preSets);
     if (!newsforumid) {
       return undefined;
     }
-    const sections = await this.getSections(preSets);
+    const sections = await this.getSections(siteId, preSets);
 
     return sections
       .flatMap(({ modules }) => modules)
       .find(({ modname, instance }) => modname === 'forum' && instance === newsforumid);
   }
 
-  async invalidate(): Promise<void> {
-    const site = await this.sites.getSite();
+  async invalidate(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await Promise.all([
       site.invalidateWsCacheForKey(ITEMS_KEY),
       this.course.invalidateSections(site.getSiteHomeId(), site.getId()),
     ]);
   }
 
-  private async readItems(preSets: CoreSiteWSPreSets): Promise<CoreSiteHomeItemsRecord> {
-    const site = await this.sites.getSite();
+  private async readItems(siteId: string | undefined, preSets: CoreSiteWSPreSets): Promise<CoreSiteHomeItemsRecord> {
+    const site = await this.sites.getSite(siteId);
 
     return site.wsAvailable('core_sitehome_get_items')
       ? site.read('core_sitehome_get_items', {}, { cacheKey: ITEMS_KEY, ...preSets })
       : { items: [] };
   }
 
-  private async getSection(number: number, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return (await this.getSections(preSets)).find((candidate) => candidate.section === number);
+  private async getSection(
+    number: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<CoreCourseSectionRecord | undefined> {
+    return (await this.getSections(siteId, preSets)).find((candidate) => candidate.section === number);
   }
 
-  private async getSections(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord[]> {
-    const siteHomeId = this.sites.getCurrentSiteHomeId();
-    const sections = await this.course.getSections(siteHomeId, false, true, undefined, preSets);
+  private async getSections(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const siteHomeId = site.getSiteHomeId();
+    const sections = await this.course.getSections(siteHomeId, false, true, site.getId(), preSets);
     this.courseHelper.addHandlerDataForModules(sections, siteHomeId);
 
     return sections;

@@ -27,9 +27,10 @@ export class AddonBlockTimelineProvider {
   async getEvents(
     courseId?: number,
     after?: AddonBlockTimelineEventRecord,
+    siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonBlockTimelineEvents> {
-    const site = await this.sites.getSite();
+    const site = await this.sites.getSite(siteId);
 
     return this.toEvents(
       await site.read(
@@ -43,9 +44,10 @@ export class AddonBlockTimelineProvider {
   /** The first page of each course, by course id. */
   async getEventsByCourses(
     courseIds: number[],
+    siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<Map<number, AddonBlockTimelineEvents>> {
-    const site = await this.sites.getSite();
+    const site = await this.sites.getSite(siteId);
     const { courses } = await site.read(
       'core_calendar_get_action_events_by_courses',
       { ...PAGE, courseids: courseIds },
@@ -55,8 +57,8 @@ export class AddonBlockTimelineProvider {
     return new Map(courses.map((page) => [page.courseid, this.toEvents(page)]));
   }
 
-  async invalidate(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+  async invalidate(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(CACHE_KEY);
   }
 
   private toEvents({ events, canloadmore }: AddonBlockTimelinePageRecord): AddonBlockTimelineEvents {

@@ -74,7 +74,7 @@ test("an answer from before the enrolment doesn't offer it again", async () => {
   vi.spyOn(courses, 'invalidateUserCourses').mockReturnValue(new Promise(() => undefined));
   vi.spyOn(courses, 'selfEnrol').mockResolvedValue();
 
-  const loaded = page.getCourse();
+  const loaded = page.ngOnInit();
   await page.selfEnrolInCourse('', 71);
   answer([]);
   await loaded;
