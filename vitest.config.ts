@@ -12,6 +12,7 @@ export default defineConfig({
         replacement: `${folder('src')}/$1/`,
       },
       { find: /^@site\//, replacement: `${folder('site')}/` },
+      { find: /^\.@/, replacement: `${folder('src')}/` },
     ],
   },
   test: {

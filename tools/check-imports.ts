@@ -20,7 +20,11 @@ const ALIASES: [prefix: string, folder: string][] = [
     (name): [string, string] => [`@${name}/`, `src/${name}/`],
   ),
   ['@site/', 'site/'],
+  // Only the compiler reads what is imported this way.
+  ['.@', 'src/'],
 ];
+/** The lists of screen parts that a layer or a feature offers. */
+const LIST = /\/(components|directives|pipes)\.module$/;
 
 /** Types are gone before the application runs, so importing them ties nothing together. */
 const IMPORT =
@@ -42,8 +46,13 @@ export function checkImports(): string[] {
       if (!target) {
         continue;
       }
+      if (LIST.test(from ?? '') && from.startsWith('@')) {
+        problems.push(
+          `${file} brings every part of a list along: import it from ".${from}", and single parts from theirs`,
+        );
+      }
       // What is loaded later can't make a circle at start.
-      if (from && !onlyTypes(names)) {
+      if (from && !from.startsWith('.@') && !onlyTypes(names)) {
         targets.push(target);
       }
       if (/^site\/|\/(practice|e2e|testing)\/|\/practice$/.test(target)) {

@@ -2,7 +2,7 @@ import { Component, type ElementRef, afterRenderEffect, computed, inject, signal
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { distinctUntilChanged, filter, fromEvent, merge, switchMap, throttleTime, timer } from 'rxjs';
 
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { WebDatabases, type WebDatabasesState } from '@platform/database/web-databases';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';

@@ -30,19 +30,3 @@ export const CoreDirectivesModule = [
   CoreUserLinkDirective,
   CoreVirtualForDirective,
 ] as const;
-
-// The compiler reaches each of them through this file, which is the one that screens import.
-export { CoreAutoFocusDirective } from './auto-focus';
-export { CoreAutoRowsDirective } from './auto-rows';
-export { CoreBackButtonDirective } from './back-button';
-export { CoreDownloadFileDirective } from './download-file';
-export { CoreExternalContentDirective } from './external-content';
-export { CoreFabDirective } from './fab';
-export { CoreFormatTextDirective } from './format-text/format-text';
-export { CoreKeepKeyboardDirective } from './keep-keyboard';
-export { CoreLandmarkDirective } from './landmark';
-export { CoreLinkDirective } from './link';
-export { CoreLongPressDirective } from './long-press';
-export { CoreSupressEventsDirective } from './supress-events';
-export { CoreUserLinkDirective } from './user-link';
-export { CoreVirtualForDirective } from './virtual-for';

@@ -22,15 +22,3 @@ export const CorePipesModule = [
   CoreToLocaleStringPipe,
   CoreTranslatePipe,
 ] as const;
-
-// The compiler reaches each of them through this file, which is the one that screens import.
-export { CoreBytesToSizePipe } from './bytes-to-size';
-export { CoreCreateLinksPipe } from './create-links';
-export { CoreDateDayOrTimePipe } from './date-day-or-time';
-export { CoreDurationPipe } from './duration';
-export { CoreFormatDatePipe } from './format-date';
-export { CoreNoTagsPipe } from './no-tags';
-export { CoreSecondsToHMSPipe } from './seconds-to-hms';
-export { CoreTimeAgoPipe } from './time-ago';
-export { CoreToLocaleStringPipe } from './to-locale-string';
-export { CoreTranslatePipe } from './translate';

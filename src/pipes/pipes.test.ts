@@ -6,13 +6,11 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { loadDateNames } from '@providers/utils/date-names';
 
 import { createServices, inServices } from '../testing/services';
-import {
-  CoreDateDayOrTimePipe,
-  CoreFormatDatePipe,
-  CoreSecondsToHMSPipe,
-  CoreTimeAgoPipe,
-  CoreToLocaleStringPipe,
-} from './pipes.module';
+import { CoreDateDayOrTimePipe } from './date-day-or-time';
+import { CoreFormatDatePipe } from './format-date';
+import { CoreSecondsToHMSPipe } from './seconds-to-hms';
+import { CoreTimeAgoPipe } from './time-ago';
+import { CoreToLocaleStringPipe } from './to-locale-string';
 
 const services = createServices();
 const make = <T>(type: Type<T>): T => inServices(services, () => new type());

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 
-import { CoreSplitViewComponent } from '@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 

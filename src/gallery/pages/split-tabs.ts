@@ -3,7 +3,7 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
-import { CoreSplitViewComponent } from '@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
 
 import { GALLERY_PARTS } from '../gallery-page';
 

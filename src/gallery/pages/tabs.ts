@@ -1,6 +1,6 @@
 import { Component, ViewChild } from '@angular/core';
 
-import { CoreTabsComponent } from '@components/components.module';
+import { CoreTabsComponent } from '@components/tabs/tabs';
 
 import { GALLERY_PARTS } from '../gallery-page';
 

@@ -3,9 +3,9 @@ import { ReactiveFormsModule, Validators } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { AddonUserProfileFieldBase } from './base';
 

@@ -3,10 +3,10 @@ import { ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/form
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { AddonUserProfileFieldBase } from './base';
 

@@ -10,8 +10,3 @@ export const CoreBlockComponentsModule = [
   CoreBlockOnlyTitleComponent,
   CoreBlockPreRenderedComponent,
 ] as const;
-
-export { CoreBlockComponent } from './block/block';
-export { CoreBlockCourseBlocksComponent } from './course-blocks/course-blocks';
-export { CoreBlockOnlyTitleComponent } from './only-title/only-title';
-export { CoreBlockPreRenderedComponent } from './pre-rendered/pre-rendered';

@@ -18,13 +18,3 @@ export const CoreCourseComponentsModule = [
   CoreCourseTagAreaComponent,
   CoreCourseUnsupportedModuleComponent,
 ] as const;
-
-// The compiler reaches each of them through this file, which is the one that screens import.
-export { CoreCourseFormatComponent } from './format/format';
-export { CoreCourseIndexComponent } from './index/index';
-export { CoreCourseModuleComponent } from './module/module';
-export { CoreCourseModuleCompletionComponent } from './module-completion/module-completion';
-export { CoreCourseModuleDescriptionComponent } from './module-description/module-description';
-export { CoreCourseModuleIconComponent } from './module-icon/module-icon';
-export { CoreCourseTagAreaComponent } from './tag-area/tag-area';
-export { CoreCourseUnsupportedModuleComponent } from './unsupported-module/unsupported-module';

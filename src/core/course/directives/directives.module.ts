@@ -2,5 +2,3 @@ import { CoreCourseDownloadModuleMainFileDirective } from './download-module-mai
 
 /** The directives of course contents, for the `imports` of a screen. */
 export const CoreCourseDirectivesModule = [CoreCourseDownloadModuleMainFileDirective] as const;
-
-export { CoreCourseDownloadModuleMainFileDirective } from './download-module-main-file';

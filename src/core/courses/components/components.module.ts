@@ -14,11 +14,3 @@ export const CoreCoursesComponentsModule = [
   CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
 ] as const;
-
-// The compiler reaches each of them through this file, which is the one that screens import.
-export { CoreCoursesCourseListItemComponent } from './course-list-item/course-list-item';
-export { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
-export { CoreCoursesFilterComponent } from './filter/filter';
-export { CoreCoursesGridComponent } from './grid/grid';
-export { CoreCoursesLoadErrorComponent } from './load-error/load-error';
-export { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';

@@ -2,10 +2,11 @@ import { Component, type OnChanges, type SimpleChanges, ViewChild, inject } from
 import { FormsModule } from '@angular/forms';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
 import { CoreBlockDownloadCoursesComponent } from '@core/block/components/download-courses/download-courses';
-import { CoreCoursesComponentsModule, CoreCoursesFilterComponent } from '@core/courses/components/components.module';
+import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
+import { CoreCoursesFilterComponent } from '@core/courses/components/filter/filter';
 import {
   type CoreCoursesGroup,
   type CoreCoursesPrefetchData,
@@ -13,7 +14,7 @@ import {
   newPrefetchData,
 } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreConfigProvider } from '@providers/config';
 
 import type { AddonBlockMyOverviewConfig } from '../server';

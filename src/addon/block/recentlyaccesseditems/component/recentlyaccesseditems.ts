@@ -1,13 +1,13 @@
 import { Component, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
-import { CoreCourseComponentsModule } from '@core/course/components/components.module';
-import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';

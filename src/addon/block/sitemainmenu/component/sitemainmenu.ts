@@ -2,13 +2,13 @@ import { Component, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
-import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreSitesProvider } from '@providers/sites';
 
 /** The site's main menu: a section of its front page, wherever the block stands. */

@@ -2,12 +2,12 @@ import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
-import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
+import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonBlockTimelineEventsComponent, filterByRange } from '../components/events/events';

@@ -10,7 +10,8 @@ import {
   inject,
 } from '@angular/core';
 
-import { CoreComponentsModule, CoreDynamicComponent } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';

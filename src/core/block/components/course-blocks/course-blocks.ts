@@ -1,7 +1,7 @@
 import { Component, Input, type OnChanges, type OnInit, type QueryList, ViewChildren, inject } from '@angular/core';
 
-import { CoreComponentsModule } from '@components/components.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoggerProvider } from '@providers/logger';
 
 import { CoreBlockHelperProvider } from '../../providers/helper';

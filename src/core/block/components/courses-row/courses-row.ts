@@ -1,10 +1,10 @@
 import { Component, Directive, Input } from '@angular/core';
 
-import { CoreComponentsModule } from '@components/components.module';
-import { CoreCoursesComponentsModule } from '@core/courses/components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
 import { newPrefetchData } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { CoreBlockCoursesBaseComponent } from '../../classes/courses-base-component';
 import { CoreBlockDownloadCoursesComponent } from '../download-courses/download-courses';

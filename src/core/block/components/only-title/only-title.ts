@@ -4,7 +4,7 @@ import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
 
 import { CoreBlockBaseComponent } from '../../classes/base-component';

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
 
-import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';

@@ -17,10 +17,11 @@ import {
 import { IonContent } from '@ionic/angular/ion-content';
 
 import { type Flag, flag } from '@classes/flag';
-import { CoreComponentsModule, CoreDynamicComponent } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import type { CoreCourseRecord } from '@core/courses/server';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';

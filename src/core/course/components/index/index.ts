@@ -1,8 +1,8 @@
 import { Component, Input } from '@angular/core';
 
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import type { CoreCourseActivityIndexBaseComponent } from '../../classes/activity-index';
 import type { CoreCourseResourceIndexBaseComponent } from '../../classes/resource-index';

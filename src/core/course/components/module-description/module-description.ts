@@ -1,7 +1,7 @@
 import { Component, Input } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
-import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 
 /** The description of an activity at the top of its screen, cut short until it is tapped. */
 @Component({

@@ -11,10 +11,10 @@ import {
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { type Flag, flag } from '@classes/flag';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';

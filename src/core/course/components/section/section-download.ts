@@ -1,6 +1,6 @@
 import { Component, EventEmitter, Input, Output } from '@angular/core';
 
-import { CoreDownloadRefreshComponent } from '@components/components.module';
+import { CoreDownloadRefreshComponent } from '@components/download-refresh/download-refresh';
 import { CoreConstants } from '@core/constants';
 
 import type { CoreCourseSectionRecord } from '../../server';

@@ -1,6 +1,6 @@
 import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
 
-import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { sumContentsSize } from '../../classes/contents-size';

@@ -1,6 +1,6 @@
 import { Component, Injector, Input, type OnChanges, ViewChild, inject } from '@angular/core';
 
-import { CoreDynamicComponent } from '@components/components.module';
+import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import type { CoreCourseRecord } from '@core/courses/server';
 
 import type { CoreCourseComponent } from '../../providers/format-delegate';

@@ -3,9 +3,9 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
-import { CoreIconComponent } from '@components/components.module';
+import { CoreIconComponent } from '@components/icon/icon';
 import { injectPageNav } from '@directives/page-nav';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { CoreCourseHelperProvider } from '../../providers/helper';
 

@@ -1,8 +1,8 @@
 import { Component, Input, type OnInit, inject } from '@angular/core';
 
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CoreComponentsModule } from '@components/components.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
 import type { CoreCourseModuleRecord } from '../../server';

@@ -5,9 +5,10 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule, type CoreRefresherComponent } from '@components/components.module';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import type { CoreRefresherComponent } from '@components/refresher/refresher';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 

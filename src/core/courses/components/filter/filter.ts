@@ -1,7 +1,7 @@
 import { Component, type ElementRef, EventEmitter, Input, Output, ViewChild } from '@angular/core';
 
-import { CoreComponentsModule } from '@components/components.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 /** The field that narrows a list of courses while the user types, with how many are left. */
 @Component({

@@ -14,10 +14,12 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule, type CoreDynamicComponent, CoreTabsComponent } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import type { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
+import { CoreTabsComponent } from '@components/tabs/tabs';
 import type { CoreBlockRecord } from '@core/block/server';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';

@@ -2,7 +2,7 @@ import { Component, EventEmitter, Input, Output } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 
 import type { CoreLoginIdentityProviderRecord } from '@classes/server';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 /** Offers the accounts elsewhere with which the users of a site can sign in. */
 @Component({

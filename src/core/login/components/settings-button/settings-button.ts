@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 
-import { CoreIconComponent } from '@components/components.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreIconComponent } from '@components/icon/icon';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CorePagesProvider } from '@providers/nav/pages';
 

@@ -1,6 +1,6 @@
 import { Component, Input } from '@angular/core';
 
-import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 
 /** Tells the user which site a login page belongs to. */
 @Component({

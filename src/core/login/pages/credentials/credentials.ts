@@ -7,10 +7,10 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreLoginIdentityProviderRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants } from '@configconstants';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';

@@ -8,14 +8,14 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreNetworkError } from '@classes/errors';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreUserProfileFieldComponent } from '@core/user/components/profile-field/profile-field';
 import {
   CoreUserProfileFieldDelegate,
   type CoreUserProfileFieldRecord,
 } from '@core/user/providers/profile-field-delegate';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';

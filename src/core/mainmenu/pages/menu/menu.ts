@@ -2,7 +2,7 @@ import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angu
 
 import { CoreMainTabComponent } from '@components/main-tabs/main-tab';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';

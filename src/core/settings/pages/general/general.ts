@@ -9,12 +9,12 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { CoreComponentsModule } from '@components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreConstants } from '@core/constants';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreColorScheme } from '@providers/appearance';
 import { CoreConfigProvider } from '@providers/config';

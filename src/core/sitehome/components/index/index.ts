@@ -2,12 +2,12 @@ import { Component, DestroyRef, Input, type OnInit, ViewChild, inject } from '@a
 import { IonList } from '@ionic/angular/ion-list';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreComponentsModule } from '@components/components.module';
-import { CoreBlockCourseBlocksComponent } from '@core/block/components/components.module';
-import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreBlockCourseBlocksComponent } from '@core/block/components/course-blocks/course-blocks';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import type { CoreCourseSectionRecord } from '@core/course/server';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 

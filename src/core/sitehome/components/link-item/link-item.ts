@@ -2,8 +2,8 @@ import { Component, Directive, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
-import { CoreComponentsModule } from '@components/components.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
 
 import { CoreSiteHomeProvider } from '../../providers/sitehome';

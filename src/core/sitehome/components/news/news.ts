@@ -1,6 +1,6 @@
 import { Component, type OnInit, inject } from '@angular/core';
 
-import { CoreCourseComponentsModule } from '@core/course/components/components.module';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreSitesProvider } from '@providers/sites';
 

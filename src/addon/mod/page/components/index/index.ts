@@ -2,9 +2,9 @@ import { Component, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
-import { CoreCourseComponentsModule } from '@core/course/components/components.module';
-import { CoreDirectivesModule } from '@directives/directives.module';
-import { CorePipesModule } from '@pipes/pipes.module';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { AddonModPageProvider } from '../../providers/page';
 import type { AddonModPageRecord } from '../../server';

@@ -5,7 +5,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreCourseIndexPage } from '@core/course/classes/index-page';
-import { CoreDirectivesModule } from '@directives/directives.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
 
 import { AddonModPageIndexComponent } from '../../components/index/index';
 
