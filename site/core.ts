@@ -1,5 +1,5 @@
-import { PracticeError, definePractice } from './practice';
-import type { PracticeWorld } from './world';
+import { PracticeError, definePractice, enterCourse, enterModule, groupsOf, may } from './practice';
+import { addSchool } from './school';
 
 /** Signing in, and what the site says about itself. */
 export default definePractice({
@@ -72,33 +72,39 @@ export default definePractice({
       return { autologinurl: `${site.url}/app/autologin`, key: site.loginKeys.create(user) };
     },
 
-    core_group_get_course_user_groups: ({ courseid, userid }, { world }) => ({
-      groups: (world.getCourse(courseid)?.groups ?? [])
-        .filter(({ members }) => members.has(userid))
-        .map(({ id, name }) => ({ id, name, courseid })),
+    core_group_get_course_user_groups: ({ courseid, userid }, context) => {
+      const course = enterCourse(courseid, context);
+      if (userid !== context.user.id && !may('core:viewgroups', { course }, context)) {
+        throw new PracticeError('nopermissions', 'You may not see the groups of others.');
+      }
+
+      return {
+        groups: course.groups
+          .filter(({ members }) => members.has(userid))
+          .map(({ id, name }) => ({ id, name, courseid })),
+      };
+    },
+
+    core_group_get_activity_groupmode: ({ cmid }, context) => ({
+      groupmode: enterModule(cmid, context).module.groupmode ?? 0,
     }),
 
-    core_group_get_activity_groupmode: ({ cmid }, { world }) => ({
-      groupmode: moduleOf(world, cmid).module.groupmode ?? 0,
-    }),
+    core_group_get_activity_allowed_groups: ({ cmid }, context) => {
+      const place = enterModule(cmid, context);
 
-    core_group_get_activity_allowed_groups: ({ cmid }, { world, user }) => {
-      const { course, module } = moduleOf(world, cmid);
-      const canaccessallgroups = course.participants.get(user.id) === 'teacher';
-      const offered = (course.groups ?? []).filter(
-        ({ members }) => canaccessallgroups || module.groupmode === 2 || members.has(user.id),
-      );
-
-      return { groups: offered.map(({ id, name }) => ({ id, name, courseid: course.id })), canaccessallgroups };
+      return {
+        groups: groupsOf(place, context).map(({ id, name }) => ({ id, name, courseid: place.course.id })),
+        canaccessallgroups: may('core:allgroups', place, context),
+      };
     },
   },
+
+  rights: {
+    'core:allgroups': ['teacher'],
+    'core:editcourse': ['teacher'],
+    'core:viewgroups': ['teacher', 'assistant'],
+    'core:viewhidden': ['teacher', 'assistant'],
+  },
+
+  setup: addSchool,
 });
-
-function moduleOf(world: PracticeWorld, cmid: number) {
-  const found = world.getModule(cmid);
-  if (!found) {
-    throw new PracticeError('invalidcoursemodule', 'This activity is not there any more.');
-  }
-
-  return found;
-}

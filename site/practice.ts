@@ -3,7 +3,15 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { ServerFunctions } from '@classes/server';
 
 import type { PracticeSite } from './server';
-import type { PracticeCourse, PracticeModule, PracticeSection, PracticeUser, PracticeWorld } from './world';
+import type {
+  PracticeCourse,
+  PracticeGroup,
+  PracticeModule,
+  PracticeRole,
+  PracticeSection,
+  PracticeUser,
+  PracticeWorld,
+} from './world';
 
 export interface PracticeContext {
   site: PracticeSite;
@@ -34,12 +42,19 @@ export interface Practice {
   functions?: Functions;
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
+  /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */
+  rights?: Record<string, PracticeRole[]>;
   /** Pages that a browser opens, by their path below the site's address. */
   pages?: Record<
     string,
     (request: IncomingMessage, response: ServerResponse, context: PracticeContext, url: URL) => void | Promise<void>
   >;
-  /** Adds content to the courses. */
+  /**
+   * Adds the feature's own courses and what belongs to them. `npm start` shows the content of all features, a test that
+   * of its own feature only.
+   */
+  content?(world: PracticeWorld, site: PracticeSite): void;
+  /** Adds to the school that every test finds. */
   setup?(world: PracticeWorld, site: PracticeSite): void;
 }
 
@@ -47,39 +62,104 @@ export function definePractice(practice: Practice): Practice {
   return practice;
 }
 
-export function isTeacher(course: PracticeCourse, { user }: PracticeContext): boolean {
-  return !!user.isAdmin || course.participants.get(user.id) === 'teacher';
+/** An activity, and where it stands. */
+export interface PracticePlace {
+  course: PracticeCourse;
+  section: PracticeSection;
+  module: PracticeModule;
+}
+
+/** What the user is in the course at this moment; nothing for those who are not in it. */
+function roleIn(course: PracticeCourse, { world, user }: PracticeContext): PracticeRole | undefined {
+  const enrolment = course.participants.get(user.id);
+  const isActive =
+    enrolment &&
+    !enrolment.suspended &&
+    enrolment.timestart <= world.time &&
+    (!enrolment.timeend || enrolment.timeend > world.time);
+
+  return isActive ? enrolment.role : undefined;
+}
+
+/** Whether the user has a right in a course, or in one activity of it. */
+export function may(
+  right: string,
+  { course, module }: Pick<PracticePlace, 'course'> & Partial<PracticePlace>,
+  context: PracticeContext,
+): boolean {
+  const roles = module?.rights?.[right] ?? context.site.rights.get(right);
+  if (!roles) {
+    throw new Error(`No practice.ts says who has the right "${right}"`);
+  }
+
+  return !!context.user.isAdmin || roles.includes(roleIn(course, context)!);
 }
 
 /** The course, for those who may be in it. */
-export function enterCourse(courseId: number, { world, user }: PracticeContext): PracticeCourse {
+export function enterCourse(courseId: number, context: PracticeContext): PracticeCourse {
+  const { world, user } = context;
   const course = world.getCourse(Number(courseId));
-  if (
-    !course ||
-    !(course.participants.has(user.id) || user.isAdmin || course.guestAccess || course.id === world.siteCourseId)
-  ) {
+  const isOpen = course && (course.guestAccess || course.id === world.siteCourseId || roleIn(course, context));
+  if (!course || !(isOpen || user.isAdmin)) {
     throw new PracticeError('requireloginerror', 'You are not enrolled in this course.');
+  }
+  if (!course.visible && !may('core:viewhidden', { course }, context)) {
+    throw new PracticeError('coursehidden', 'This course is not open to you now.');
   }
 
   return course;
 }
 
-/** An activity by the id of its course module, for those who may open it. */
-export function enterModule(
-  cmid: number,
-  context: PracticeContext,
-): { course: PracticeCourse; section: PracticeSection; module: PracticeModule } {
-  const found = context.world.getModule(Number(cmid));
-  if (!found) {
+/**
+ * An activity by the id of its course module, for those who may open it.
+ *
+ * @param right What else the user needs the right to do there.
+ */
+export function enterModule(cmid: number, context: PracticeContext, right?: string): PracticePlace {
+  const place = context.world.getModule(Number(cmid));
+  if (!place) {
     throw new PracticeError('invalidcoursemodule', 'This activity is no longer there.');
   }
-  const { course, section, module } = found;
+  const { course, section, module } = place;
   enterCourse(course.id, context);
   const isOpen =
     module.visible !== false && section.visible !== false && !module.availabilityinfo && !section.availabilityinfo;
-  if (!isOpen && !isTeacher(course, context)) {
+  if (!isOpen && !may('core:viewhidden', place, context)) {
     throw new PracticeError('notavailable', "You can't open this activity yet.");
   }
+  if (right && !may(right, place, context)) {
+    throw new PracticeError('nopermissions', 'You may not do that here.');
+  }
 
-  return found;
+  return place;
+}
+
+/** The same by the id that the activity has among those of its type. */
+export function enterInstance(
+  modname: string,
+  instance: number,
+  context: PracticeContext,
+  right?: string,
+): PracticePlace {
+  const module = context.world.getModules(modname).find(({ instance: candidate }) => candidate === Number(instance));
+
+  return enterModule(module?.id ?? 0, context, right);
+}
+
+/** The groups that the user may choose in an activity. Nobody chooses where there are no groups. */
+export function groupsOf(place: PracticePlace, context: PracticeContext): PracticeGroup[] {
+  const { course, module } = place;
+  const seesAll = module.groupmode === 2 || may('core:allgroups', place, context);
+
+  return module.groupmode ? course.groups.filter(({ members }) => seesAll || members.has(context.user.id)) : [];
+}
+
+/** Whether what another user has done in an activity may be shown: separate groups see only their own. */
+export function maySee(userId: number, place: PracticePlace, context: PracticeContext): boolean {
+  return (
+    place.module.groupmode !== 1 ||
+    userId === context.user.id ||
+    may('core:allgroups', place, context) ||
+    groupsOf(place, context).some(({ members }) => members.has(userId))
+  );
 }

@@ -2,20 +2,20 @@ import { randomBytes } from 'node:crypto';
 import { readdirSync } from 'node:fs';
 import { type IncomingMessage, type Server, type ServerResponse, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join, relative, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-import type { CoreSitePublicConfigRecord } from '@classes/server';
+import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/server';
 
 import core from './core';
 import { PracticeDrafts } from './drafts';
 import { PracticeKeys } from './keys';
-import { type Practice, type PracticeContext, PracticeError } from './practice';
-import { type PracticeFile, type PracticeUser, PracticeWorld } from './world';
+import { type Practice, type PracticeContext, PracticeError, enterModule } from './practice';
+import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
 /** How the site misbehaves when a function is called. */
 export type PracticeFault =
-  | { kind: 'late'; ms: number }
+  | { kind: 'late'; ms?: number; until?: Promise<void> }
   | { kind: 'stall' }
   | { kind: 'drop' }
   /** Does what it is asked to, but the answer gets lost, once. */
@@ -24,6 +24,13 @@ export type PracticeFault =
   | { kind: 'cut'; bytes: number }
   | { kind: 'text'; text: string }
   | { kind: 'error'; errorcode: string; message: string };
+
+export interface PracticeOptions {
+  port?: number;
+  host?: string;
+  /** Whose own content the site has, beside the school that every test finds: folders of features, below `src`. */
+  content?: string[] | 'all';
+}
 
 /** What an account needs to do first whatever the site demands of it. */
 const ALWAYS_ALLOWED = new Set([
@@ -56,6 +63,8 @@ export class PracticeSite {
   readonly sessions = new PracticeKeys(7200);
   /** By function name, or "*" for every function; files by "file", and files that are sent by "upload". */
   readonly faults = new Map<string, PracticeFault>();
+  /** Who may do what: see `Practice.rights`. */
+  readonly rights = new Map<string, PracticeRole[]>();
   /** What the site publishes about itself, where it differs from the usual. */
   readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
   /** Names of the functions called so far, in order. */
@@ -70,10 +79,10 @@ export class PracticeSite {
   private readonly captchaAnswers = new Map<string, number>();
   private readonly answers = new Map<string, Promise<object>>();
 
-  /** Starts a site on a free port, or on the given one. */
-  static async start(port = 0, host = '127.0.0.1'): Promise<PracticeSite> {
+  /** Starts a site, on a free port unless a port is given. */
+  static async start({ port = 0, host = '127.0.0.1', content = [] }: PracticeOptions = {}): Promise<PracticeSite> {
     const site = new PracticeSite();
-    await site.load();
+    await site.load(content);
     await new Promise<void>((resolve, reject) => {
       site.server.once('error', reject);
       site.server.listen(port, host, resolve);
@@ -104,6 +113,30 @@ export class PracticeSite {
     return token;
   }
 
+  /**
+   * Keeps the answers of a function back, and so lets a test look at what a user sees meanwhile.
+   *
+   * @returns Lets them go.
+   */
+  hold(name: string): () => void {
+    let release!: () => void;
+    this.faults.set(name, { kind: 'late', until: new Promise((resolve) => (release = resolve)) });
+
+    return () => {
+      this.faults.delete(name);
+      release();
+    };
+  }
+
+  /** Lets another user do something meanwhile, as their own client would. */
+  async callAs<N extends keyof ServerFunctions>(
+    username: string,
+    name: N,
+    params: ServerFunctions[N]['params'],
+  ): Promise<ServerFunctions[N]['answer']> {
+    return (await this.perform(name, params, this.world.getUser(username))) as ServerFunctions[N]['answer'];
+  }
+
   /** What a user gets for passing the test that they are human. */
   createCaptchaAnswer(expiresIn: number): string {
     const answer = randomBytes(16).toString('hex');
@@ -120,18 +153,27 @@ export class PracticeSite {
     return expiry > Date.now();
   }
 
-  private async load(): Promise<void> {
+  private async load(content: string[] | 'all'): Promise<void> {
     const files = readdirSync(SOURCES, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.name === 'practice.ts')
       .map((entry) => join(entry.parentPath, entry.name))
       .sort();
-    const features = await Promise.all(files.map((file) => import(/* @vite-ignore */ pathToFileURL(file).href)));
+    const features = await Promise.all(
+      files.map(async (file) => ({
+        name: relative(SOURCES, dirname(file)).split(sep).join('/'),
+        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default as Practice,
+      })),
+    );
 
-    this.practices.push(core, ...features.map((feature) => feature.default as Practice));
-    for (const practice of this.practices) {
-      practice.publicFunctions?.forEach((name) => this.publicFunctions.add(name));
-      practice.setup?.(this.world, this);
+    this.practices.push(core, ...features.map(({ practice }) => practice));
+    for (const { publicFunctions, rights } of this.practices) {
+      publicFunctions?.forEach((name) => this.publicFunctions.add(name));
+      Object.entries(rights ?? {}).forEach(([name, roles]) => this.rights.set(name, roles));
     }
+    this.practices.forEach(({ setup }) => setup?.(this.world, this));
+    features
+      .filter(({ name }) => content === 'all' || content.includes(name))
+      .forEach(({ practice }) => practice.content?.(this.world, this));
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -234,7 +276,7 @@ export class PracticeSite {
 
     switch (fault?.kind) {
       case 'late':
-        await new Promise((resolve) => setTimeout(resolve, fault.ms));
+        await (fault.until ?? new Promise((resolve) => setTimeout(resolve, fault.ms)));
 
         return false;
       case 'stall':
@@ -285,11 +327,27 @@ export class PracticeSite {
       response.writeHead(404).end();
     } else if (!file.isPublic && !user) {
       response.writeHead(401).end();
-    } else if (!file.isPublic && !(file.allowed?.(user!) ?? true)) {
+    } else if (!this.mayRead(file, user)) {
       response.writeHead(403).end();
     } else {
       const fault = this.faults.get('file');
       sendContent(request, response, file, fault?.kind === 'cut' ? fault.bytes : undefined);
+    }
+  }
+
+  /** Whether a file may be given to the user, or to somebody who isn't signed in. */
+  mayRead(file: PracticeFile, user: PracticeUser | undefined): boolean {
+    if (file.isPublic || !user) {
+      return !!file.isPublic;
+    }
+    try {
+      if (file.cmid) {
+        enterModule(file.cmid, { site: this, world: this.world, user });
+      }
+
+      return file.allowed?.(user) ?? true;
+    } catch {
+      return false;
     }
   }
 

@@ -21,7 +21,17 @@ export interface PracticeUser {
   mayNotUpload?: boolean;
 }
 
-export type PracticeRole = 'teacher' | 'student';
+/** An assistant teaches and grades without changing the course, and only in the groups that they belong to. */
+export type PracticeRole = 'student' | 'assistant' | 'teacher';
+
+export interface PracticeEnrolment {
+  role: PracticeRole;
+  /** In seconds. The user may be in the course only between these times; 0 stands for no end. */
+  timestart: number;
+  timeend: number;
+  suspended?: boolean;
+  lastaccess?: number;
+}
 
 export interface PracticeModule {
   /** Id of the course module. */
@@ -49,6 +59,8 @@ export interface PracticeModule {
   timemodified?: number;
   /** Users can open it, but the course page doesn't list it. */
   stealth?: boolean;
+  /** Who may do what in it, where that differs from the usual (`Practice.rights`). */
+  rights?: Record<string, PracticeRole[]>;
 }
 
 /** What a user has achieved in an activity. */
@@ -88,13 +100,50 @@ export interface PracticeCourse {
   visible: boolean;
   /** Path of the picture below the site's files. */
   image?: string;
-  participants: Map<number, PracticeRole>;
+  /** By the id of the user. `PracticeWorld.enrol` adds one. */
+  participants: Map<number, PracticeEnrolment>;
   sections: PracticeSection[];
-  groups?: PracticeGroup[];
+  groups: PracticeGroup[];
   /** Anybody may look into the course. */
   guestAccess?: boolean;
   /** Users may enrol themselves, with the key where there is one. */
   selfEnrolment?: { key?: string; maximum?: number };
+}
+
+/** What a course is made from. Everything but its name has a usual value. */
+export interface PracticeCourseOptions extends Partial<
+  Omit<PracticeCourse, 'id' | 'participants' | 'sections' | 'groups'>
+> {
+  fullname: string;
+  /** Only the school's own courses have numbers that stand in the code. */
+  id?: number;
+  /** Names of the sections, the first of which stands above the others. */
+  sections?: string[];
+  /** User names. */
+  students?: string[];
+  assistants?: string[];
+  teachers?: string[];
+  /** User names of the members, by the name of the group. */
+  groups?: Record<string, string[]>;
+}
+
+/** Something that the site tells a user. The names are those of the server interface. */
+export interface PracticeNotification {
+  id: number;
+  useridto: number;
+  /** 0: the site itself. */
+  useridfrom: number;
+  subject: string;
+  /** Markup. */
+  mobiletext: string;
+  component: string;
+  eventtype: string;
+  contexturl?: string;
+  courseid?: number;
+  customdata?: Record<string, unknown>;
+  timecreated: number;
+  /** 0: not yet. */
+  timeread: number;
 }
 
 export interface PracticeCategory {
@@ -109,7 +158,8 @@ export interface PracticeFile {
   content: Buffer | (() => Buffer);
   mimetype: string;
   timemodified: number;
-  /** Who may read it; everybody who is signed in when unset. */
+  /** Only who may open this activity may read it. Without this and `allowed`, everybody who is signed in may. */
+  cmid?: number;
   allowed?(user: PracticeUser): boolean;
   /** Readable without an account. */
   isPublic?: boolean;
@@ -125,20 +175,35 @@ export class PracticeWorld {
   /** The site home. */
   readonly siteCourseId = 1;
   readonly siteName = 'Northfield College';
+  readonly notifications: PracticeNotification[] = [];
+  /** When the site started, in seconds. Its content has its dates from here: see `inDays`. */
   readonly now = Math.floor(Date.now() / 1000);
   /** The largest file that the site takes, in bytes. */
   maxUploadSize = 20971520;
 
   private readonly completions = new Map<string, PracticeCompletion>();
-  private lastId = 1000;
+  /** Numbers that stand in the code are smaller. */
+  private lastId = 100000;
+  private passed = 0;
 
-  constructor() {
-    this.addPeople();
-    this.addCourses();
-  }
-
+  /** An id that nothing else on the site has. */
   nextId(): number {
     return ++this.lastId;
+  }
+
+  /** The time on the site's clock, in seconds: what users do gets its dates from here, and deadlines are held to it. */
+  get time(): number {
+    return Math.floor(Date.now() / 1000) + this.passed;
+  }
+
+  /** Lets time pass on the site, so that a test needn't wait for a deadline. */
+  pass(seconds: number): void {
+    this.passed += seconds;
+  }
+
+  /** A time so many days after the start of the site, or before it. */
+  inDays(days: number): number {
+    return this.now + Math.round(days * DAY);
   }
 
   getUser(idOrName: number | string): PracticeUser | undefined {
@@ -178,7 +243,7 @@ export class PracticeWorld {
   }
 
   setCompletion(userId: number, moduleId: number, state: number, overrideby?: number): void {
-    this.completions.set(`${userId}:${moduleId}`, { state, time: Math.floor(Date.now() / 1000), overrideby });
+    this.completions.set(`${userId}:${moduleId}`, { state, time: this.time, overrideby });
   }
 
   /** How much of the course a user has completed, in percent; null when nothing in it is tracked. */
@@ -192,153 +257,82 @@ export class PracticeWorld {
     return states.length ? (states.filter((state) => state === 1 || state === 2).length / states.length) * 100 : null;
   }
 
-  /** Adds an activity to a course, at the end of a section. */
+  /** Adds a course, with a few people of each role unless it names its own. */
+  addCourse({
+    sections = ['General', 'Week 1'],
+    students = ['mina', 'omar', 'lea'],
+    assistants = ['jonas'],
+    teachers = ['ada'],
+    groups = {},
+    ...options
+  }: PracticeCourseOptions): PracticeCourse {
+    const course: PracticeCourse = {
+      shortname: options.fullname,
+      summary: '',
+      categoryid: 1,
+      format: 'topics',
+      startdate: this.inDays(-30),
+      enddate: 0,
+      visible: true,
+      id: this.nextId(),
+      ...options,
+      participants: new Map(),
+      sections: sections.map((name, section) => ({ id: this.nextId(), section, name, summary: '', modules: [] })),
+      groups: Object.entries(groups).map(([name, members]) => ({
+        id: this.nextId(),
+        name,
+        members: new Set(members.map((member) => this.getUser(member)!.id)),
+      })),
+    };
+    this.courses.push(course);
+    students.forEach((name) => this.enrol(course, name, 'student'));
+    assistants.forEach((name) => this.enrol(course, name, 'assistant'));
+    teachers.forEach((name) => this.enrol(course, name, 'teacher'));
+
+    return course;
+  }
+
+  enrol(
+    course: PracticeCourse,
+    idOrName: number | string,
+    role: PracticeRole,
+    more: Partial<PracticeEnrolment> = {},
+  ): void {
+    const { id } = this.getUser(idOrName)!;
+    course.participants.set(id, { role, timestart: course.startdate, timeend: 0, ...more });
+  }
+
+  /** Adds an activity to a course, at the end of a section. Its files are for those who may open it. */
   addModule(courseId: number, section: number, module: Omit<PracticeModule, 'id' | 'instance'>): PracticeModule {
     const added = { ...module, id: this.nextId(), instance: this.nextId() };
     this.getCourse(courseId)!
       .sections.find((candidate) => candidate.section === section)!
       .modules.push(added);
+    added.files?.forEach((path) => (this.files.get(path)!.cmid ??= added.id));
+
+    return added;
+  }
+
+  /** Tells a user something, from the site itself unless it names a sender. */
+  notify(
+    idOrName: number | string,
+    notification: Partial<PracticeNotification> & Pick<PracticeNotification, 'subject' | 'component' | 'eventtype'>,
+  ): PracticeNotification {
+    const added = {
+      mobiletext: '',
+      useridfrom: 0,
+      timecreated: this.time,
+      timeread: 0,
+      ...notification,
+      id: this.nextId(),
+      useridto: this.getUser(idOrName)!.id,
+    };
+    this.notifications.push(added);
 
     return added;
   }
 
   addFile(path: string, content: string | Buffer, mimetype: string, options: Partial<PracticeFile> = {}): void {
     this.files.set(path, { content: Buffer.from(content), mimetype, timemodified: this.now - DAY, ...options });
-  }
-
-  private addPeople(): void {
-    const people: Omit<PracticeUser, 'id' | 'password' | 'email'>[] = [
-      { username: 'mina', firstname: 'Mina', lastname: 'Sato', city: 'Osaka', country: 'JP' },
-      { username: 'ada', firstname: 'Ada', lastname: 'Okafor', city: 'Lagos', country: 'NG' },
-      { username: 'omar', firstname: 'عمر', lastname: 'الحداد', city: 'بيروت', country: 'LB' },
-      { username: 'lea', firstname: 'Lea', lastname: 'Novák-Černohorská von Hohenzollern-Sigmaringen' },
-      { username: 'jonas', firstname: 'Jonas', lastname: 'Lind' },
-      { username: 'admin', firstname: 'Site', lastname: 'Administrator', isAdmin: true },
-    ];
-
-    people.forEach((person, index) =>
-      this.users.push({
-        ...person,
-        id: index + 2,
-        password: 'practice',
-        email: `${person.username}@example.org`,
-        picture: `user/icon/${person.username}.svg`,
-      }),
-    );
-    for (let number = 1; number <= 1000; number++) {
-      this.users.push({
-        id: 10000 + number,
-        username: `student${number}`,
-        password: 'practice',
-        firstname: 'Student',
-        lastname: String(number).padStart(4, '0'),
-        email: `student${number}@example.org`,
-      });
-    }
-
-    for (const { username, firstname, lastname, id } of this.users.filter(({ picture }) => picture)) {
-      const initials = `${[...firstname][0]}${[...lastname][0]}`;
-      this.addFile(
-        `user/icon/${username}.svg`,
-        `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64"><rect width="64" height="64" fill="hsl(${id * 67} 45% 38%)"/>` +
-          `<text x="32" y="41" fill="#fff" font-family="sans-serif" font-size="24" text-anchor="middle">${initials}</text></svg>`,
-        'image/svg+xml',
-        { isPublic: true },
-      );
-    }
-  }
-
-  private addCourses(): void {
-    this.categories.push(
-      { id: 1, name: 'Sciences', parent: 0, description: '<p>Biology, chemistry and physics.</p>' },
-      { id: 2, name: 'Humanities', parent: 0, description: '' },
-      { id: 3, name: 'Biology', parent: 1, description: '<p>From cells to ecosystems.</p>' },
-    );
-
-    this.addCourse({ id: 1, shortname: 'site', fullname: this.siteName, categoryid: 0, format: 'site' }, ['']);
-    this.addCourse(
-      {
-        id: 2,
-        shortname: 'BIO1',
-        fullname: 'Cell biology',
-        categoryid: 3,
-        summary: '<p>How cells are built, how they store energy and how they talk to one another.</p>',
-      },
-      ['General', 'Week 1: what is a cell?', 'Week 2: membranes', 'Week 3: energy'],
-      ['mina', 'omar', 'lea'],
-    );
-    this.addCourse(
-      {
-        id: 3,
-        shortname: 'HIS2',
-        fullname: 'History of the Baltic',
-        categoryid: 2,
-        summary: '<p>Trade, war and song around one sea, from the Hanse to today.</p>',
-        selfEnrolment: { key: 'amber' },
-      },
-      ['General', 'The Hanse', 'Songs and borders'],
-      ['mina', 'lea'],
-    );
-    this.addCourse(
-      {
-        id: 4,
-        shortname: 'ARB1',
-        fullname:
-          '<span lang="en" class="multilang">Arabic for beginners</span><span lang="ar" class="multilang">العربية للمبتدئين</span>',
-        categoryid: 2,
-        summary: '<p dir="rtl">مرحبا بكم في الدورة.</p>',
-        selfEnrolment: {},
-      },
-      ['General', 'الحروف'],
-      ['omar'],
-    );
-    this.addCourse(
-      {
-        id: 5,
-        shortname: 'EMPTY',
-        fullname: 'A course with a name that is much longer than anybody would expect a course to have, yet here it is',
-        categoryid: 1,
-        summary: '',
-      },
-      ['General'],
-      ['mina'],
-    );
-
-    const course = this.getCourse(2)!;
-    const crowd = course.participants;
-    this.users.filter(({ id }) => id > 10000).forEach(({ id }) => crowd.set(id, 'student'));
-
-    course.groups = ['Morning group', 'Evening group', 'Projects & excursions'].map((name, index) => ({
-      id: 21 + index,
-      name,
-      members: new Set([...crowd].filter(([id, role]) => role === 'student' && id % 3 === index).map(([id]) => id)),
-    }));
-    course.groups[1].members.add(this.getUser('mina')!.id);
-  }
-
-  private addCourse(
-    course: Partial<PracticeCourse> & Pick<PracticeCourse, 'id' | 'shortname' | 'fullname' | 'categoryid'>,
-    sections: string[],
-    students: string[] = [],
-  ): void {
-    const participants = new Map<number, PracticeRole>(students.map((name) => [this.getUser(name)!.id, 'student']));
-    participants.set(this.getUser('ada')!.id, 'teacher');
-
-    this.courses.push({
-      summary: '',
-      format: 'topics',
-      startdate: this.now - 30 * DAY,
-      enddate: this.now + 90 * DAY,
-      visible: true,
-      ...course,
-      participants: course.id === this.siteCourseId ? new Map() : participants,
-      sections: sections.map((name, section) => ({
-        id: course.id * 100 + section,
-        section,
-        name,
-        summary: '',
-        modules: [],
-      })),
-    });
   }
 }

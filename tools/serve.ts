@@ -62,7 +62,7 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
 
 /** Serves the application and a practice site beside it, and says where they are and who can sign in. */
 export async function serveWithSite(folder: string): Promise<void> {
-  const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start(port));
+  const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start({ port, content: 'all' }));
   const { username, password } = site.world.getUser(DEMO_USER)!;
   const server = serveApplication(folder, { practice: { url: site.url, username, password } });
   const port = await onFreePort(portFrom('PORT', 8100), (candidate) => listen(server, candidate));

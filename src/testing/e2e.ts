@@ -1,4 +1,5 @@
 import type { AddressInfo } from 'node:net';
+import { join, relative, sep } from 'node:path';
 
 import { type Page, test as base, expect } from '@playwright/test';
 
@@ -8,6 +9,8 @@ import { GALLERY, WWW } from '../../tools/files';
 import { serveApplication } from '../../tools/serve';
 
 interface EndToEnd {
+  /** Whose own content the practice site has (`PracticeOptions.content`): that of the feature which the test belongs to. */
+  content: string[] | 'all';
   /** A practice site of the test's own. */
   site: PracticeSite;
   /** The page, with the application open in it. */
@@ -17,6 +20,8 @@ interface EndToEnd {
   /** Signs a user in and opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
 }
+
+const SOURCES = join(import.meta.dirname, '..');
 
 /** For tests that open what a user opens, in the production build, and check what a user sees. */
 export const test = base.extend<EndToEnd, { www: string; address: string }>({
@@ -33,8 +38,10 @@ export const test = base.extend<EndToEnd, { www: string; address: string }>({
     { scope: 'worker' },
   ],
 
-  site: async ({}, use) => {
-    const site = await PracticeSite.start();
+  content: async ({}, use, { file }) => use([relative(SOURCES, file).split(sep).join('/').split('/e2e/')[0]]),
+
+  site: async ({ content }, use) => {
+    const site = await PracticeSite.start({ content });
     await use(site);
     await site.stop();
   },

@@ -1,11 +1,4 @@
-import {
-  type PracticeContext,
-  PracticeError,
-  definePractice,
-  enterCourse,
-  enterModule,
-  isTeacher,
-} from '@site/practice';
+import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, may } from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
@@ -28,7 +21,7 @@ export default definePractice({
     core_course_get_contents: ({ courseid }, context) => {
       const course = enterCourse(courseid, context);
       const sections = course.sections
-        .filter((section) => section.visible !== false || isTeacher(course, context))
+        .filter((section) => section.visible !== false || may('core:viewhidden', { course }, context))
         .map((section) => sectionRecord(course, section, context));
       const stealth = course.sections.flatMap((section) =>
         section.modules
@@ -104,14 +97,7 @@ export default definePractice({
     },
   },
 
-  setup(world) {
-    addThousandSteps(world);
-    world.addModule(2, 0, {
-      modname: 'attendance',
-      name: 'Who is in class today?',
-      description: '<p>Your teacher reads out the code at the beginning of the lesson.</p>',
-    });
-  },
+  setup: addThousandSteps,
 });
 
 /** A course that is as large as courses get. */
@@ -129,51 +115,40 @@ function addThousandSteps(world: PracticeWorld): void {
     'Chance',
   ];
   const steps = ['Read this first', 'A worked example', 'Try it yourself', 'Common mistakes', 'For the curious'];
-  const sections = Array.from({ length: 100 }, (_, section): PracticeSection => {
-    const topic = `${topics[section % topics.length]} ${Math.floor(section / topics.length) + 1}`;
+  const names = Array.from(
+    { length: 100 },
+    (_, section) => `${topics[section % topics.length]} ${Math.floor(section / topics.length) + 1}`,
+  );
+  const { id, sections } = world.addCourse({
+    id: 6,
+    shortname: 'MATH1000',
+    fullname: 'Mathematics in a thousand steps',
+    summary: '<p>From counting to calculus, one small step at a time.</p>',
+    startdate: world.inDays(-1),
+    sections: names,
+    students: ['mina'],
+    assistants: [],
+  });
 
-    return {
-      id: 600 + section,
-      section,
-      name: topic,
-      summary:
-        section % 5
-          ? ''
-          : `<p>Four lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`,
-      modules: Array.from({ length: 20 }, (__, step) => ({
-        id: world.nextId(),
-        instance: world.nextId(),
+  for (const { section, name } of sections) {
+    if (section % 5 === 0) {
+      sections[section].summary =
+        `<p>Four lessons of five steps each. Leave out what you know from <em>${topics[(section + 9) % topics.length]}</em>.</p>`;
+    }
+    for (let step = 0; step < 20; step++) {
+      world.addModule(id, section, {
         modname: 'page',
-        name: `${topic}, lesson ${Math.floor(step / 5) + 1}: ${steps[step % 5].toLowerCase()}`,
+        name: `${name}, lesson ${Math.floor(step / 5) + 1}: ${steps[step % 5].toLowerCase()}`,
         completion: step % 3,
         description:
           step % 10 === 7
             ? '<p>Take a sheet of paper and a pencil before you open this. The drawing matters more than the result.</p>'
             : '',
-      })),
-    };
-  });
-
-  world.courses.push({
-    id: 6,
-    shortname: 'MATH1000',
-    fullname: 'Mathematics in a thousand steps',
-    summary: '<p>From counting to calculus, one small step at a time.</p>',
-    categoryid: 1,
-    format: 'topics',
-    startdate: world.now - 86400,
-    enddate: 0,
-    visible: true,
-    participants: new Map([
-      [world.getUser('mina')!.id, 'student'],
-      [world.getUser('ada')!.id, 'teacher'],
-    ]),
-    sections,
-  });
+      });
+    }
+  }
   const mina = world.getUser('mina')!.id;
-  sections[0].modules
-    .filter(({ completion }, index) => completion && index < 20)
-    .forEach(({ id }) => world.setCompletion(mina, id, 1));
+  sections[0].modules.filter(({ completion }) => completion).forEach((step) => world.setCompletion(mina, step.id, 1));
 }
 
 /** What a course lists may be looked up while it is closed too. */
@@ -191,7 +166,7 @@ function sectionRecord(
   section: PracticeSection,
   context: PracticeContext,
 ): CoreCourseSectionRecord {
-  const uservisible = isTeacher(course, context) || !section.availabilityinfo;
+  const uservisible = may('core:viewhidden', { course }, context) || !section.availabilityinfo;
 
   return {
     id: section.id,
@@ -203,7 +178,9 @@ function sectionRecord(
     availabilityinfo: section.availabilityinfo,
     modules: uservisible
       ? section.modules
-          .filter((module) => !module.stealth && (module.visible !== false || isTeacher(course, context)))
+          .filter(
+            (module) => !module.stealth && (module.visible !== false || may('core:viewhidden', { course }, context)),
+          )
           .map((module) => moduleRecord(course, section, module, context))
       : [],
   };
@@ -216,7 +193,7 @@ function moduleRecord(
   context: PracticeContext,
 ): CoreCourseModuleRecord {
   const { site, world } = context;
-  const uservisible = isTeacher(course, context) || !module.availabilityinfo;
+  const uservisible = may('core:viewhidden', { course }, context) || !module.availabilityinfo;
   const contents = (module.files ?? []).map((path) => {
     const file = world.files.get(path)!;
     const parts = path.split('content/').pop()!.split('/');

@@ -1,4 +1,4 @@
-import { PracticeError, type PracticeContext, definePractice } from '@site/practice';
+import { PracticeError, type PracticeContext, definePractice, may } from '@site/practice';
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
 import type { CoreBlockRecord } from '../block/server';
@@ -9,6 +9,8 @@ const DAY = 86400;
 /** Somebody who has been on the site for a long time. */
 const COLLECTOR = 'vera';
 const COLLECTED_COURSES = 500;
+
+const EMPTY = { students: [], assistants: [], teachers: [], sections: ['General'] };
 
 /** Somebody whose dashboard holds a block of every type. */
 const EVERY_BLOCK = 'lea';
@@ -107,7 +109,7 @@ export default definePractice({
       if (selfEnrolment.maximum && participants.size >= selfEnrolment.maximum) {
         throw new PracticeError('enrolfull', 'This course is full. Nobody else can enrol for now.');
       }
-      participants.set(context.user.id, 'student');
+      context.world.enrol(course, context.user.id, 'student');
 
       return { enrolled: true };
     },
@@ -130,8 +132,7 @@ export default definePractice({
 
     core_courses_get_administration_options: ({ courseids }, context) => ({
       courses: courseids.map((courseid) => {
-        const available =
-          !!context.user.isAdmin || find(courseid, context).participants.get(context.user.id) === 'teacher';
+        const available = may('core:editcourse', { course: find(courseid, context) }, context);
 
         return {
           courseid,
@@ -188,7 +189,7 @@ export default definePractice({
       const course = world.getCourse(Number(url.searchParams.get('id')));
       const user = site.signedIn(request);
       if (request.method === 'POST' && course && user && choicesOf(world).paid.has(course.id)) {
-        course.participants.set(user.id, 'student');
+        world.enrol(course, user.id, 'student');
       }
       page(response, 'Thank you', `<p><a href="/course?id=${course?.id ?? 0}">Go to your course</a></p>`);
     },
@@ -221,33 +222,61 @@ function moreBlocks(): CoreBlockRecord[] {
 }
 
 function addCatalogue(world: PracticeWorld): void {
-  const jonas = world.getUser('jonas')!;
-
-  const reefs = addCourse(world, 21, 'MAR3', 'Life on coral reefs', 3, {
+  const reefs = world.addCourse({
+    ...EMPTY,
+    id: 21,
+    shortname: 'MAR3',
+    fullname: 'Life on coral reefs',
+    categoryid: 3,
     summary:
       '<p>A reef is a town that builds itself. We count its inhabitants, watch who cleans whom, and find out what warm water does to them.</p><p>You need no diving licence: the sea comes to you in films and data.</p>',
     image: 'course/21/reef.svg',
     selfEnrolment: {},
+    teachers: ['jonas'],
   });
   world.addFile(reefs.image!, REEF, 'image/svg+xml', { isPublic: true });
-  reefs.participants.set(jonas.id, 'teacher');
 
-  const full = addCourse(world, 22, 'LAB', 'Laboratory practice for six', 3, {
+  world.addCourse({
+    ...EMPTY,
+    id: 22,
+    shortname: 'LAB',
+    fullname: 'Laboratory practice for six',
+    categoryid: 3,
     summary: '<p>Six people, six benches, one fume hood.</p>',
     selfEnrolment: { maximum: 2 },
+    students: ['lea'],
+    teachers: ['jonas'],
   });
-  full.participants.set(jonas.id, 'teacher').set(world.getUser('lea')!.id, 'student');
 
-  addCourse(world, 23, 'PHO', 'Photography at night', 2, { summary: '<p>Bring a tripod and a warm coat.</p>' });
+  world.addCourse({
+    ...EMPTY,
+    id: 23,
+    shortname: 'PHO',
+    fullname: 'Photography at night',
+    categoryid: 2,
+    summary: '<p>Bring a tripod and a warm coat.</p>',
+  });
   choicesOf(world).paid.add(23);
 
-  addCourse(world, 24, 'OPEN', 'How to learn', 2, {
+  world.addCourse({
+    ...EMPTY,
+    id: 24,
+    shortname: 'OPEN',
+    fullname: 'How to learn',
+    categoryid: 2,
     summary: '<p>Anybody may look into this course.</p>',
     guestAccess: true,
   });
   choicesOf(world).open.add(24);
 
-  addCourse(world, 25, 'ETH', 'Ethics of research', 2, { summary: '<p>Your teachers enrol you in this course.</p>' });
+  world.addCourse({
+    ...EMPTY,
+    id: 25,
+    shortname: 'ETH',
+    fullname: 'Ethics of research',
+    categoryid: 2,
+    summary: '<p>Your teachers enrol you in this course.</p>',
+  });
 
   const mina = world.getUser('mina')!;
   choicesOf(world).favourites.add(`${mina.id}:2`);
@@ -280,38 +309,16 @@ function addCollector(world: PracticeWorld): void {
   for (let number = 0; number < COLLECTED_COURSES; number++) {
     const subject = subjects[number % subjects.length];
     const year = 1975 + Math.floor(number / subjects.length);
-    addCourse(world, 5000 + number, `${subject.slice(0, 3).toUpperCase()}${year}`, `${subject} ${year}`, 1, {
+    world.addCourse({
+      ...EMPTY,
+      id: 5000 + number,
+      shortname: `${subject.slice(0, 3).toUpperCase()}${year}`,
+      fullname: `${subject} ${year}`,
+      teachers: [COLLECTOR],
       summary: `<p>${subject}, as it was taught in ${year}.</p>`,
       visible: false,
-    }).participants.set(user.id, 'teacher');
+    });
   }
-}
-
-function addCourse(
-  world: PracticeWorld,
-  id: number,
-  shortname: string,
-  fullname: string,
-  categoryid: number,
-  more: Partial<PracticeCourse>,
-): PracticeCourse {
-  const course: PracticeCourse = {
-    id,
-    shortname,
-    fullname,
-    categoryid,
-    summary: '',
-    format: 'topics',
-    startdate: world.now - 10 * DAY,
-    enddate: 0,
-    visible: true,
-    participants: new Map(),
-    sections: [{ id: id * 100, section: 0, name: 'General', summary: '', modules: [] }],
-    ...more,
-  };
-  world.courses.push(course);
-
-  return course;
 }
 
 function find(id: number, context: PracticeContext): PracticeCourse {
@@ -388,7 +395,7 @@ function methodsOf(
 function record(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
   const { site, world } = context;
   const teachers = [...course.participants]
-    .filter(([, role]) => role === 'teacher')
+    .filter(([, { role }]) => role === 'teacher')
     .map(([id]) => world.getUser(id)!)
     .map(({ id, firstname, lastname, picture }) => ({
       id,
@@ -435,7 +442,8 @@ function record(course: PracticeCourse, context: PracticeContext): CoreCourseRec
 
 function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourseRecord {
   const key = `${context.user.id}:${course.id}`;
-  const isTeacher = course.participants.get(context.user.id) === 'teacher';
+  const enrolment = course.participants.get(context.user.id)!;
+  const isTeacher = enrolment.role !== 'student';
 
   return {
     ...record(course, context),
@@ -443,7 +451,7 @@ function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourse
     progress: isTeacher ? null : context.world.getProgress(context.user.id, course),
     isfavourite: choicesOf(context.world).favourites.has(key),
     hidden: choicesOf(context.world).hidden.has(key),
-    lastaccess: context.world.now - course.id * 60,
+    lastaccess: enrolment.lastaccess ?? context.world.now - course.id * 60,
   };
 }
 

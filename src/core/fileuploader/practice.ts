@@ -14,7 +14,7 @@ export default definePractice({
       for (const url of fileurls) {
         const path = decodeURIComponent(new URL(url, site.url).pathname.replace(/^\/pluginfile\//, ''));
         const file = world.files.get(path);
-        if (!file || !(file.isPublic || (file.allowed?.(user) ?? true))) {
+        if (!file || !site.mayRead(file, user)) {
           throw new PracticeError('filenotfound', 'One of the files is no longer on the site.');
         }
         const content = typeof file.content === 'function' ? file.content() : file.content;

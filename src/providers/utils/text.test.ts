@@ -127,11 +127,12 @@ describe('markup', () => {
     '<!-- > ',
   ])('takes no longer than the length of a hostile text of "%s"', (piece) => {
     const text = piece.repeat(Math.ceil(1e6 / piece.length));
-    const start = performance.now();
+    // The time of this process alone: a busy machine draws the other one out.
+    const start = process.cpuUsage();
     stripTags(text);
     linkAddresses(text);
     decodeEntities(text);
     utils.formatHtmlLines(text);
-    expect(performance.now() - start).toBeLessThan(2500);
+    expect(process.cpuUsage(start).user).toBeLessThan(2.5e6);
   });
 });

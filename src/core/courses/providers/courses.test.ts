@@ -89,7 +89,7 @@ test('others learn which courses the list has gained', async () => {
   const user = site.world.getUser('jonas')!;
   await courses.getUserCourses();
 
-  site.world.getCourse(24)!.participants.set(user.id, 'student');
+  site.world.enrol(site.world.getCourse(24)!, user.id, 'student');
   await courses.invalidateUserCourses();
   await courses.getUserCourses();
   site.world.getCourse(24)!.participants.delete(user.id);

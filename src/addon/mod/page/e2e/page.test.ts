@@ -6,16 +6,16 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   site,
   openCourse,
 }) => {
-  await openCourse('Cell biology');
+  await openCourse('Physics in the kitchen');
   const course = app.locator('page-core-course-section');
   const row = course.locator('core-course-module', {
-    has: app.getByRole('button', { name: 'What is a cell?', exact: true }),
+    has: app.getByRole('button', { name: 'Why a lid saves gas', exact: true }),
   });
   const openMenu = (page: string) =>
     app.locator(`${page} > ion-header`).getByRole('button', { name: 'More options' }).first().click();
   await openMenu('page-core-course-section');
   await app.getByText('Show download options').click();
-  await expect(row.getByText(/kB$/)).toBeVisible();
+  await expect(row.getByText(/bytes$/)).toBeVisible();
 
   // A download that fails says so, leaves the row as it was, and can be tried again.
   site.faults.set('file', { kind: 'drop' });
@@ -27,10 +27,10 @@ test('a page is downloaded and read offline with its pictures, and goes from the
 
   await context.setOffline(true);
   site.faults.set('*', { kind: 'drop' });
-  await row.getByRole('button', { name: 'What is a cell?', exact: true }).click();
+  await row.getByRole('button', { name: 'Why a lid saves gas', exact: true }).click();
   const page = app.locator('page-addon-mod-page-index');
-  await expect(page.getByText('about thirty trillion')).toBeVisible();
-  for (const name of ['A cell with its nucleus and mitochondria', 'A membrane with a channel']) {
+  await expect(page.getByText('Steam carries most')).toBeVisible();
+  for (const name of ['A pot with its lid', 'Salt in water']) {
     await expect
       .poll(() =>
         page.getByRole('img', { name }).evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth),
@@ -51,33 +51,33 @@ test('a page that was never opened says offline what is wrong, and opens when th
   site,
   openCourse,
 }) => {
-  await openCourse('Cell biology');
-  await expect(app.getByRole('button', { name: 'Before you start' })).toBeVisible();
+  await openCourse('Physics in the kitchen');
+  await expect(app.getByRole('button', { name: 'Put the kettle on' })).toBeVisible();
   site.faults.set('*', { kind: 'drop' });
-  await app.getByRole('button', { name: 'Before you start' }).click();
+  await app.getByRole('button', { name: 'Put the kettle on' }).click();
   const page = app.locator('page-addon-mod-page-index');
   await expect(page.getByText("The site can't be reached.")).toBeVisible();
   site.faults.clear();
   await page.getByRole('button', { name: 'Try again' }).click();
-  await expect(page.getByText('An onion')).toBeVisible();
+  await expect(page.getByText('Listen to it')).toBeVisible();
   await app.goBack();
 
   await context.setOffline(true);
-  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
+  await app.getByRole('button', { name: 'Why a lid saves gas' }).click();
   await expect(page.getByText('You need a connection')).toBeVisible();
   await context.setOffline(false);
-  await expect(page.getByText('take a sheet of paper')).toBeVisible();
+  await expect(page.getByText('Steam carries most')).toBeVisible();
 });
 
 test('a link to another activity stays in the application, and one to a closed activity shows what opens it', async ({
   app,
   openCourse,
 }) => {
-  await openCourse('Cell biology');
-  await app.getByRole('button', { name: 'Draw a cell from memory' }).click();
-  await app.getByRole('link', { name: 'compare it with the text' }).click();
-  await expect(app.getByText('about thirty trillion')).toBeVisible();
+  await openCourse('Physics in the kitchen');
+  await app.getByRole('button', { name: 'Put the kettle on' }).click();
+  await app.getByRole('link', { name: 'about lids' }).click();
+  await expect(app.getByText('Steam carries most')).toBeVisible();
   await app.goBack();
-  await app.getByRole('link', { name: 'week 3' }).click();
+  await app.getByRole('link', { name: 'about pressure' }).click();
   await expect(app.locator('page-core-course-section').last().getByText('Restricted')).toBeInViewport();
 });

@@ -1,0 +1,76 @@
+import { afterEach, describe, expect, test } from 'vitest';
+
+import { PracticeSite, type PracticeOptions } from './server';
+
+const sites: PracticeSite[] = [];
+const start = async (options?: PracticeOptions): Promise<PracticeSite> => {
+  const site = await PracticeSite.start(options);
+  sites.push(site);
+
+  return site;
+};
+afterEach(() => Promise.all(sites.splice(0).map((site) => site.stop())));
+
+describe('the content of features', () => {
+  test('leaves the courses alone that the tests of others rely on, and shares no id', async () => {
+    const [school, everything] = [await start(), await start({ content: 'all' })];
+    const shape = ({ world }: PracticeSite, id: number) => {
+      const { sections, participants, groups } = world.getCourse(id)!;
+
+      return {
+        sections: sections.map(({ name, modules }) => [name, ...modules.map((module) => module.name)]),
+        participants: [...participants.keys()],
+        groups: groups.map(({ name, members }) => [name, ...members]),
+      };
+    };
+    for (const { id } of school.world.courses) {
+      expect(shape(everything, id), `course ${id}`).toEqual(shape(school, id));
+    }
+
+    const { users, courses } = everything.world;
+    const sections = courses.flatMap((course) => course.sections);
+    const modules = sections.flatMap((section) => section.modules);
+    for (const things of [users, courses, sections, modules, courses.flatMap(({ groups }) => groups)]) {
+      expect(new Set(things.map(({ id }) => id)).size).toBe(things.length);
+    }
+  });
+
+  test('is there for the tests that ask for it', async () => {
+    const has = ({ world }: PracticeSite) =>
+      world.courses.some(({ fullname }) => fullname === 'Physics in the kitchen');
+    expect(has(await start())).toBe(false);
+    expect(has(await start({ content: ['addon/mod/page'] }))).toBe(true);
+  });
+});
+
+describe('rights', () => {
+  test('follow role, group, dates and what is open at the moment', async () => {
+    const site = await start();
+    const { world } = site;
+    const course = world.addCourse({
+      fullname: 'Rights',
+      students: ['mina', 'omar'],
+      groups: { Morning: ['mina', 'jonas'], Evening: ['omar'] },
+    });
+    const { id: cmid } = world.addModule(course.id, 1, { modname: 'page', name: 'Open', groupmode: 1 });
+    const hidden = world.addModule(course.id, 1, { modname: 'page', name: 'Hidden', visible: false });
+    const names = async (username: string) =>
+      (await site.callAs(username, 'core_group_get_activity_allowed_groups', { cmid, userid: 0 })).groups.map(
+        ({ name }) => name,
+      );
+
+    expect(await names('mina')).toEqual(['Morning']);
+    expect(await names('jonas')).toEqual(['Morning']);
+    expect(await names('ada')).toEqual(['Morning', 'Evening']);
+    await expect(names('lea')).rejects.toMatchObject({ errorcode: 'requireloginerror' });
+
+    const open = (username: string) => site.callAs(username, 'mod_page_get_page', { cmid: hidden.id });
+    await expect(open('mina')).rejects.toMatchObject({ errorcode: 'notavailable' });
+    expect((await open('jonas')).page.name).toBe('Hidden');
+
+    world.enrol(course, 'mina', 'student', { timeend: world.time + 60 });
+    expect(await names('mina')).toHaveLength(1);
+    world.pass(61);
+    await expect(names('mina')).rejects.toMatchObject({ errorcode: 'requireloginerror' });
+  });
+});
