@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process';
 
 import { makeAssets } from './assets';
+import { checkAccounts } from './check-accounts';
 import { checkImports } from './check-imports';
 import { ROOT } from './files';
 
 /** Everything that is checked without running the application. `--quick` leaves out what takes more than seconds. */
 export function lint(quick = false): boolean {
-  const problems = checkImports();
+  const problems = [...checkImports(), ...checkAccounts()];
   try {
     makeAssets();
   } catch (error) {

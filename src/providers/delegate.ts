@@ -8,8 +8,8 @@ import { CoreSitesProvider } from './sites';
 export interface CoreDelegateHandler {
   /** Unique among the handlers of its delegate. */
   name: string;
-  /** Whether the handler can be used on the current site; a handler without it always can. */
-  isEnabled?(): boolean | Promise<boolean>;
+  /** Whether the handler can be used on the site that is being opened; a handler without it always can. */
+  isEnabled?(siteId: string): boolean | Promise<boolean>;
 }
 
 /**
@@ -53,7 +53,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
     if (this.sites.isLoggedIn()) {
       const { evaluation, updating } = this;
-      const check = this.checkEnabled(handler);
+      const check = this.checkEnabled(handler, this.sites.getCurrentSiteId());
 
       this.updating = updating.then(async () => {
         const isEnabled = await check;
@@ -73,9 +73,13 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     return this.isCurrent() ? Object.fromEntries(this.enabled) : {};
   }
 
-  /** For what happens before anybody has signed in, when there is no site that could enable handlers. */
+  /** For what happens before anybody has signed in or for another account: no site has enabled handlers for it. */
   protected getRegisteredHandler(key: string): Handler | undefined {
-    return [...this.handlers.values()].find((handler) => this.keyOf(handler) === key);
+    return this.getRegisteredHandlers().find((handler) => this.keyOf(handler) === key);
+  }
+
+  protected getRegisteredHandlers(): Handler[] {
+    return [...this.handlers.values()];
   }
 
   /** Whether the enabled handlers of the current site are known. */
@@ -89,7 +93,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
     this.updating = (async () => {
       const candidates = siteId ? [...this.handlers.values()] : [];
-      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler)));
+      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler, siteId)));
 
       if (evaluation === this.evaluation) {
         this.enabled = new Map(
@@ -110,6 +114,11 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
       waitedFor = this.updating;
       await waitedFor;
     }
+  }
+
+  /** Whether the current site has switched a feature off. */
+  protected isFeatureDisabled(name: string): boolean {
+    return !!this.sites.getCurrentSite()?.isFeatureDisabled(name);
   }
 
   /** Called whenever the set of enabled handlers is a new one. */
@@ -136,9 +145,9 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     return String(handler[this.handlerKey] ?? handler.name);
   }
 
-  private async checkEnabled(handler: Handler): Promise<boolean> {
+  private async checkEnabled(handler: Handler, siteId: string): Promise<boolean> {
     try {
-      return handler.isEnabled ? await handler.isEnabled() : true;
+      return handler.isEnabled ? await handler.isEnabled(siteId) : true;
     } catch (error) {
       this.logger.warn(`Handler "${handler.name}" could not tell whether it is enabled`, error);
 

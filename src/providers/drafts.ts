@@ -49,8 +49,8 @@ export class CoreDraftsProvider {
   }
 
   /** Where the copy of a file goes that the user has chosen for a form. No two of them get in each other's way. */
-  getFolderForChosen(): string {
-    return `${CHOSEN}/${this.sites.getCurrentSiteId()}/${crypto.randomUUID()}`;
+  getFolderForChosen(siteId = this.sites.getCurrentSiteId()): string {
+    return `${CHOSEN}/${siteId}/${crypto.randomUUID()}`;
   }
 
   /** Every start empties the temporary folder. What was chosen for forms is put aside before, for a while. */

@@ -1,4 +1,5 @@
 import type { CoreAttachment } from '@classes/attachment';
+import type { CoreSite } from '@classes/site';
 
 /** Lets the user add a file to a form. The file uploader serves it; screen parts ask for it by this name. */
 export abstract class CoreFileChooser {
@@ -6,6 +7,7 @@ export abstract class CoreFileChooser {
    * @param maxSize In bytes, -1 for no limit.
    * @param allowOffline The form can keep the file until it can be sent.
    * @param title Ready text.
+   * @param site The account whose form it is.
    * @returns The entry of a copy in the temporary folder.
    */
   abstract chooseFile(
@@ -13,5 +15,6 @@ export abstract class CoreFileChooser {
     mimetypes?: string[],
     allowOffline?: boolean,
     title?: string,
+    site?: CoreSite,
   ): Promise<CoreAttachment>;
 }

@@ -8,6 +8,7 @@ import {
   type Metadata,
 } from '@awesome-cordova-plugins/file/ngx';
 import { Zip } from '@awesome-cordova-plugins/zip/ngx';
+import { Platform } from '@ionic/angular/platform';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { isDevice } from '@platform/environment';
@@ -47,6 +48,7 @@ export class CoreFileProvider {
   static readonly FORMATARRAYBUFFER = 'arraybuffer';
 
   private readonly file = inject(File);
+  private readonly platform = inject(Platform);
   private readonly webFiles = inject(WebFiles);
   private readonly zip = inject(Zip);
 
@@ -219,9 +221,15 @@ export class CoreFileProvider {
     return size;
   }
 
-  /** In bytes, as far as it is known. */
-  getFreeSpace(): Promise<number> {
-    return this.file.getFreeDiskSpace();
+  /** In bytes; without an end where nobody knows it. */
+  async getFreeSpace(): Promise<number> {
+    const free = await this.file.getFreeDiskSpace();
+    if (free < 0) {
+      return Infinity;
+    }
+
+    // Android counts in kilobytes.
+    return isDevice() && this.platform.is('android') ? free * 1024 : free;
   }
 
   /** @param zipUrl The address of the archive's entry, or its path. */

@@ -40,7 +40,7 @@ export class CoreGroupsProvider {
   }
 
   /** Everything that a screen needs to offer a choice of groups. */
-  async getActivityGroupInfo(cmId: number, siteId?: string): Promise<CoreGroupInfoRecord> {
+  async getActivityGroupInfo(cmId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreGroupInfoRecord> {
     const mode = await this.getActivityGroupMode(cmId, siteId);
     const info = {
       groups: [] as CoreGroupRecord[],

@@ -31,7 +31,7 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
   /** Size in bytes of a file before it is downloaded. */
   async getFileSize(file: CoreSiteFile, siteId?: string): Promise<number> {
     const site = await this.sites.getSite(siteId);
-    const handler = this.findHandler(file);
+    const handler = await this.findHandler(file, site.getId());
     if (handler?.getFileSize) {
       return handler.getFileSize(file, site.getId());
     }
@@ -43,7 +43,10 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
   }
 
   /** @returns `total` tells whether the sizes of all files are known. */
-  async getFilesSize(files: CoreSiteFile[], siteId?: string): Promise<{ size: number; total: boolean }> {
+  async getFilesSize(
+    files: CoreSiteFile[],
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ size: number; total: boolean }> {
     const sizes: (number | undefined)[] = [];
     await inParallel(
       files,
@@ -58,18 +61,19 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
 
   /** The pool has stored a file. What its owner makes of it must not turn the download into a failure. */
   async fileDownloaded(fileUrl: string, getFile: () => Promise<FileEntry>, siteId: string): Promise<void> {
-    await this.tell(fileUrl, async (handler) => handler.fileDownloaded?.(fileUrl, await getFile(), siteId));
+    await this.tell(fileUrl, siteId, async (handler) => handler.fileDownloaded?.(fileUrl, await getFile(), siteId));
   }
 
   async fileDeleted(fileUrl: string, siteId: string): Promise<void> {
-    await this.tell(fileUrl, (handler) => handler.fileDeleted?.(fileUrl, siteId));
+    await this.tell(fileUrl, siteId, (handler) => handler.fileDeleted?.(fileUrl, siteId));
   }
 
   private async tell(
     fileurl: string,
+    siteId: string,
     work: (handler: CorePluginFileHandler) => Promise<void> | undefined,
   ): Promise<void> {
-    const handler = this.findHandler({ fileurl });
+    const handler = await this.findHandler({ fileurl }, siteId);
     if (handler) {
       try {
         await work(handler);
@@ -79,7 +83,14 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     }
   }
 
-  private findHandler(file: CoreSiteFile): CorePluginFileHandler | undefined {
-    return Object.values(this.getEnabledHandlers()).find((handler) => handler.handlesFile(file));
+  /** Files also come and go while another account is open. Which handlers theirs enables is not known then, so all count. */
+  private async findHandler(file: CoreSiteFile, siteId: string): Promise<CorePluginFileHandler | undefined> {
+    await this.handlersLoaded();
+    const handlers =
+      siteId === this.sites.getCurrentSiteId()
+        ? Object.values(this.getEnabledHandlers())
+        : this.getRegisteredHandlers();
+
+    return handlers.find((handler) => handler.handlesFile(file));
   }
 }

@@ -166,11 +166,15 @@ export class CoreSitesProvider {
 
   /** The account of that id, or the current one. */
   async getSite(siteId?: string): Promise<CoreSite> {
-    if (!siteId || siteId === this.getCurrentSiteId()) {
-      return this.currentSite ?? Promise.reject(new CoreError(this.translate.instant('core.notloggedin')));
+    // Whoever began before anybody had signed in must not go on in the account that has been opened since.
+    const id = siteId ?? this.getCurrentSiteId();
+    if (!id) {
+      throw new CoreError(this.translate.instant('core.notloggedin'));
     }
 
-    return this.sites.get(siteId) ?? this.keep(siteId, this.openStoredSite(siteId));
+    return id === this.getCurrentSiteId()
+      ? this.currentSite!
+      : (this.sites.get(id) ?? this.keep(id, this.openStoredSite(id)));
   }
 
   async getSiteDb(siteId?: string): Promise<SQLiteDB> {

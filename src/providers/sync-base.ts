@@ -118,7 +118,7 @@ export abstract class CoreSyncBaseProvider<
   }
 
   /** What the user has not been told yet. Asking for it counts as telling. */
-  async takeSyncWarnings(id: Id, siteId?: string): Promise<string[]> {
+  async takeSyncWarnings(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<string[]> {
     const { warnings } = await this.syncProvider.getSyncRecord(this.component, id, siteId);
     if (warnings.length) {
       await this.syncProvider.updateSyncRecord(this.component, id, { warnings: [] }, siteId);

@@ -84,7 +84,7 @@ export class CoreSyncProvider {
     component: string,
     id: number | string,
     data: Partial<CoreSyncRecord>,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
     const { time, warnings } = { ...(await this.getSyncRecord(component, id, siteId)), ...data };

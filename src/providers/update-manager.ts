@@ -250,6 +250,7 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
       await this.copyStore(name, store, await this.sites.getSiteDb(siteId), this.siteTables);
       store.close();
     }
+    await this.injector.get(CoreFilepoolProvider).takeOverEarlierFiles(siteId);
   }
 
   /** What was copied at an earlier start has been worked with since. */

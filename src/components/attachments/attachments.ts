@@ -101,6 +101,8 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
           Number(this.maxSize) > 0 ? Number(this.maxSize) : -1,
           mimetypes.length ? mimetypes : undefined,
           !!this.allowOffline,
+          undefined,
+          this.site,
         ),
       );
       this.keep();

@@ -8,8 +8,8 @@ export interface CoreContentLinksAction {
   /** A translation key. */
   message: string;
   icon: string;
-  /** Without a site id it acts on the current site, without a stack on the one of the open tab. */
-  action(siteId?: string, navCtrl?: CoreNavController): void | Promise<void>;
+  /** Without a stack it acts on the one of the open tab. */
+  action(siteId: string, navCtrl?: CoreNavController): void | Promise<void>;
 }
 
 /** An address of the current site, taken apart for the handlers. */

@@ -25,9 +25,10 @@ export class CoreContentLinksHelperProvider {
    * chooses what to do instead.
    */
   async handleLink(url: string, username?: string, navCtrl?: CoreNavController): Promise<boolean> {
+    const siteId = this.sites.getCurrentSiteId();
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
     if (first) {
-      await first.action(this.sites.getCurrentSiteId(), navCtrl ?? this.navigator.getRoot().getInner());
+      await first.action(siteId, navCtrl ?? this.navigator.getRoot().getInner());
 
       return true;
     }

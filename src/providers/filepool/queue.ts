@@ -8,6 +8,7 @@ import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
 import type { CoreDownloadProgress } from './fetcher';
 import { fileEventName } from './identity';
+import type { RenamedFile } from './records';
 import { QUEUE_TABLE } from './tables';
 import type { CoreFileEventData, CoreFileLink, CoreFilepoolFileRecord, QueuedDownload } from './types';
 
@@ -56,7 +57,7 @@ export class CoreDownloadQueue {
   private readonly zone = inject(NgZone);
 
   private readonly jobs = new Map<string, DownloadJob>();
-  private readonly loaded = this.load();
+  private loading?: Promise<void>;
   /** Their rows are still in the database. */
   private readonly ended: DownloadJob[] = [];
   private forgetting?: Promise<void>;
@@ -70,6 +71,7 @@ export class CoreDownloadQueue {
   ) => Promise<CoreFilepoolFileRecord>;
 
   constructor() {
+    this.loaded().catch((error) => this.logger.warn('The queue could not be loaded', error));
     // The tab that has the databases does the downloads too: two would write into the same files.
     inject(WebDatabases).state.subscribe((state) => {
       if (state === 'elsewhere' || state === 'silent') {
@@ -77,7 +79,8 @@ export class CoreDownloadQueue {
         this.jobs.forEach((job) => job.interrupt());
       } else if (state === 'ready' && this.isElsewhere) {
         this.isElsewhere = false;
-        void this.load().then(() => this.next());
+        this.loading = undefined;
+        this.resume().catch((error) => this.logger.warn('The queue could not be loaded', error));
       }
     });
   }
@@ -89,19 +92,19 @@ export class CoreDownloadQueue {
 
   /** Goes on with what a restart has interrupted. */
   async resume(): Promise<void> {
-    await this.loaded;
+    await this.loaded();
     this.next();
   }
 
   async has(siteId: string, fileId: string): Promise<boolean> {
-    await this.loaded;
+    await this.loaded();
 
     return this.jobs.has(keyOf(siteId, fileId));
   }
 
   /** Files that are queued already get the further owners, and what else is newly wished. */
   async add(downloads: QueuedDownload[], isBackground = true): Promise<DownloadJob[]> {
-    await this.loaded;
+    await this.loaded();
     const added = downloads.map((download) => {
       const key = keyOf(download.siteId, download.fileId);
       const known = this.jobs.get(key);
@@ -162,13 +165,13 @@ export class CoreDownloadQueue {
 
   /** Ends the downloads of a site and resolves when nothing of them is written any more. */
   async cancelSite(siteId: string): Promise<void> {
-    await this.loaded;
+    await this.loaded();
     await this.cancel([...this.jobs.values()].filter(({ download }) => download.siteId === siteId));
   }
 
   /** Ends what only this owner wants. */
   async cancelOwner(siteId: string, { component, componentId }: CoreFileLink): Promise<void> {
-    await this.loaded;
+    await this.loaded();
     const owned = [...this.jobs.values()].filter(({ download }) => {
       if (download.siteId !== siteId) {
         return false;
@@ -183,32 +186,47 @@ export class CoreDownloadQueue {
   }
 
   async cancelFile(siteId: string, fileId: string): Promise<void> {
-    await this.loaded;
+    await this.loaded();
     const job = this.jobs.get(keyOf(siteId, fileId));
     if (job) {
       await this.cancel([job]);
     }
   }
 
+  /**
+   * The previous generation of the application has left downloads in the table.
+   *
+   * @param rename Finds those whose id is another one now.
+   */
+  async takeOver(siteId: string, rename: (downloads: QueueRow[]) => Promise<RenamedFile[]>): Promise<void> {
+    const renamed = await rename(await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, { siteId }));
+    await this.db.executeBatch(
+      renamed.map(({ fileId, newId, url }) => [
+        `UPDATE OR REPLACE ${QUEUE_TABLE.name} SET fileId = ?, url = ? WHERE siteId = ? AND fileId = ?`,
+        [newId, url, siteId, fileId],
+      ]),
+    );
+    this.loading = undefined;
+    await this.loaded();
+  }
+
+  /** When it fails, the next who needs it tries again. */
+  private loaded(): Promise<void> {
+    return (this.loading ??= this.load().catch((error) => {
+      this.loading = undefined;
+      throw error;
+    }));
+  }
+
   private async load(): Promise<void> {
     await this.db.createTableFromSchema(QUEUE_TABLE);
 
     for (const row of await this.db.getRecords<QueueRow>(QUEUE_TABLE.name, null, 'added')) {
-      // The database knows no missing values, only null.
-      const known = Object.fromEntries(
-        Object.entries(row).filter(([, value]) => value !== null),
-      ) as unknown as QueueRow;
-      if (this.jobs.has(keyOf(row.siteId, row.fileId)) || !URL.canParse(row.url)) {
-        continue;
+      const download = readRow(row);
+      if (download && !this.jobs.has(keyOf(row.siteId, row.fileId))) {
+        const job = new DownloadJob(download, true);
+        this.jobs.set(job.key, job);
       }
-      const download = {
-        ...known,
-        links: JSON.parse(row.links || '[]'),
-        force: !!row.force,
-        isexternalfile: !!row.isexternalfile,
-      };
-      const job = new DownloadJob(download, true);
-      this.jobs.set(job.key, job);
     }
   }
 
@@ -368,6 +386,21 @@ function isDoomed(download: QueuedDownload, failed: QueuedDownload, error: unkno
       return !isAlone && new URL(download.url).origin === new URL(failed.url).origin;
     default:
       return false;
+  }
+}
+
+/** Nothing for a row that is damaged: the others must not wait for it. */
+function readRow(row: QueueRow): QueuedDownload | undefined {
+  try {
+    // The database knows no missing values, only null.
+    const known = Object.fromEntries(Object.entries(row).filter(([, value]) => value !== null)) as unknown as QueueRow;
+    const links: unknown = JSON.parse(row.links || '[]');
+
+    return URL.canParse(row.url) && Array.isArray(links)
+      ? { ...known, links, force: !!row.force, isexternalfile: !!row.isexternalfile }
+      : undefined;
+  } catch {
+    return undefined;
   }
 }
 

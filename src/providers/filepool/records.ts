@@ -7,6 +7,13 @@ const OWNED = `FROM ${FILES_TABLE.name} f JOIN ${LINKS_TABLE.name} l ON l.fileId
 /** Databases take a limited number of values in one statement. */
 const BATCH = 500;
 
+/** A file whose id is another one now. */
+export interface RenamedFile {
+  fileId: string;
+  newId: string;
+  url: string;
+}
+
 /** What a site's database knows of its stored files. */
 export class StoredFileRecords {
   constructor(private readonly db: SQLiteDB) {}
@@ -74,6 +81,15 @@ export class StoredFileRecords {
 
   async move(fileId: string, path: string): Promise<void> {
     await this.db.updateRecords(FILES_TABLE.name, { path }, { fileId });
+  }
+
+  async rename(files: RenamedFile[]): Promise<void> {
+    await this.db.executeBatch(
+      files.flatMap(({ fileId, newId, url }): SQLiteDBStatement[] => [
+        [`UPDATE OR REPLACE ${FILES_TABLE.name} SET fileId = ?, url = ? WHERE fileId = ?`, [newId, url, fileId]],
+        [`UPDATE OR REPLACE ${LINKS_TABLE.name} SET fileId = ? WHERE fileId = ?`, [newId, fileId]],
+      ]),
+    );
   }
 
   async delete(fileIds: string[]): Promise<void> {

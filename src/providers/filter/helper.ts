@@ -29,7 +29,7 @@ export class CoreFilterHelperProvider {
     contextLevel?: string | null,
     instanceId?: number | string | null,
     options: CoreFilterOptions = {},
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<string> {
     const names = await this.getFilters(text, contextLevel, instanceId, options, siteId);
 
@@ -45,7 +45,7 @@ export class CoreFilterHelperProvider {
     contextLevel?: string | null,
     instanceId?: number | string | null,
     options: CoreFilterOptions = {},
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<string[]> {
     if (!text || options.filter === false) {
       return [];
@@ -64,7 +64,7 @@ export class CoreFilterHelperProvider {
     contextLevel: string | null | undefined,
     instanceId: number | string | null | undefined,
     { courseId }: CoreFilterOptions,
-    siteId: string | undefined,
+    siteId: string,
   ): Promise<string[] | undefined> {
     const active = await Promise.race([
       this.readFilters(siteId),
@@ -78,7 +78,7 @@ export class CoreFilterHelperProvider {
   }
 
   /** One answer tells all about a site. A list of hundreds of texts asks for it once. */
-  private async readFilters(siteId = this.sites.getCurrentSiteId()): Promise<CoreFilterActiveRecord | undefined> {
+  private async readFilters(siteId: string): Promise<CoreFilterActiveRecord | undefined> {
     if (siteId !== this.known?.siteId || Date.now() - this.known.time > MEMORY) {
       this.known = { siteId, time: Date.now(), answer: this.fetchFilters(siteId) };
     }

@@ -10,8 +10,8 @@ export class CoreBlockHelperProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** A site without this function has no blocks to give. */
-  async getBlocksOfCourse(courseId: number): Promise<CoreBlockRecord[]> {
-    const site = await this.sites.getSite();
+  async getBlocksOfCourse(courseId: number, siteId?: string): Promise<CoreBlockRecord[]> {
+    const site = await this.sites.getSite(siteId);
 
     return site.wsAvailable('core_block_get_course_blocks')
       ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) }))
@@ -19,8 +19,8 @@ export class CoreBlockHelperProvider {
       : [];
   }
 
-  async invalidateBlocksOfCourse(courseId: number): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(blocksKey(courseId));
+  async invalidateBlocksOfCourse(courseId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(blocksKey(courseId));
   }
 }
 

@@ -29,6 +29,6 @@ export function lazyPrefetchHandler(
     getDownloadSize: async (...args) => (await handler()).getDownloadSize?.(...args),
     getFurtherDownloadedSize: async (...args) => (await handler()).getFurtherDownloadedSize?.(...args) ?? 0,
     removeFurtherFiles: async (...args) => (await handler()).removeFurtherFiles?.(...args),
-    getProgress: (moduleId) => loaded?.getProgress?.(moduleId),
+    getProgress: (...args) => loaded?.getProgress?.(...args),
   };
 }

@@ -1,18 +1,18 @@
 import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
-import { nameInUrl } from '@providers/filepool/identity';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreCourseProvider, ONLY_FROM_SITE } from '../providers/course';
 import type { CoreCourseDownloadSize, CoreCourseModulePrefetchHandler } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
+import { embeddedFiles } from './embedded-files';
 
 export interface CoreCourseDownloadOptions {
+  /** The account that the module is downloaded for. The user may be on another one by now. */
   siteId: string;
   /** The module is downloaded alone, not with its section. */
   single?: boolean;
@@ -45,6 +45,8 @@ export type CoreCourseDownloadFunction = (
  *         await this.page.getPage(module.id, siteId, preSets);
  *       }
  *     }
+ *
+ * Every operation says which account it is for.
  */
 export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseModulePrefetchHandler {
   abstract readonly name: string;
@@ -58,47 +60,73 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
   protected readonly pluginFileDelegate = inject(CorePluginFileDelegate);
   protected readonly sitesProvider = inject(CoreSitesProvider);
 
-  private readonly progress = new Map<number, CoreDownloadProgress>();
+  /** By site and module. */
+  private readonly progress = new Map<string, CoreDownloadProgress>();
 
   isEnabled(): boolean | Promise<boolean> {
     return true;
   }
 
-  download(module: CoreCourseModuleRecord, courseId: number, dirPath?: string): Promise<void> {
-    return this.prefetchPackage(module, courseId, true, this.downloadModule.bind(this), undefined, false, dirPath);
+  download(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    dirPath: string | undefined,
+    siteId: string,
+  ): Promise<void> {
+    return this.prefetchPackage(module, courseId, true, this.downloadModule.bind(this), siteId, false, dirPath);
   }
 
-  prefetch(module: CoreCourseModuleRecord, courseId: number, single = false, dirPath?: string): Promise<void> {
-    return this.prefetchPackage(module, courseId, single, this.downloadModule.bind(this), undefined, true, dirPath);
+  prefetch(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    single: boolean,
+    dirPath: string | undefined,
+    siteId: string,
+  ): Promise<void> {
+    return this.prefetchPackage(module, courseId, single, this.downloadModule.bind(this), siteId, true, dirPath);
   }
 
   /** Marks stale what the activity's screens read. */
-  async invalidateContent(moduleId: number, _courseId: number): Promise<void> {
-    await this.courseProvider.invalidateModule(moduleId);
+  async invalidateContent(moduleId: number, _courseId: number, siteId: string): Promise<void> {
+    await this.courseProvider.invalidateModule(moduleId, siteId);
   }
 
-  async loadContents(module: CoreCourseModuleRecord, courseId: number, ignoreCache = false): Promise<void> {
+  async loadContents(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    ignoreCache: boolean,
+    siteId: string,
+  ): Promise<void> {
     if (this.isResource) {
-      await this.courseProvider.loadModuleContents(module, courseId, undefined, false, ignoreCache);
+      await this.courseProvider.loadModuleContents(module, courseId, undefined, false, ignoreCache, siteId);
     }
   }
 
   /** The module's files: its contents, and what its description shows. */
-  async getFiles(module: CoreCourseModuleRecord, courseId: number, ignoreCache = false): Promise<CoreSiteFile[]> {
-    await this.loadContents(module, courseId, ignoreCache);
+  async getFiles(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    ignoreCache: boolean,
+    siteId: string,
+  ): Promise<CoreSiteFile[]> {
+    await this.loadContents(module, courseId, ignoreCache, siteId);
 
     return [
       ...(module.contents ?? []).filter(({ type, fileurl }) => type === 'file' && fileurl),
-      ...this.getEmbeddedFiles(module.description),
+      ...(await this.getEmbeddedFiles(module.description, siteId)),
     ];
   }
 
-  async getDownloadSize(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize> {
-    return this.pluginFileDelegate.getFilesSize(await this.getFiles(module, courseId));
+  async getDownloadSize(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    siteId: string,
+  ): Promise<CoreCourseDownloadSize> {
+    return this.pluginFileDelegate.getFilesSize(await this.getFiles(module, courseId, false, siteId), siteId);
   }
 
-  getProgress(moduleId: number): CoreDownloadProgress | undefined {
-    return this.progress.get(moduleId);
+  getProgress(moduleId: number, siteId: string): CoreDownloadProgress | undefined {
+    return this.progress.get(`${siteId}:${moduleId}`);
   }
 
   /** Reads what the activity's screens read, with the given pre-sets, so that it is there offline. */
@@ -116,7 +144,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     options: CoreCourseDownloadOptions,
   ): Promise<unknown> {
     const extra = await this.downloadContent(module, courseId, options);
-    await this.downloadFiles(module, await this.getFiles(module, courseId, true), options);
+    await this.downloadFiles(module, await this.getFiles(module, courseId, true, options.siteId), options);
 
     return extra;
   }
@@ -130,21 +158,14 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     if (files.length) {
       await this.filepoolProvider.downloadFiles(siteId, files, this.component, module.id, {
         dirPath,
-        onProgress: (progress) => this.progress.set(module.id, progress),
+        onProgress: (progress) => this.progress.set(`${siteId}:${module.id}`, progress),
       });
     }
   }
 
   /** The site's files that a text shows or links to. */
-  protected getEmbeddedFiles(html = ''): CoreSiteFile[] {
-    const site = this.sitesProvider.getCurrentSite();
-    const urls = Array.from(html.matchAll(/\b(?:src|href|poster)\s*=\s*(["'])(.*?)\1/gi), ([, , url]) =>
-      url.replace(/&amp;/g, '&'),
-    );
-
-    return [...new Set(urls)]
-      .filter((url) => url.includes('/pluginfile/') && site?.containsUrl(url))
-      .map((fileurl) => ({ fileurl, filename: nameInUrl(fileurl) }));
+  protected async getEmbeddedFiles(html: string | undefined, siteId: string): Promise<CoreSiteFile[]> {
+    return embeddedFiles(html, await this.sitesProvider.getSite(siteId));
   }
 
   /** Downloads the module as one package, whose status is that of the module. */
@@ -153,30 +174,16 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     single: boolean,
     downloadFunction: CoreCourseDownloadFunction,
-    siteId = this.sitesProvider.getCurrentSiteId(),
+    siteId: string,
     prefetch = false,
     dirPath?: string,
   ): Promise<void> {
-    const session = this.sitesProvider.getCurrentSiteId();
-
     try {
-      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, async () => {
-        const extra = await downloadFunction(module, courseId, {
-          siteId,
-          single,
-          prefetch,
-          dirPath,
-          preSets: ONLY_FROM_SITE,
-        });
-        if (session !== this.sitesProvider.getCurrentSiteId()) {
-          // Something may be missing that the other account can't see.
-          throw new CoreCanceledError();
-        }
-
-        return extra;
-      });
+      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, () =>
+        downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE }),
+      );
     } finally {
-      this.progress.delete(module.id);
+      this.progress.delete(`${siteId}:${module.id}`);
     }
   }
 }

@@ -80,7 +80,7 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
       site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
-      this.offline.getCompletions(courseId, siteId),
+      this.offline.getCompletions(courseId, site.getId()),
     ]);
     const completed = new Map(
       marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]),
@@ -125,7 +125,7 @@ export class CoreCourseProvider {
     } catch (error) {
       const sections =
         courseId && preSets !== ONLY_FROM_SITE
-          ? await this.getSections(courseId, false, false, siteId).catch(() => [])
+          ? await this.getSections(courseId, false, false, site.getId()).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
@@ -152,7 +152,7 @@ export class CoreCourseProvider {
     _sectionId?: number,
     preferCache = false,
     ignoreCache = false,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     if (ignoreCache || !module.contents) {
       if (!preferCache && !ignoreCache) {
@@ -218,9 +218,10 @@ export class CoreCourseProvider {
     siteId?: string,
   ): Promise<void> {
     if (canComplete(completiondata)) {
-      const { completiondata: completion } = await this.getModule(id, undefined, siteId, ONLY_FROM_SITE);
+      const site = await this.sites.getSite(siteId);
+      const { completiondata: completion } = await this.getModule(id, undefined, site.getId(), ONLY_FROM_SITE);
       if (completion && completion.state !== completiondata!.state) {
-        await this.completionChanged({ courseId, moduleId: id, completion }, await this.sites.getSite(siteId));
+        await this.completionChanged({ courseId, moduleId: id, completion }, site);
       }
     }
   }
@@ -230,7 +231,11 @@ export class CoreCourseProvider {
     return (await this.getStatusRow(courseId, siteId))?.status ?? CoreConstants.NOT_DOWNLOADED;
   }
 
-  async setCourseStatus(courseId: number, status: CoreDownloadStatus, siteId?: string): Promise<void> {
+  async setCourseStatus(
+    courseId: number,
+    status: CoreDownloadStatus,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
     const row = await this.getStatusRow(courseId, siteId);
     const previousStatus = row?.status ?? CoreConstants.NOT_DOWNLOADED;
     const isDownload = status === CoreConstants.DOWNLOADING && previousStatus !== status;
@@ -250,7 +255,7 @@ export class CoreCourseProvider {
   }
 
   /** After a download that has failed: the status that the course had before. */
-  async setCoursePreviousStatus(courseId: number, siteId?: string): Promise<CoreDownloadStatus> {
+  async setCoursePreviousStatus(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreDownloadStatus> {
     const row = await this.getStatusRow(courseId, siteId);
     const status = row?.previousStatus ?? CoreConstants.NOT_DOWNLOADED;
 

@@ -53,13 +53,17 @@ export class CoreCourseHelperProvider {
   private readonly running = new Map<string, Promise<void>>();
   /** The records that show the download of a section now. */
   private readonly shownSections = new Map<string, CoreCourseSectionRecord>();
-  /** Of the courses that are being downloaded. */
-  private readonly progress = new Map<number, CoreCourseDownloadProgress>();
+  /** Of the courses that are being downloaded, by site and course. */
+  private readonly progress = new Map<string, CoreCourseDownloadProgress>();
 
-  addHandlerDataForModules(sections: CoreCourseSectionRecord[], courseId: number): void {
+  addHandlerDataForModules(
+    sections: CoreCourseSectionRecord[],
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): void {
     for (const section of sections) {
       for (const module of section.modules ?? []) {
-        module.handlerData = this.modules.getDataForModule(module.modname, module, courseId, section.id);
+        module.handlerData = this.modules.getDataForModule(module.modname, module, courseId, section.id, siteId);
       }
     }
   }
@@ -71,10 +75,11 @@ export class CoreCourseHelperProvider {
     courseId: number,
     sectionId?: number,
     modParams?: Record<string, unknown>,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     await this.modules.handlersLoaded();
     await this.modules
-      .getDataForModule(module.modname, module, courseId, sectionId)
+      .getDataForModule(module.modname, module, courseId, sectionId, siteId)
       .action?.(undefined, navCtrl ?? this.navigator.getRoot(), module, courseId, modParams);
   }
 
@@ -85,7 +90,7 @@ export class CoreCourseHelperProvider {
   async getAndOpenModule(
     navCtrl: CoreNavController | undefined | null,
     moduleId: number,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
@@ -93,10 +98,13 @@ export class CoreCourseHelperProvider {
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
-      if (module.uservisible === false || !this.modules.getDataForModule(module.modname, module, courseId).action) {
+      if (
+        module.uservisible === false ||
+        !this.modules.getDataForModule(module.modname, module, courseId, undefined, siteId).action
+      ) {
         await this.getAndOpenCourse(navCtrl, courseId, { moduleId }, siteId);
       } else {
-        await this.openModule(navCtrl, module, courseId);
+        await this.openModule(navCtrl, module, courseId, undefined, undefined, siteId);
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
@@ -113,14 +121,14 @@ export class CoreCourseHelperProvider {
     navCtrl: CoreNavController | undefined | null,
     courseId: number,
     params: Record<string, unknown> = {},
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
       const stack = navCtrl ?? this.navigator.getRoot();
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
-        (await this.courses.isUserEnrolled(courseId).catch(() => false)) ||
+        (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
         (await this.course.getSections(courseId, true, true, siteId).then(
           () => true,
           () => false,
@@ -151,17 +159,23 @@ export class CoreCourseHelperProvider {
     section: CoreCourseSectionRecord,
     modules: CoreCourseModuleRecord[],
     courseId: number,
+    siteId?: string,
   ): Promise<void> {
-    const { status } = await this.prefetchDelegate.getModulesStatus(modules, courseId);
+    const site = await this.sites.getSite(siteId);
+    const { status } = await this.prefetchDelegate.getModulesStatus(modules, courseId, site.getId());
     section.downloadStatus = status;
-    section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
+    section.canCheckUpdates = this.prefetchDelegate.canCheckUpdates(site);
     section.isCalculating = false;
   }
 
   /** A screen has new records of a course's sections: a download that is going on shows in them from now on. */
-  followSectionDownloads(sections: CoreCourseSectionRecord[], courseId: number): void {
+  followSectionDownloads(
+    sections: CoreCourseSectionRecord[],
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): void {
     for (const section of sections) {
-      const key = sectionKey(section, courseId);
+      const key = sectionKey(section, courseId, siteId);
       const shown = this.shownSections.get(key);
       if (shown) {
         const { isCalculating, isDownloading, count, total } = shown;
@@ -175,10 +189,17 @@ export class CoreCourseHelperProvider {
    *
    * @param refresh Also when a copy is stored.
    */
-  async confirmAndPrefetchModule(module: CoreCourseModuleRecord, courseId: number, refresh = false): Promise<void> {
-    await this.once(`module:${module.id}`, async () => {
-      await this.domUtils.confirmDownloadSize(await this.prefetchDelegate.getDownloadSize([module], courseId, refresh));
-      await this.prefetchDelegate.prefetchModule(module, courseId);
+  async confirmAndPrefetchModule(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    refresh = false,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    await this.once(`${siteId}:module:${module.id}`, async () => {
+      await this.domUtils.confirmDownloadSize(
+        await this.prefetchDelegate.getDownloadSize([module], courseId, refresh, siteId),
+      );
+      await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId);
     });
   }
 
@@ -192,8 +213,9 @@ export class CoreCourseHelperProvider {
     modules: CoreCourseModuleRecord[],
     courseId: number,
     refresh = false,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    const key = sectionKey(section, courseId);
+    const key = sectionKey(section, courseId, siteId);
     await this.once(key, async () => {
       const show = (fields: Partial<CoreCourseSectionRecord>): unknown =>
         Object.assign(this.shownSections.get(key)!, fields);
@@ -201,7 +223,7 @@ export class CoreCourseHelperProvider {
       show({ isCalculating: true });
       try {
         await this.domUtils.confirmDownloadSize(
-          await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh),
+          await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh, siteId),
         );
         show({ isDownloading: true });
         await this.prefetchDelegate.prefetchModules(
@@ -209,6 +231,7 @@ export class CoreCourseHelperProvider {
           courseId,
           (count, total) => show({ count, total }),
           refresh,
+          siteId,
         );
       } finally {
         show({ isDownloading: false, isCalculating: false });
@@ -228,16 +251,19 @@ export class CoreCourseHelperProvider {
     course: CoreCourseRecord,
     sections?: CoreCourseSectionRecord[],
     ask = true,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    await this.once(`course:${course.id}`, async () => {
-      const siteId = this.sites.getCurrentSiteId();
-      const status = await this.course.getCourseStatus(course.id);
-      const modules = (sections ?? (await this.course.getSections(course.id))).flatMap((section) => section.modules);
+    await this.once(`${siteId}:course:${course.id}`, async () => {
+      const site = await this.sites.getSite(siteId);
+      const status = await this.course.getCourseStatus(course.id, siteId);
+      const modules = (sections ?? (await this.course.getSections(course.id, false, false, siteId))).flatMap(
+        (section) => section.modules,
+      );
       // What is known to be current is not fetched again.
-      const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates();
+      const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates(site);
       if (ask) {
         await this.domUtils.confirmDownloadSize(
-          await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh),
+          await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh, siteId),
         );
       }
 
@@ -247,7 +273,7 @@ export class CoreCourseHelperProvider {
 
       await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING, siteId);
       try {
-        await this.prefetchCourse(course, refresh);
+        await this.prefetchCourse(course, refresh, siteId);
         await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED, siteId);
       } catch (error) {
         if (siteId !== this.sites.getCurrentSiteId()) {
@@ -261,33 +287,33 @@ export class CoreCourseHelperProvider {
         await this.course.setCoursePreviousStatus(course.id, siteId);
         throw error;
       } finally {
-        this.progress.delete(course.id);
+        this.progress.delete(`${siteId}:${course.id}`);
       }
     });
   }
 
   /** Nothing while the course is not being downloaded. */
-  getCourseProgress(courseId: number): CoreCourseDownloadProgress | undefined {
-    return this.progress.get(courseId);
+  getCourseProgress(courseId: number, siteId = this.sites.getCurrentSiteId()): CoreCourseDownloadProgress | undefined {
+    return this.progress.get(`${siteId}:${courseId}`);
   }
 
   /** Goes on with interrupted downloads of courses and single activities, unless the user may have to pay for that. */
-  async resumeCourseDownloads(): Promise<void> {
+  async resumeCourseDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     if (this.app.isLimitedConnection()) {
       return;
     }
-    await this.once('resume', async () => {
-      for (const courseId of await this.course.getInterruptedDownloads()) {
+    await this.once(`${siteId}:resume`, async () => {
+      for (const courseId of await this.course.getInterruptedDownloads(siteId)) {
         let course: CoreCourseRecord | undefined;
         try {
-          course = await this.getCourse(courseId);
-          await this.confirmAndPrefetchCourse(course, undefined, false);
+          course = await this.getCourse(courseId, siteId);
+          await this.confirmAndPrefetchCourse(course, undefined, false, siteId);
         } catch (error) {
           if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
             return;
           }
           if (!course) {
-            await this.course.setCoursePreviousStatus(courseId);
+            await this.course.setCoursePreviousStatus(courseId, siteId);
           }
           this.domUtils.showAlert(
             this.translate.instant('core.course.downloadofcourse', {
@@ -297,7 +323,7 @@ export class CoreCourseHelperProvider {
           );
         }
       }
-      await this.prefetchDelegate.resumeDownloads();
+      await this.prefetchDelegate.resumeDownloads(siteId);
     });
   }
 
@@ -308,52 +334,59 @@ export class CoreCourseHelperProvider {
     component?: string,
     componentId?: string | number,
     files?: CoreCourseModuleContentRecord[],
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     if (!files?.length) {
-      await this.course.loadModuleContents(module, courseId);
+      await this.course.loadModuleContents(module, courseId, undefined, false, false, siteId);
     }
     const [file] = files?.length ? files : (module.contents ?? []);
     if (!file) {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
     // An old copy is replaced as a whole, so that the module counts as current again.
-    if ((await this.prefetchDelegate.getModuleStatus(module, courseId)) === CoreConstants.OUTDATED) {
-      await this.prefetchDelegate.prefetchModule(module, courseId).catch(() => undefined);
+    if ((await this.prefetchDelegate.getModuleStatus(module, courseId, siteId)) === CoreConstants.OUTDATED) {
+      await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId).catch(() => undefined);
     }
-    await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id);
+    await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
   }
 
   /** Deletes what is stored of modules. */
-  async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number): Promise<void> {
-    await this.utils.allPromises(modules.map((module) => this.prefetchDelegate.removeModuleFiles(module, courseId)));
+  async removeModulesFiles(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    await this.utils.allPromises(
+      modules.map((module) => this.prefetchDelegate.removeModuleFiles(module, courseId, siteId)),
+    );
   }
 
-  private async prefetchCourse(course: CoreCourseRecord, refresh: boolean): Promise<void> {
+  private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {
     // The list itself has to be there offline, as it is now.
-    const sections = await this.course.getSections(course.id, false, false, undefined, ONLY_FROM_SITE);
+    const sections = await this.course.getSections(course.id, false, false, siteId, ONLY_FROM_SITE);
     const modules = sections.flatMap((section) => section.modules);
-    await this.prefetchDelegate.checkUpdates(modules, course.id, true);
+    await this.prefetchDelegate.checkUpdates(modules, course.id, true, siteId);
 
     await this.utils.allPromises([
       this.prefetchDelegate.prefetchModules(
         modules,
         course.id,
-        (count, total) => this.progress.set(course.id, { count, total }),
+        (count, total) => this.progress.set(`${siteId}:${course.id}`, { count, total }),
         refresh,
+        siteId,
       ),
-      this.options.prefetch(course),
+      this.options.prefetch(course, siteId),
     ]);
   }
 
-  private async getCourse(courseId: number, siteId?: string): Promise<CoreCourseRecord> {
+  private async getCourse(courseId: number, siteId: string): Promise<CoreCourseRecord> {
     const own = await this.courses.getUserCourses(siteId, { acceptStale: true }).catch(() => []);
 
     return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId);
   }
 
   /** A second tap waits for what the first has started. */
-  private once(name: string, work: () => Promise<void>): Promise<void> {
-    const key = `${this.sites.getCurrentSiteId()}:${name}`;
+  private once(key: string, work: () => Promise<void>): Promise<void> {
     const running = this.running.get(key) ?? work().finally(() => this.running.delete(key));
     this.running.set(key, running);
 
@@ -361,6 +394,6 @@ export class CoreCourseHelperProvider {
   }
 }
 
-function sectionKey({ id }: CoreCourseSectionRecord, courseId: number): string {
-  return `section:${courseId}:${id}`;
+function sectionKey({ id }: CoreCourseSectionRecord, courseId: number, siteId: string): string {
+  return `${siteId}:section:${courseId}:${id}`;
 }

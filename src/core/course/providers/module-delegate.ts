@@ -60,7 +60,13 @@ export interface CoreCourseModuleMainComponent {
 export interface CoreCourseModuleHandler extends CoreDelegateHandler {
   /** The type, without "mod_": "quiz". */
   modName: string;
-  getData(module: CoreCourseModuleRecord, courseId: number, sectionId?: number): CoreCourseModuleHandlerData;
+  /** @param siteId What the handler finds out later has to be found out for this account. */
+  getData(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    sectionId: number | undefined,
+    siteId: string,
+  ): CoreCourseModuleHandlerData;
   getIconSrc?(): string | undefined;
   /** The component that shows an activity inside a course page: a `CoreCourseModuleMainComponent`. */
   getMainComponent?(
@@ -123,9 +129,10 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
     module: CoreCourseModuleRecord,
     courseId: number,
     sectionId?: number,
+    siteId = this.sites.getCurrentSiteId(),
   ): CoreCourseModuleHandlerData {
     try {
-      const data = this.getEnabledHandler(modName)?.getData(module, courseId, sectionId);
+      const data = this.getEnabledHandler(modName)?.getData(module, courseId, sectionId, siteId);
       if (data) {
         return data;
       }
@@ -164,6 +171,6 @@ export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandl
   }
 
   private isDisabled(modName: string): boolean {
-    return !!this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${modName}`);
+    return this.isFeatureDisabled(`mod_${modName}`);
   }
 }

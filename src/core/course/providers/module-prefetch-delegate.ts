@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import type { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
@@ -32,21 +33,36 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   isResource?: boolean;
   /** Which of the site's updates make a stored copy outdated; all of them when unset. */
   updatesNames?: RegExp;
-  download(module: CoreCourseModuleRecord, courseId: number, dirPath?: string): Promise<void>;
+  download(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    dirPath: string | undefined,
+    siteId: string,
+  ): Promise<void>;
   /** @param single The module is downloaded alone, not with its section. */
-  prefetch(module: CoreCourseModuleRecord, courseId: number, single?: boolean, dirPath?: string): Promise<void>;
-  invalidateContent(moduleId: number, courseId: number): Promise<void>;
-  loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache?: boolean): Promise<void>;
+  prefetch(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    single: boolean,
+    dirPath: string | undefined,
+    siteId: string,
+  ): Promise<void>;
+  invalidateContent(moduleId: number, courseId: number, siteId: string): Promise<void>;
+  loadContents?(module: CoreCourseModuleRecord, courseId: number, ignoreCache: boolean, siteId: string): Promise<void>;
   /** What a download would fetch. */
-  getDownloadSize?(module: CoreCourseModuleRecord, courseId: number): Promise<CoreCourseDownloadSize | undefined>;
+  getDownloadSize?(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    siteId: string,
+  ): Promise<CoreCourseDownloadSize | undefined>;
   /** What is stored beside the files of the handler's component, in bytes. */
-  getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number): Promise<number>;
+  getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<number>;
   /** Deletes what is stored beside the files of the handler's component. */
-  removeFurtherFiles?(module: CoreCourseModuleRecord, courseId: number): Promise<void>;
+  removeFurtherFiles?(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<void>;
   /** Whether this very module can be downloaded; only asked where a type has modules that can't. */
   isDownloadable?(module: CoreCourseModuleRecord, courseId: number): boolean;
   /** How far a running download has come. */
-  getProgress?(moduleId: number): CoreDownloadProgress | undefined;
+  getProgress?(moduleId: number, siteId: string): CoreDownloadProgress | undefined;
 }
 
 /** The state of several modules together. */
@@ -125,26 +141,40 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   getHandlerFor(
     module: CoreCourseModuleRecord,
     courseId = module.course ?? 0,
+    site = this.sites.getCurrentSite(),
   ): CoreCourseModulePrefetchHandler | undefined {
+    // Which types another account can download is not known: its downloads go on when it is opened again.
     const isClosed =
-      module.uservisible === false || this.sites.getCurrentSite()?.isFeatureDisabled(`mod_${module.modname}`);
+      module.uservisible === false ||
+      site !== this.sites.getCurrentSite() ||
+      site?.isFeatureDisabled(`mod_${module.modname}`);
     const handler = isClosed ? undefined : this.getEnabledHandler(module.modname);
 
     return handler?.isDownloadable?.(module, courseId) === false ? undefined : handler;
   }
 
   /** One of the download statuses of `CoreConstants`. */
-  async getModuleStatus(module: CoreCourseModuleRecord, courseId: number): Promise<CoreDownloadStatus> {
+  async getModuleStatus(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    siteId?: string,
+  ): Promise<CoreDownloadStatus> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
 
-    return this.findStatus(module, courseId, await this.getStatuses());
+    return this.findStatus(module, courseId, await this.getStatuses(site.getId()), site);
   }
 
   /** The status of modules together is the one that leaves most to do. */
-  async getModulesStatus(modules: CoreCourseModuleRecord[], courseId: number): Promise<CoreCourseModulesStatus> {
+  async getModulesStatus(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    siteId?: string,
+  ): Promise<CoreCourseModulesStatus> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
-    const stored = await this.getStatuses();
-    const statuses = modules.map((module) => this.findStatus(module, courseId, stored));
+    const stored = await this.getStatuses(site.getId());
+    const statuses = modules.map((module) => this.findStatus(module, courseId, stored, site));
     const order: CoreDownloadStatus[] = [
       CoreConstants.DOWNLOADING,
       CoreConstants.NOT_DOWNLOADED,
@@ -159,8 +189,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   /** Whether a stored copy can be trusted: the site tells when something in a module has changed. */
-  canCheckUpdates(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_course_check_updates');
+  canCheckUpdates(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_course_check_updates');
   }
 
   /**
@@ -169,9 +199,14 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
    *
    * @param force Asks in any case.
    */
-  async checkUpdates(modules: CoreCourseModuleRecord[], courseId: number, force = false): Promise<void> {
-    const site = this.sites.getCurrentSite();
-    if (!site || !this.canCheckUpdates() || !this.app.isOnline()) {
+  async checkUpdates(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    force = false,
+    siteId?: string,
+  ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    if (!this.canCheckUpdates(site) || !this.app.isOnline()) {
       return;
     }
     const db = site.getDb();
@@ -186,7 +221,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         .map((stored) => [packageKey(stored.component, stored.componentId), stored]),
     );
     const candidates = modules.flatMap((module) => {
-      const handler = this.getHandlerFor(module, courseId);
+      const handler = this.getHandlerFor(module, courseId, site);
       const stored = handler && packages.get(packageKey(handler.component, module.id));
 
       return stored ? [{ module, handler, since: Math.floor(stored.downloadTime / 1000) }] : [];
@@ -202,9 +237,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
       for (const { module, handler } of candidates) {
         if (updates.get(module.id)?.some(({ name }) => handler.updatesNames?.test(name) ?? true)) {
-          await handler.invalidateContent(module.id, courseId);
+          await handler.invalidateContent(module.id, courseId, site.getId());
           await this.filepool.storePackageStatus(site.getId(), CoreConstants.OUTDATED, handler.component, module.id);
-          await this.courseIsIncomplete(courseId, CoreConstants.OUTDATED);
+          await this.courseIsIncomplete(courseId, CoreConstants.OUTDATED, site.getId());
         }
       }
     }
@@ -212,47 +247,57 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   /** In bytes; 0 for what can't be downloaded. */
-  async getModuleDownloadedSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
+  async getModuleDownloadedSize(module: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<number> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
-    const component = this.getEnabledHandler(module.modname)?.component;
+    const component = this.getRegisteredHandler(module.modname)?.component;
 
     return component
-      ? (await this.filepool.getFilesSizeByComponent(this.sites.getCurrentSiteId(), component, module.id)) +
-          (await this.getFurtherSize(module, courseId))
+      ? (await this.filepool.getFilesSizeByComponent(site.getId(), component, module.id)) +
+          (await this.getFurtherSize(module, courseId, site.getId()))
       : 0;
   }
 
   /** Of modules together, with one look at the database for each type. */
-  async getModulesDownloadedSize(modules: CoreCourseModuleRecord[], courseId: number): Promise<number> {
+  async getModulesDownloadedSize(
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    siteId?: string,
+  ): Promise<number> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
-    const siteId = this.sites.getCurrentSiteId();
-    const components = new Set(modules.map(({ modname }) => this.getEnabledHandler(modname)?.component ?? ''));
+    const components = new Set(modules.map(({ modname }) => this.getRegisteredHandler(modname)?.component ?? ''));
     const files = new Map<string, Map<string, number>>();
     for (const component of components) {
-      files.set(component, component ? await this.filepool.getFilesSizesByComponent(siteId, component) : new Map());
+      files.set(
+        component,
+        component ? await this.filepool.getFilesSizesByComponent(site.getId(), component) : new Map(),
+      );
     }
 
     const sizes = await Promise.all(
       modules.map(async (module) => {
-        const component = this.getEnabledHandler(module.modname)?.component ?? '';
+        const component = this.getRegisteredHandler(module.modname)?.component ?? '';
 
-        return (files.get(component)?.get(String(module.id)) ?? 0) + (await this.getFurtherSize(module, courseId));
+        return (
+          (files.get(component)?.get(String(module.id)) ?? 0) +
+          (await this.getFurtherSize(module, courseId, site.getId()))
+        );
       }),
     );
 
     return sizes.reduce((sum, size) => sum + size, 0);
   }
 
-  async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number): Promise<void> {
-    await this.handlersLoaded();
-    const handler = this.getEnabledHandler(module.modname);
-    const siteId = this.sites.getCurrentSiteId();
+  async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
+    const id = (await this.sites.getSite(siteId)).getId();
+    const handler = this.getRegisteredHandler(module.modname);
 
     if (handler) {
-      await handler.removeFurtherFiles?.(module, courseId);
-      await this.filepool.removeFilesByComponent(siteId, handler.component, module.id);
-      await this.filepool.storePackageStatus(siteId, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
-      await this.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED);
+      await handler.removeFurtherFiles?.(module, courseId, id);
+      await this.filepool.removeFilesByComponent(id, handler.component, module.id);
+      await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+      await this.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
     }
   }
 
@@ -265,16 +310,19 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     modules: CoreCourseModuleRecord[],
     courseId: number,
     refresh = false,
+    siteId?: string,
   ): Promise<CoreCourseDownloadSize> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
+    const stored = await this.getStatuses(site.getId());
     const sizes = await Promise.all(
       modules.map(async (module) => {
-        const handler = this.getHandlerFor(module, courseId);
-        if (!handler || (!refresh && (await this.getModuleStatus(module, courseId)) === CoreConstants.DOWNLOADED)) {
+        const handler = this.getHandlerFor(module, courseId, site);
+        if (!handler || (!refresh && this.findStatus(module, courseId, stored, site) === CoreConstants.DOWNLOADED)) {
           return { size: 0, total: true };
         }
 
-        return (await handler.getDownloadSize?.(module, courseId)) ?? { size: 0, total: false };
+        return (await handler.getDownloadSize?.(module, courseId, site.getId())) ?? { size: 0, total: false };
       }),
     );
 
@@ -282,15 +330,24 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   /** How far the download of a module has come, while one is running. */
-  getProgress(module: CoreCourseModuleRecord): CoreDownloadProgress | undefined {
-    return this.getEnabledHandler(module.modname)?.getProgress?.(module.id);
+  getProgress(
+    module: CoreCourseModuleRecord,
+    siteId = this.sites.getCurrentSiteId(),
+  ): CoreDownloadProgress | undefined {
+    return this.getEnabledHandler(module.modname)?.getProgress?.(module.id, siteId);
   }
 
   /** Downloads one module. A download that is running already is waited for. */
-  prefetchModule(module: CoreCourseModuleRecord, courseId: number, single = true): Promise<void> {
-    const key = `${this.sites.getCurrentSiteId()}:${module.id}`;
+  prefetchModule(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    single = true,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const key = `${siteId}:${module.id}`;
     const running =
-      this.running.get(key) ?? this.startDownload(module, courseId, single).finally(() => this.running.delete(key));
+      this.running.get(key) ??
+      this.startDownload(module, courseId, single, siteId).finally(() => this.running.delete(key));
     this.running.set(key, running);
 
     return running;
@@ -307,10 +364,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     courseId: number,
     onProgress?: (count: number, total: number) => void,
     refresh = false,
+    siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
-    const siteId = this.sites.getCurrentSiteId();
-    const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId));
+    const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId, site));
     const total = downloadable.length;
     const failed: FailedDownload[] = [];
     const waiting = [...downloadable];
@@ -323,13 +381,13 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       while (waiting.length && goesOn()) {
         const module = waiting.shift()!;
         try {
-          if (refresh || (await this.getModuleStatus(module, courseId)) !== CoreConstants.DOWNLOADED) {
-            await this.prefetchModule(module, courseId, false);
+          if (refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED) {
+            await this.prefetchModule(module, courseId, false, siteId);
           }
         } catch (error) {
           failed.push({ module, error });
           // One file may be out of reach; when the site is, hundreds of others needn't be tried.
-          isBroken ||= error instanceof CoreNetworkError && !(await this.isSiteReachable());
+          isBroken ||= error instanceof CoreNetworkError && !(await this.isSiteReachable(site));
         }
         onProgress?.(++count, total);
       }
@@ -346,14 +404,15 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     // Who removes an activity while it is being downloaded knows that it is missing.
     const told = failed.filter(({ error }) => !(error instanceof CoreCanceledError));
     if (failed.length) {
-      throw told.length && total > 1 ? new CoreError(await this.describe(told, courseId, total)) : failed[0].error;
+      throw told.length && total > 1
+        ? new CoreError(await this.describe(told, courseId, total, siteId))
+        : failed[0].error;
     }
   }
 
   /** Goes on with modules whose download the end of the application has interrupted. */
-  async resumeDownloads(): Promise<void> {
+  async resumeDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await this.handlersLoaded();
-    const siteId = this.sites.getCurrentSiteId();
     const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));
 
     for (const { component, componentId } of await this.filepool.getInterruptedPackages(siteId)) {
@@ -361,8 +420,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         continue;
       }
       try {
-        const module = await this.course.getModule(Number(componentId));
-        await this.prefetchModule(module, module.course ?? 0, false);
+        const module = await this.course.getModule(Number(componentId), undefined, siteId);
+        await this.prefetchModule(module, module.course ?? 0, false, siteId);
       } catch (error) {
         // The row offers the download again.
         this.logger.debug('An interrupted download could not go on', error);
@@ -371,30 +430,31 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
   }
 
-  private async getFurtherSize(module: CoreCourseModuleRecord, courseId: number): Promise<number> {
-    const handler = this.getEnabledHandler(module.modname);
-    const status = await this.getModuleStatus(module, courseId);
+  private async getFurtherSize(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<number> {
+    const handler = this.getRegisteredHandler(module.modname);
+    const status = await this.getModuleStatus(module, courseId, siteId);
     // Only a download stores more than files, and only then is the handler's code worth loading.
     const isStored = status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
 
-    return (isStored && (await handler?.getFurtherDownloadedSize?.(module, courseId))) || 0;
+    return (isStored && (await handler?.getFurtherDownloadedSize?.(module, courseId, siteId))) || 0;
   }
 
   private findStatus(
     module: CoreCourseModuleRecord,
     courseId: number,
     stored: Map<string, CoreDownloadStatus>,
+    site: CoreSite,
   ): CoreDownloadStatus {
-    const handler = this.getHandlerFor(module, courseId);
+    const handler = this.getHandlerFor(module, courseId, site);
 
     return handler
       ? (stored.get(packageKey(handler.component, module.id)) ?? CoreConstants.NOT_DOWNLOADED)
       : CoreConstants.NOT_DOWNLOADABLE;
   }
 
-  private async isSiteReachable(): Promise<boolean> {
+  private async isSiteReachable(site: CoreSite): Promise<boolean> {
     try {
-      await this.sites.getCurrentSite()!.write('core_site_get_info', {}, { timeout: REACH_PATIENCE });
+      await site.write('core_site_get_info', {}, { timeout: REACH_PATIENCE });
 
       return true;
     } catch (error) {
@@ -402,28 +462,34 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
   }
 
-  private async startDownload(module: CoreCourseModuleRecord, courseId: number, single: boolean): Promise<void> {
+  private async startDownload(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    single: boolean,
+    siteId: string,
+  ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
-    const handler = this.getHandlerFor(module, courseId);
+    const handler = this.getHandlerFor(module, courseId, site);
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      throw new CoreCanceledError();
+    }
     if (!handler) {
       throw new CoreError(this.translate.instant('core.course.notdownloadable'));
     }
     if (!this.app.isOnline()) {
       throw new CoreError(this.translate.instant('core.networkerrormsg'));
     }
-    await handler.prefetch(module, courseId, single);
+    await handler.prefetch(module, courseId, single, undefined, siteId);
   }
 
   /** Says which modules are missing, by what kept them. */
-  private async describe(failed: FailedDownload[], courseId: number, total: number): Promise<string> {
+  private async describe(failed: FailedDownload[], courseId: number, total: number, siteId: string): Promise<string> {
     const byReason = new Map<string, string[]>();
     for (const { module, error } of failed) {
       const reason = this.domUtils.getErrorMessage(error) ?? '';
-      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, {
-        clean: true,
-        singleLine: true,
-        courseId,
-      });
+      const options = { clean: true, singleLine: true, courseId };
+      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, options, siteId);
       byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
     }
 
@@ -444,17 +510,15 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   /** A course that was stored as a whole no longer is. */
-  private async courseIsIncomplete(courseId: number, status: CoreDownloadStatus): Promise<void> {
-    const current = await this.course.getCourseStatus(courseId);
+  private async courseIsIncomplete(courseId: number, status: CoreDownloadStatus, siteId: string): Promise<void> {
+    const current = await this.course.getCourseStatus(courseId, siteId);
     if (current === CoreConstants.DOWNLOADED || (current === CoreConstants.OUTDATED && status !== current)) {
-      await this.course.setCourseStatus(courseId, status);
+      await this.course.setCourseStatus(courseId, status, siteId);
     }
   }
 
   /** All packages of the site are read at once: a course page asks for hundreds of them. */
-  private getStatuses(): Promise<Map<string, CoreDownloadStatus>> {
-    const siteId = this.sites.getCurrentSiteId();
-
+  private getStatuses(siteId: string): Promise<Map<string, CoreDownloadStatus>> {
     if (this.statuses?.siteId !== siteId) {
       const byPackage = this.filepool
         .getPackages(siteId)
@@ -480,7 +544,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
       return;
     }
-    (await this.getStatuses()).set(packageKey(component, componentId), status);
+    (await this.getStatuses(siteId)).set(packageKey(component, componentId), status);
     const handler = Object.values(this.getEnabledHandlers()).find((candidate) => candidate.component === component);
 
     if (handler) {

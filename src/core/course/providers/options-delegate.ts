@@ -39,6 +39,7 @@ export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
     accessData: CoreCourseAccessData,
     navOptions?: CoreCourseUserOptions,
     admOptions?: CoreCourseUserOptions,
+    siteId?: string,
   ): boolean | Promise<boolean>;
   getDisplayData?(
     injector: Injector,
@@ -49,7 +50,7 @@ export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
     course: CoreCourseRecord,
   ): CoreCourseOptionsMenuHandlerData | Promise<CoreCourseOptionsMenuHandlerData>;
   /** Downloads what the option needs offline. */
-  prefetch?(course: CoreCourseRecord): Promise<void>;
+  prefetch?(course: CoreCourseRecord, siteId: string): Promise<void>;
 }
 
 export interface CoreCourseOptionsTab {
@@ -78,22 +79,30 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     super('CoreCourseOptionsDelegate');
   }
 
-  async getTabsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsTab[]> {
-    return this.getData(course, false, async (handler) => {
+  async getTabsForCourse(
+    injector: Injector,
+    course: CoreCourseRecord,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreCourseOptionsTab[]> {
+    return this.getData(course, siteId, false, async (handler) => {
       const data = await handler.getDisplayData?.(injector, course);
 
       return data && { ...data, componentData: { ...data.componentData, courseId: course.id } };
     });
   }
 
-  async getMenuItemsForCourse(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseOptionsMenuItem[]> {
-    return this.getData(course, true, (handler) => handler.getMenuDisplayData?.(injector, course));
+  async getMenuItemsForCourse(
+    injector: Injector,
+    course: CoreCourseRecord,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreCourseOptionsMenuItem[]> {
+    return this.getData(course, siteId, true, (handler) => handler.getMenuDisplayData?.(injector, course));
   }
 
   /** Downloads what the options need offline. Rejects once each of them has had its turn. */
-  async prefetch(course: CoreCourseRecord): Promise<void> {
-    const handlers = await this.getHandlersForCourse(course.id);
-    const results = await Promise.allSettled(handlers.map((handler) => handler.prefetch?.(course)));
+  async prefetch(course: CoreCourseRecord, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    const handlers = await this.getHandlersForCourse(course.id, siteId);
+    const results = await Promise.allSettled(handlers.map((handler) => handler.prefetch?.(course, siteId)));
     const failed = results.find((result) => result.status === 'rejected');
     if (failed) {
       // Whatever kept one option says nothing about the rest of the download.
@@ -102,12 +111,12 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
   }
 
   /** Lets every handler decide anew about the course. */
-  async clearAndInvalidateCoursesOptions(courseId: number): Promise<void> {
-    this.decisions.delete(this.decisionKey(courseId));
-    this.refreshed.add(this.decisionKey(courseId));
+  async clearAndInvalidateCoursesOptions(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    this.decisions.delete(decisionKey(courseId, siteId));
+    this.refreshed.add(decisionKey(courseId, siteId));
     await Promise.all([
-      this.courses.invalidateUserNavigationOptions(),
-      this.courses.invalidateUserAdministrationOptions(),
+      this.courses.invalidateUserNavigationOptions(siteId),
+      this.courses.invalidateUserAdministrationOptions(siteId),
     ]);
   }
 
@@ -117,10 +126,11 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
 
   private async getData<T>(
     course: CoreCourseRecord,
+    siteId: string,
     isMenu: boolean,
     getData: (handler: CoreCourseOptionsHandler) => T | undefined | Promise<T | undefined>,
   ): Promise<{ name: string; data: T; priority: number }[]> {
-    const handlers = (await this.getHandlersForCourse(course.id)).filter(
+    const handlers = (await this.getHandlersForCourse(course.id, siteId)).filter(
       ({ isMenuHandler }) => !!isMenuHandler === isMenu,
     );
     const entries = await Promise.all(
@@ -141,33 +151,40 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     return entries.flat();
   }
 
-  private async getHandlersForCourse(courseId: number): Promise<CoreCourseOptionsHandler[]> {
+  private async getHandlersForCourse(courseId: number, siteId: string): Promise<CoreCourseOptionsHandler[]> {
     await this.handlersLoaded();
-    const key = this.decisionKey(courseId);
-    const decision = this.decisions.get(key) ?? this.decide(courseId);
+    const key = decisionKey(courseId, siteId);
+    const decision = this.decisions.get(key) ?? this.decide(courseId, siteId);
     this.decisions.set(key, decision);
 
     return decision;
   }
 
-  private async decide(courseId: number): Promise<CoreCourseOptionsHandler[]> {
-    const handlers = Object.values(this.getEnabledHandlers());
+  private async decide(courseId: number, siteId: string): Promise<CoreCourseOptionsHandler[]> {
+    // Those of another account are not known.
+    const handlers = siteId === this.sites.getCurrentSiteId() ? Object.values(this.getEnabledHandlers()) : [];
     if (!handlers.length) {
       return [];
     }
-    const key = this.decisionKey(courseId);
+    const key = decisionKey(courseId, siteId);
     const preSets = { acceptStale: !this.refreshed.has(key), onNewer: () => void this.decisions.delete(key) };
     // A handler may do without them, so a site that doesn't give them keeps the others.
     const [navigation, administration, isEnrolled] = await Promise.all([
-      this.courses.getUserNavigationOptions([courseId], undefined, preSets).catch(() => undefined),
-      this.courses.getUserAdministrationOptions([courseId], undefined, preSets).catch(() => undefined),
-      this.courses.isUserEnrolled(courseId).catch(() => true),
+      this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(() => undefined),
+      this.courses.getUserAdministrationOptions([courseId], siteId, preSets).catch(() => undefined),
+      this.courses.isUserEnrolled(courseId, siteId).catch(() => true),
     ]);
     const access: CoreCourseAccessData = { type: isEnrolled ? 'default' : 'guest' };
     const answers = await Promise.all(
       handlers.map(async (handler) => {
         try {
-          return await handler.isEnabledForCourse(courseId, access, navigation?.[courseId], administration?.[courseId]);
+          return await handler.isEnabledForCourse(
+            courseId,
+            access,
+            navigation?.[courseId],
+            administration?.[courseId],
+            siteId,
+          );
         } catch (error) {
           this.logger.warn(`The course option "${handler.name}" could not decide about course ${courseId}`, error);
 
@@ -178,8 +195,8 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
 
     return handlers.filter((_, index) => answers[index]).sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
   }
+}
 
-  private decisionKey(courseId: number): string {
-    return `${this.sites.getCurrentSiteId()}:${courseId}`;
-  }
+function decisionKey(courseId: number, siteId: string): string {
+  return `${siteId}:${courseId}`;
 }

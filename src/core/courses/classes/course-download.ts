@@ -27,6 +27,7 @@ export class CoreCourseDownload {
   };
   isDownloading = false;
 
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly course = inject(CoreCourseProvider);
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -37,7 +38,7 @@ export class CoreCourseDownload {
         this.update(status);
       }
     },
-    inject(CoreSitesProvider).getCurrentSiteId(),
+    this.siteId,
   );
   private courseId = 0;
   private asking = false;
@@ -45,13 +46,13 @@ export class CoreCourseDownload {
 
   /** How many activities are done; nothing while none is downloaded. */
   get progress() {
-    return this.courseHelper.getCourseProgress(this.courseId);
+    return this.courseHelper.getCourseProgress(this.courseId, this.siteId);
   }
 
   /** Finds out how the course stands. */
   async follow(courseId: number): Promise<void> {
     this.courseId = courseId;
-    const status = await this.course.getCourseStatus(courseId).catch(() => CoreConstants.NOT_DOWNLOADED);
+    const status = await this.course.getCourseStatus(courseId, this.siteId).catch(() => CoreConstants.NOT_DOWNLOADED);
 
     if (courseId === this.courseId) {
       this.update(status);
@@ -64,7 +65,7 @@ export class CoreCourseDownload {
     }
     this.asking = true;
     try {
-      await this.courseHelper.confirmAndPrefetchCourse(course);
+      await this.courseHelper.confirmAndPrefetchCourse(course, undefined, true, this.siteId);
     } catch (error) {
       if (!this.destroyed) {
         this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);

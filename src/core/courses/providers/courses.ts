@@ -53,20 +53,20 @@ export class CoreCoursesProvider {
   /** Ids of the courses that each site last gave, to notice when the list changes. */
   private readonly knownCourses = new Map<string, Set<number>>();
 
-  isSearchCoursesDisabledInSite(): boolean {
-    return this.isDisabled('CoreCourses_search');
+  isSearchCoursesDisabledInSite(site = this.sites.getCurrentSite()): boolean {
+    return isDisabled('CoreCourses_search', site);
   }
 
-  isDownloadCourseDisabledInSite(): boolean {
-    return this.isDisabled('CoreCourses_downloadCourse') || !this.sites.getCurrentSite()?.canDownloadFiles();
+  isDownloadCourseDisabledInSite(site = this.sites.getCurrentSite()): boolean {
+    return isDisabled('CoreCourses_downloadCourse', site) || !site?.canDownloadFiles();
   }
 
-  isDownloadCoursesDisabledInSite(): boolean {
-    return this.isDisabled('CoreCourses_downloadCourses') || !this.sites.getCurrentSite()?.canDownloadFiles();
+  isDownloadCoursesDisabledInSite(site = this.sites.getCurrentSite()): boolean {
+    return isDisabled('CoreCourses_downloadCourses', site) || !site?.canDownloadFiles();
   }
 
-  isMyCoursesDisabledInSite(): boolean {
-    return this.isDisabled('CoreCourses_myCourses');
+  isMyCoursesDisabledInSite(site = this.sites.getCurrentSite()): boolean {
+    return isDisabled('CoreCourses_myCourses', site);
   }
 
   /** The user's courses, as the site orders them. */
@@ -83,8 +83,7 @@ export class CoreCoursesProvider {
   }
 
   /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
-  async isUserEnrolled(courseId: number): Promise<boolean> {
-    const siteId = this.sites.getCurrentSiteId();
+  async isUserEnrolled(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     if (!this.knownCourses.has(siteId)) {
       await this.getUserCourses(siteId, { acceptStale: true });
     }
@@ -264,15 +263,15 @@ export class CoreCoursesProvider {
     await this.invalidate(ADMINISTRATION_OPTIONS_KEY, siteId);
   }
 
-  async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean): Promise<void> {
-    const site = this.sites.getCurrentSite()!;
+  async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await site.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
     await this.showUpdate(site, course, { isfavourite: favourite });
   }
 
   /** Takes a course out of the user's own lists, or puts it back. */
-  async setHiddenCourse(course: CoreCourseRecord, hidden: boolean): Promise<void> {
-    const site = this.sites.getCurrentSite()!;
+  async setHiddenCourse(course: CoreCourseRecord, hidden: boolean, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await site.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
     await this.showUpdate(site, course, { hidden });
   }
@@ -329,13 +328,13 @@ export class CoreCoursesProvider {
     }
   }
 
-  private isDisabled(feature: string): boolean {
-    return !!this.sites.getCurrentSite()?.isFeatureDisabled(feature);
-  }
-
   private async invalidate(key: string, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(key);
   }
+}
+
+function isDisabled(feature: string, site: CoreSite | undefined): boolean {
+  return !!site?.isFeatureDisabled(feature);
 }
 
 function fieldKey(field: string, value: string | number): string {

@@ -39,17 +39,17 @@ export class CoreCoursesDashboardProvider {
   }
 
   /** Whether the site keeps a dashboard for each user. */
-  hasDashboardBlocks(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_courses_get_dashboard_blocks');
+  hasDashboardBlocks(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_courses_get_dashboard_blocks');
   }
 
-  async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
-    const site = await this.sites.getSite();
+  async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<CoreBlockRecord[]> {
+    const site = await this.sites.getSite(siteId);
 
     return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, ...preSets })).blocks;
   }
 
-  async invalidateDashboardBlocks(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(BLOCKS_KEY);
+  async invalidateDashboardBlocks(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(BLOCKS_KEY);
   }
 }

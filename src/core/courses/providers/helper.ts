@@ -57,11 +57,14 @@ export class CoreCoursesHelperProvider {
    *
    * @param state Of the control that the user has tapped, which follows the download.
    */
-  async prefetchCourses(courses: CoreCourseRecord[], state: CoreCoursesPrefetchData): Promise<void> {
+  async prefetchCourses(
+    courses: CoreCourseRecord[],
+    state: CoreCoursesPrefetchData,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
     if (state.icon === 'spinner') {
       return;
     }
-    const siteId = this.sites.getCurrentSiteId();
     const { icon } = state;
     state.icon = 'spinner';
 
@@ -73,12 +76,12 @@ export class CoreCoursesHelperProvider {
       );
       const errors: unknown[] = [];
       for (const [index, course] of courses.entries()) {
-        // Another account has other courses under the same ids.
+        // A download belongs to the session that it was asked for in.
         if (siteId !== this.sites.getCurrentSiteId()) {
           return;
         }
         state.badge = `${index} / ${courses.length}`;
-        await this.prefetchCourse(course).catch((error) => errors.push(error));
+        await this.prefetchCourse(course, siteId).catch((error) => errors.push(error));
       }
       if (errors.length) {
         throw this.incompleteDownload(errors);
@@ -159,14 +162,16 @@ export class CoreCoursesHelperProvider {
   }
 
   /** The name under which lists show a course, for places that can't show markup. */
-  getPlainName({ id, displayname, fullname }: CoreCourseRecord): Promise<string> {
-    return this.filters.formatTextInContext(displayname || fullname, 'course', id, { clean: true, singleLine: true });
+  getPlainName({ id, displayname, fullname }: CoreCourseRecord, siteId?: string): Promise<string> {
+    const options = { clean: true, singleLine: true };
+
+    return this.filters.formatTextInContext(displayname || fullname, 'course', id, options, siteId);
   }
 
-  private async prefetchCourse(course: CoreCourseRecord): Promise<void> {
-    const status = await this.course.getCourseStatus(course.id);
+  private async prefetchCourse(course: CoreCourseRecord, siteId: string): Promise<void> {
+    const status = await this.course.getCourseStatus(course.id, siteId);
     if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
-      await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false);
+      await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false, siteId);
     }
   }
 

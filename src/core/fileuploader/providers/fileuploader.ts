@@ -75,7 +75,11 @@ export class CoreFileUploaderProvider {
    *
    * @returns The id of the area that holds the files until a function of the site takes them.
    */
-  async uploadFiles(files: CoreAttachment[], siteId?: string, options: CoreFileUploadOptions = {}): Promise<number> {
+  async uploadFiles(
+    files: CoreAttachment[],
+    siteId = this.sites.getCurrentSiteId(),
+    options: CoreFileUploadOptions = {},
+  ): Promise<number> {
     const area = await this.getArea(files, siteId);
     const added = files.filter(({ name }) => name);
     const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!)));
@@ -167,7 +171,7 @@ export class CoreFileUploaderProvider {
     return [...(stored?.online ?? []), ...entries.map((entry) => Object.assign(entry, { offline: true }))];
   }
 
-  private async getArea(files: CoreAttachment[], siteId?: string): Promise<UploadArea> {
+  private async getArea(files: CoreAttachment[], siteId: string): Promise<UploadArea> {
     const site = await this.sites.getSite(siteId);
     const fileurls = files.flatMap(({ name, fileurl }) => (!name && fileurl ? [fileurl] : []));
     const key = JSON.stringify([site.getId(), fileurls]);

@@ -3,6 +3,7 @@ import { File as DeviceFiles, type FileEntry } from '@awesome-cordova-plugins/fi
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
+import type { CoreSite } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
@@ -40,6 +41,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     mimetypes: string[] = [],
     allowOffline = false,
     title?: string,
+    site = this.sites.getCurrentSite(),
   ): Promise<CoreAttachment> {
     this.checkOnline(allowOffline);
     const sources = await this.sources.getAvailable(mimetypes);
@@ -54,19 +56,25 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     const loading = this.domUtils.showModalLoading();
 
     try {
-      return await this.keepCopy(chosen, maxSize, mimetypes);
+      return await this.keepCopy(chosen, maxSize, mimetypes, site);
     } finally {
       loading.dismiss();
     }
   }
 
   /** @param maxSize In bytes, -1 for no limit. */
-  async selectAndUploadFile(maxSize = -1, title?: string, mimetypes: string[] = []): Promise<CoreFileUploadResult> {
-    const chosen = await this.chooseFile(maxSize, mimetypes, false, title);
+  async selectAndUploadFile(
+    maxSize = -1,
+    title?: string,
+    mimetypes: string[] = [],
+    siteId?: string,
+  ): Promise<CoreFileUploadResult> {
+    const site = await this.sites.getSite(siteId);
+    const chosen = await this.chooseFile(maxSize, mimetypes, false, title, site);
 
     try {
       await this.confirmUploadFile(await this.uploader.getFilesSize([chosen]));
-      const itemid = await this.uploadFiles([chosen], undefined, 0);
+      const itemid = await this.uploadFiles([chosen], site.getId(), 0);
 
       return { itemid, filename: chosen.name! };
     } finally {
@@ -98,7 +106,11 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
   }
 
   /** `CoreFileUploaderProvider.uploadFiles` for screens: the user sees how far it has come, and may cancel it. */
-  async uploadFiles(files: CoreAttachment[], siteId?: string, delay = PROGRESS_DELAY): Promise<number> {
+  async uploadFiles(
+    files: CoreAttachment[],
+    siteId = this.sites.getCurrentSiteId(),
+    delay = PROGRESS_DELAY,
+  ): Promise<number> {
     const progress = this.domUtils.showModalProgress(this.translate.instant('core.fileuploader.uploading'), delay);
 
     try {
@@ -124,11 +136,17 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     }
   }
 
-  private async keepCopy(chosen: CoreChosenFile, maxSize: number, mimetypes: string[]): Promise<CoreAttachment> {
-    const folder = this.drafts.getFolderForChosen();
+  private async keepCopy(
+    chosen: CoreChosenFile,
+    maxSize: number,
+    mimetypes: string[],
+    site: CoreSite | undefined,
+  ): Promise<CoreAttachment> {
+    const folder = this.drafts.getFolderForChosen(site?.getId() ?? '');
+    const limits = [maxSize, site?.getInfo()?.usermaxuploadfilesize ?? 0].filter((bytes) => bytes > 0);
 
     if (chosen instanceof File) {
-      this.check(chosen.name, chosen.type, chosen.size, maxSize, mimetypes);
+      this.check(chosen.name, chosen.type, chosen.size, limits, mimetypes);
 
       return this.file.writeFile(`${folder}/${chosen.name}`, chosen);
     }
@@ -141,7 +159,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
       chosen.name || entry.name,
       this.mimetypeUtils.getExtensionsOfMimetype(type)[0],
     );
-    this.check(name, type, size, maxSize, mimetypes);
+    this.check(name, type, size, limits, mimetypes);
     const destination = await this.file.createDir(folder);
     await new Promise((resolve, reject) => entry.copyTo(destination, name, resolve, reject));
     this.uploader.clearTmpFiles([entry]);
@@ -149,10 +167,7 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     return this.file.getFile(`${folder}/${name}`);
   }
 
-  private check(name: string, type: string, size: number, maxSize: number, mimetypes: string[]): void {
-    const limit = this.sites.getCurrentSite()?.getInfo()?.usermaxuploadfilesize;
-    const limits = [maxSize, limit ?? 0].filter((bytes) => bytes > 0);
-
+  private check(name: string, type: string, size: number, limits: number[], mimetypes: string[]): void {
     if (limits.length && size > Math.min(...limits)) {
       throw new CoreError(
         this.translate.instant('core.fileuploader.maxbytesfile', {

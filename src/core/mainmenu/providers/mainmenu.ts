@@ -34,8 +34,8 @@ export class CoreMainMenuProvider {
   }
 
   /** An item with a language shows only in it. */
-  async getCustomMenuItems(): Promise<CoreMainMenuCustomItem[]> {
-    const text = this.sites.getCurrentSite()?.getStoredConfig('tool_mobile_custommenuitems');
+  async getCustomMenuItems(site = this.sites.getCurrentSite()): Promise<CoreMainMenuCustomItem[]> {
+    const text = site?.getStoredConfig('tool_mobile_custommenuitems');
     const language = await this.lang.getCurrentLanguage();
 
     return String(text || '')

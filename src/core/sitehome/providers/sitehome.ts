@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '@core/course/server';
@@ -23,89 +23,94 @@ export class CoreSiteHomeProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** Whether the front page has anything to show. */
-  async isAvailable(): Promise<boolean> {
-    const site = await this.sites.getSite();
+  async isAvailable(siteId?: string): Promise<boolean> {
+    const site = await this.sites.getSite(siteId);
     if (site.isFeatureDisabled('CoreMainMenuDelegate_CoreSiteHome')) {
       return false;
     }
     // The dashboard waits for the answer, so that what was known last time has to do.
     const preSets = { acceptStale: true };
     const [items, section] = await Promise.all([
-      this.getItems(preSets).catch(() => []),
-      this.getFrontPageSection(preSets).catch(() => undefined),
+      this.getItems(preSets, site.getId()).catch(() => []),
+      this.getFrontPageSection(preSets, site.getId()).catch(() => undefined),
     ]);
 
     return items.length > 0 || !!section?.hasContent;
   }
 
   /** Names of the lines that the front page lists below its section, in order. */
-  async getItems(preSets: CoreSiteWSPreSets = {}): Promise<string[]> {
-    const { items, newsforumid } = await this.readItems(preSets);
+  async getItems(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<string[]> {
+    const site = await this.sites.getSite(siteId);
+    const { items, newsforumid } = await this.readItems(preSets, site);
 
-    return items.filter((item) => (item === 'news' ? !!newsforumid : this.isLinkOffered(item)));
+    return items.filter((item) => (item === 'news' ? !!newsforumid : this.isLinkOffered(item, site)));
   }
 
   /** Whether the site lets the user go where a line of the front page leads. */
-  isLinkOffered(item: string): boolean {
+  isLinkOffered(item: string, site = this.sites.getCurrentSite()): boolean {
     switch (item) {
       case 'all-course-list':
       case 'categories':
         return true;
       case 'course-search':
-        return !this.courses.isSearchCoursesDisabledInSite();
+        return !this.courses.isSearchCoursesDisabledInSite(site);
       case 'enrolled-course-list':
-        return !this.courses.isMyCoursesDisabledInSite();
+        return !this.courses.isMyCoursesDisabledInSite(site);
       default:
         return false;
     }
   }
 
-  getFrontPageSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(FRONT_PAGE_SECTION, preSets);
+  getFrontPageSection(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(FRONT_PAGE_SECTION, preSets, siteId);
   }
 
-  getMenuSection(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(MENU_SECTION, preSets);
+  getMenuSection(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(MENU_SECTION, preSets, siteId);
   }
 
   /** The activity that holds the site's news. */
-  async getNewsForum(): Promise<CoreCourseModuleRecord | undefined> {
+  async getNewsForum(siteId?: string): Promise<CoreCourseModuleRecord | undefined> {
+    const site = await this.sites.getSite(siteId);
     const preSets = { acceptStale: true };
-    const { newsforumid } = await this.readItems(preSets);
+    const { newsforumid } = await this.readItems(preSets, site);
     if (!newsforumid) {
       return undefined;
     }
-    const sections = await this.getSections(preSets);
+    const sections = await this.getSections(preSets, site.getId());
 
     return sections
       .flatMap(({ modules }) => modules)
       .find(({ modname, instance }) => modname === 'forum' && instance === newsforumid);
   }
 
-  async invalidate(): Promise<void> {
-    const site = await this.sites.getSite();
+  async invalidate(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
     await Promise.all([
       site.invalidateWsCacheForKey(ITEMS_KEY),
       this.course.invalidateSections(site.getSiteHomeId(), site.getId()),
     ]);
   }
 
-  private async readItems(preSets: CoreSiteWSPreSets): Promise<CoreSiteHomeItemsRecord> {
-    const site = await this.sites.getSite();
-
+  private async readItems(preSets: CoreSiteWSPreSets, site: CoreSite): Promise<CoreSiteHomeItemsRecord> {
     return site.wsAvailable('core_sitehome_get_items')
       ? site.read('core_sitehome_get_items', {}, { cacheKey: ITEMS_KEY, ...preSets })
       : { items: [] };
   }
 
-  private async getSection(number: number, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
-    return (await this.getSections(preSets)).find((candidate) => candidate.section === number);
+  private async getSection(
+    number: number,
+    preSets?: CoreSiteWSPreSets,
+    siteId?: string,
+  ): Promise<CoreCourseSectionRecord | undefined> {
+    return (await this.getSections(preSets, siteId)).find((candidate) => candidate.section === number);
   }
 
-  private async getSections(preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord[]> {
-    const siteHomeId = this.sites.getCurrentSiteHomeId();
-    const sections = await this.course.getSections(siteHomeId, false, true, undefined, preSets);
-    this.courseHelper.addHandlerDataForModules(sections, siteHomeId);
+  private async getSections(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const siteHomeId = site.getSiteHomeId();
+    const sections = await this.course.getSections(siteHomeId, false, true, site.getId(), preSets);
+    this.courseHelper.addHandlerDataForModules(sections, siteHomeId, site.getId());
 
     return sections;
   }

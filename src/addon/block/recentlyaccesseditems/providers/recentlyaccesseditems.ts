@@ -14,14 +14,17 @@ export class AddonBlockRecentlyAccessedItemsProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** The activities that the user opened last. */
-  async getRecentItems(preSets: CoreSiteWSPreSets = {}): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
-    const site = await this.sites.getSite();
+  async getRecentItems(
+    preSets: CoreSiteWSPreSets = {},
+    siteId?: string,
+  ): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
+    const site = await this.sites.getSite(siteId);
     const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY, ...preSets });
 
     return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
   }
 
-  async invalidateRecentItems(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+  async invalidateRecentItems(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(CACHE_KEY);
   }
 }

@@ -28,8 +28,9 @@ export class AddonBlockTimelineProvider {
     courseId?: number,
     after?: AddonBlockTimelineEventRecord,
     preSets: CoreSiteWSPreSets = {},
+    siteId?: string,
   ): Promise<AddonBlockTimelineEvents> {
-    const site = await this.sites.getSite();
+    const site = await this.sites.getSite(siteId);
 
     return this.toEvents(
       await site.read(
@@ -44,8 +45,9 @@ export class AddonBlockTimelineProvider {
   async getEventsByCourses(
     courseIds: number[],
     preSets: CoreSiteWSPreSets = {},
+    siteId?: string,
   ): Promise<Map<number, AddonBlockTimelineEvents>> {
-    const site = await this.sites.getSite();
+    const site = await this.sites.getSite(siteId);
     const { courses } = await site.read(
       'core_calendar_get_action_events_by_courses',
       { ...PAGE, courseids: courseIds },
@@ -55,8 +57,8 @@ export class AddonBlockTimelineProvider {
     return new Map(courses.map((page) => [page.courseid, this.toEvents(page)]));
   }
 
-  async invalidate(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+  async invalidate(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(CACHE_KEY);
   }
 
   private toEvents({ events, canloadmore }: AddonBlockTimelinePageRecord): AddonBlockTimelineEvents {

@@ -18,8 +18,11 @@ export class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHan
 
   private readonly page = inject(AddonModPageProvider);
 
-  override async invalidateContent(moduleId: number, courseId: number): Promise<void> {
-    await Promise.all([super.invalidateContent(moduleId, courseId), this.page.invalidatePage(moduleId)]);
+  override async invalidateContent(moduleId: number, courseId: number, siteId: string): Promise<void> {
+    await Promise.all([
+      super.invalidateContent(moduleId, courseId, siteId),
+      this.page.invalidatePage(moduleId, siteId),
+    ]);
   }
 
   protected override async downloadContent(
@@ -29,6 +32,6 @@ export class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHan
   ): Promise<void> {
     const { content } = await this.page.getPage(module.id, options.siteId, options.preSets);
     // The text's pictures may lie anywhere on the site.
-    await this.downloadFiles(module, this.getEmbeddedFiles(content), options);
+    await this.downloadFiles(module, await this.getEmbeddedFiles(content, options.siteId), options);
   }
 }

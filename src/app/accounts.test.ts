@@ -1,0 +1,159 @@
+// @vitest-environment jsdom
+import type { Injector } from '@angular/core';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+
+import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { CoreCourseModule } from '@core/course/course.module';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
+import { CoreCourseSyncProvider } from '@core/course/providers/sync';
+import type { CoreCourseSectionRecord } from '@core/course/server';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/providers/helper';
+import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
+import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { WebDatabases } from '@platform/database/web-databases';
+import { CoreFileProvider } from '@providers/file';
+import { CoreFileFetcher } from '@providers/filepool/fetcher';
+import { CoreGroupsProvider } from '@providers/groups';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreSite } from '@classes/site';
+import { PracticeSite } from '@site/server';
+
+import type { MemoryDatabases } from '../testing/memory-databases';
+import { createServices, inServices, useKeysAsTexts } from '../testing/services';
+
+const COURSE = 2;
+/** What opening an account asks its site for. */
+const OPENING = ['core_auth_create_token', 'core_site_get_info', 'tool_mobile_get_config'];
+/** The account is left before the request of this number is sent. */
+const MOMENTS = [1, 2, 3, 5, 9];
+
+let own: PracticeSite;
+let other: PracticeSite;
+
+interface Place {
+  services: Injector;
+  /** The account that the user began with. Only the first call of a screen may leave it out. */
+  siteId: string;
+  sections: CoreCourseSectionRecord[];
+}
+
+/** Whatever may take long. A new service that does belongs here. */
+const LONG: Record<string, (place: Place) => Promise<unknown>> = {
+  'a module is downloaded': ({ services, sections }) =>
+    services.get(CoreCourseHelperProvider).confirmAndPrefetchModule(firstPage(sections), COURSE),
+  'a section is downloaded': ({ services, sections }) =>
+    services.get(CoreCourseHelperProvider).confirmAndPrefetchSection(sections[1], sections[1].modules, COURSE),
+  'a course is downloaded': ({ services }) =>
+    services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE }),
+  'all courses are downloaded': async ({ services, siteId }) =>
+    services
+      .get(CoreCoursesHelperProvider)
+      .prefetchCourses(await services.get(CoreCoursesProvider).getUserCourses(), newPrefetchData(), siteId),
+  'a download goes on': async ({ services }) => {
+    const db = await services.get(CoreSitesProvider).getSiteDb();
+    await db.insertRecord('course_status', { id: COURSE, status: 'downloading' });
+    await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
+  },
+  'updates are looked for': async ({ services, sections, siteId }) => {
+    const delegate = services.get(CoreCourseModulePrefetchDelegate);
+    await delegate.prefetchModule(firstPage(sections), COURSE);
+    own.world.getModule(firstPage(sections).id)!.module.timemodified = Math.floor(Date.now() / 1000) + 60;
+    await delegate.checkUpdates(
+      sections.flatMap(({ modules }) => modules),
+      COURSE,
+      true,
+      siteId,
+    );
+  },
+  'a file is opened': ({ services, sections }) =>
+    services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(firstPage(sections), COURSE),
+  'a course is opened': ({ services }) => services.get(CoreCourseHelperProvider).getAndOpenCourse(undefined, COURSE),
+  'an activity is marked and sent': async ({ services, sections, siteId }) => {
+    const module = sections.flatMap(({ modules }) => modules).find(({ completiondata }) => completiondata)!;
+    await services.get(CoreCourseProvider).markCompletedManually(module.id, true, COURSE);
+    await services.get(CoreCourseSyncProvider).sync(COURSE, siteId);
+  },
+  'files are sent': async ({ services }) => {
+    const file = services.get(CoreFileProvider);
+    await services
+      .get(CoreFileUploaderHelperProvider)
+      .uploadFiles([await file.writeFile('tmp/1/a.txt', 'a'), await file.writeFile('tmp/2/b.txt', 'b')]);
+  },
+  'courses are sorted': async ({ services, siteId }) => {
+    const courses = services.get(CoreCoursesProvider);
+    const [course] = await courses.getUserCourses();
+    await courses.setFavouriteCourse(course, true, siteId);
+    await courses.setHiddenCourse(course, false, siteId);
+  },
+  'groups and the site home are read': async ({ services, sections, siteId }) => {
+    await services.get(CoreGroupsProvider).getActivityGroupInfo(firstPage(sections).id);
+    await services.get(CoreSiteHomeProvider).isAvailable(siteId);
+  },
+};
+
+const firstPage = (sections: CoreCourseSectionRecord[]) =>
+  sections
+    .flatMap(({ modules }) => modules)
+    .find(({ modname, uservisible }) => modname === 'page' && uservisible !== false)!;
+
+beforeAll(async () => {
+  CoreFileFetcher.firstPause = 1;
+  [own, other] = await Promise.all([PracticeSite.start(), PracticeSite.start()]);
+});
+afterAll(() => Promise.all([own.stop(), other.stop()]));
+afterEach(() => vi.restoreAllMocks());
+
+it.each(Object.entries(LONG))('nothing reaches another account that is opened while %s', async (_name, work) => {
+  for (const moment of MOMENTS) {
+    const services = createServices();
+    useKeysAsTexts(services);
+    inServices(services, () => [new CoreCourseModule(), new AddonModPageModule()]);
+    const sites = services.get(CoreSitesProvider);
+    const signIn = async ({ url }: PracticeSite) => {
+      const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');
+
+      return sites.newSite(siteUrl, token, privateToken);
+    };
+    const otherId = await signIn(other);
+    const siteId = await signIn(own);
+    const sections = await services.get(CoreCourseProvider).getSections(COURSE);
+    await services.get(CoreCourseModulePrefetchDelegate).handlersLoaded();
+    other.calls.length = other.fileRequests.length = 0;
+
+    let requests = 0;
+    const send = globalThis.fetch;
+    const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+      if (++requests === moment) {
+        await sites.loadSite(otherId);
+      }
+
+      return send(...request);
+    });
+    await work({ services, siteId, sections }).catch(() => undefined);
+    fetching.mockRestore();
+
+    expect(other.calls.filter((name) => !OPENING.includes(name))).toEqual([]);
+    expect(other.fileRequests).toEqual([]);
+    expect(rowsOf(services, otherId)).toEqual({});
+    await expect(services.get(CoreFileProvider).getDir(CoreSite.folderPath(otherId))).rejects.toBeDefined();
+    if (requests < moment) {
+      break;
+    }
+  }
+});
+
+/** What the database of an account holds, by table. */
+function rowsOf(services: Injector, siteId: string): Record<string, unknown[]> {
+  const { engines } = services.get(WebDatabases) as unknown as MemoryDatabases;
+  const engine = engines.get(CoreSite.databaseName(siteId))!;
+  const tables = engine.run("SELECT name FROM sqlite_master WHERE type = 'table'", []).rows as { name: string }[];
+
+  return Object.fromEntries(
+    tables
+      .map(({ name }): [string, unknown[]] => [name, engine.run(`SELECT * FROM "${name}"`, []).rows])
+      .filter(([, rows]) => rows.length),
+  );
+}

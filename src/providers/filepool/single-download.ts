@@ -1,0 +1,122 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCanceledError, CoreNetworkError } from '@classes/errors';
+import { uniqueName } from '@platform/files/addresses';
+
+import { CoreFileProvider } from '../file';
+import { CorePluginFileDelegate } from '../plugin-file-delegate';
+import { CoreStorageSpaceProvider } from '../storage-space';
+import { CoreMimetypeUtilsProvider } from '../utils/mimetype';
+import { type CoreDownloadProgress, CoreFileFetcher } from './fetcher';
+import { nameInUrl } from './identity';
+import { CoreFilePools, poolFolder } from './pools';
+import type { DownloadJob } from './queue';
+import type { CoreFilepoolFileRecord, QueuedDownload } from './types';
+
+/** Ends the names of files that are being downloaded. */
+const PART = '.part';
+/** Nobody goes on with a download that broke off so long ago, in milliseconds. */
+const OLD_PART = 7 * 24 * 3600000;
+
+/** Brings one file after the other into the pools, as the queue asks for them. */
+@Injectable({ providedIn: 'root' })
+export class CoreSingleDownload {
+  private readonly fetcher = inject(CoreFileFetcher);
+  private readonly file = inject(CoreFileProvider);
+  private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
+  private readonly pluginFiles = inject(CorePluginFileDelegate);
+  private readonly pools = inject(CoreFilePools);
+  private readonly space = inject(CoreStorageSpaceProvider);
+
+  /** Fetches the file, puts it where it belongs and only then lets the site's database know of it. */
+  async run(job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void): Promise<CoreFilepoolFileRecord> {
+    const { download, controller } = job;
+    const { site, records, siteId } = await this.pools.open(download.siteId);
+    const partPath = `${poolFolder(siteId)}/${download.fileId}${PART}`;
+    const old = await records.get(download.fileId);
+    const isThere =
+      !!old &&
+      (await this.file.getFileSize(old.path).then(
+        (size) => size === old.size,
+        () => false,
+      ));
+
+    try {
+      const fetched = await this.fetcher.fetch({
+        site,
+        url: download.url,
+        partPath,
+        storedTag: isThere && !download.force ? old.tag : undefined,
+        maxSize: download.maxsize,
+        patient: job.isBackground,
+        signal: controller.signal,
+        onProgress,
+      });
+      if (controller.signal.aborted) {
+        throw new CoreCanceledError();
+      }
+
+      const path = download.path ?? old?.path ?? `${poolFolder(siteId)}/${this.makeName(download, fetched?.mimetype)}`;
+      if (fetched) {
+        await this.file.moveFile(partPath, path);
+      } else if (path !== old!.path) {
+        await this.file.moveFile(old!.path, path);
+      }
+      const record: CoreFilepoolFileRecord = {
+        ...old,
+        fileId: download.fileId,
+        url: download.url,
+        path,
+        downloadTime: Date.now(),
+        stale: 0,
+        isexternalfile: Number(download.isexternalfile),
+        revision: download.revision ?? old?.revision,
+        timemodified: download.timemodified || fetched?.timemodified || old?.timemodified,
+        ...(fetched && { size: fetched.size, mimetype: fetched.mimetype, tag: fetched.tag }),
+      };
+      await records.store(record, download.links);
+      if (old && fetched && old.path !== path) {
+        await this.file.removeFile(old.path).catch(() => undefined);
+      }
+      if (fetched) {
+        await this.pluginFiles.fileDownloaded(download.url, () => this.file.getFile(path), siteId);
+        this.space.filesStored(fetched.size);
+      }
+
+      return record;
+    } catch (error) {
+      // After a broken connection or an interruption the next attempt goes on from here; otherwise it only takes up space.
+      if (!(error instanceof CoreNetworkError) && controller === job.controller) {
+        await this.fetcher.removePart(partPath);
+      }
+      throw error;
+    }
+  }
+
+  /** What broken downloads have left behind takes up space and shows nowhere. */
+  async removeOldParts(siteId: string): Promise<void> {
+    const folder = poolFolder(siteId);
+    const entries = await this.file.getDirectoryContents(folder).catch(() => []);
+
+    for (const { name } of entries.filter((entry) => entry.name.endsWith(PART))) {
+      // It may be finished at this moment.
+      const info = await this.file.getFileInfo(`${folder}/${name}`).catch(() => undefined);
+      if (info && Date.now() - info.timemodified > OLD_PART) {
+        await this.fetcher.removePart(`${folder}/${name}`);
+      }
+    }
+  }
+
+  findExtension(url: string, mimetype?: string | null): string {
+    return (
+      this.mimetypeUtils.getExtension(nameInUrl(url)) || (this.mimetypeUtils.getExtensionsOfMimetype(mimetype)[0] ?? '')
+    );
+  }
+
+  private makeName({ url, fileId }: QueuedDownload, mimetype?: string): string {
+    const name = nameInUrl(url);
+    const extension = /\.[^.]+$/.test(name) ? '' : this.findExtension(url, mimetype);
+
+    return uniqueName(extension ? `${name}.${extension}` : name, fileId);
+  }
+}
