@@ -18,6 +18,7 @@ import { type Flag, flag } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreIframeUtilsProvider, isRemote } from '@providers/utils/iframe';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
@@ -51,6 +52,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   private readonly getNav = injectPageNav();
   private readonly iframeUtils = inject(CoreIframeUtilsProvider);
   private readonly sanitizer = inject(DomSanitizer);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private address = '';
   private patience?: ReturnType<typeof setTimeout>;
@@ -82,14 +84,15 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   }
 
   load(): void {
+    const site = this.sites.getCurrentSite();
     clearTimeout(this.patience);
     this.isOffline = isRemote(this.address) && !this.app.isOnline();
-    this.isDocument = this.iframeUtils.isForeignDocument(this.address);
+    this.isDocument = this.iframeUtils.isForeignDocument(this.address, site);
     this.loading = !!this.address && !this.isEmpty;
     if (this.loading) {
       this.patience = setTimeout(() => (this.loading = false), PATIENCE);
     }
-    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address);
+    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address, site);
     // Somebody else may have entered the address; scripts have been left out.
     this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isEmpty ? '' : this.address);
   }

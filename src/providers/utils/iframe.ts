@@ -61,10 +61,10 @@ export class CoreIframeUtilsProvider {
   }
 
   /** Before a frame of a screen loads a page, which must neither reach into the application nor take its place. */
-  prepareFrame(frame: HTMLIFrameElement, address: string): void {
+  prepareFrame(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
     const isStored = address.startsWith(storageAddress());
 
-    if (!address || (HARMLESS.test(pathOf(address)) && (isStored || this.isOfCurrentSite(address)))) {
+    if (!address || (HARMLESS.test(pathOf(address)) && (isStored || site?.containsUrl(address)))) {
       // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
       frame.removeAttribute('sandbox');
     } else {
@@ -76,7 +76,7 @@ export class CoreIframeUtilsProvider {
    * Whether a frame can't show it: the viewer for documents refuses to work in a sandbox, and without one this could be a
    * page that takes the application's place.
    */
-  isForeignDocument(address: string, site: CoreSite | undefined = this.sites.getCurrentSite()): boolean {
+  isForeignDocument(address: string, site: CoreSite | undefined): boolean {
     return isRemote(address) && /\.pdf$/i.test(pathOf(address)) && !site?.containsUrl(address);
   }
 
@@ -130,10 +130,6 @@ export class CoreIframeUtilsProvider {
   private load(frame: HTMLIFrameElement, url: string): void {
     frame.setAttribute('sandbox', REMOTE);
     frame.src = url;
-  }
-
-  private isOfCurrentSite(address: string): boolean {
-    return !!this.sites.getCurrentSite()?.containsUrl(address);
   }
 
   private waitForConnection(frame: HTMLIFrameElement, retry: () => Promise<void>): void {
