@@ -99,7 +99,8 @@ function isLate(call: ts.Node): boolean {
     !ts.isFunctionLike(child) &&
     ((ts.isAwaitExpression(child) && child.end <= start) || !!ts.forEachChild(child, waits));
 
-  return !ts.isClassElement(node) && !ts.isFunctionDeclaration(node) ? true : !!ts.forEachChild(node, waits);
+  // Nobody knows when a function inside another one runs.
+  return (!ts.isClassElement(node) && !ts.isFunctionDeclaration(node)) || !!ts.forEachChild(node, waits);
 }
 
 function mayAsk(call: ts.CallExpression): boolean {

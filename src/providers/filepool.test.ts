@@ -7,6 +7,7 @@ import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryDatabases } from '../testing/memory-databases';
 import type { MemoryFiles } from '../testing/memory-files';
 import { createServices, type fakeDomUtils } from '../testing/services';
 import { CoreAppProvider } from './app';
@@ -181,6 +182,23 @@ describe('CoreFilepoolProvider', () => {
 
     expect((await stored(second)) === content.toString()).toBe(true);
     expect(site.fileRequests[0].range).toMatch(/^bytes=[1-9]/);
+  });
+
+  it('works off its queue in spite of a damaged row and a load that has failed', async () => {
+    const db = services.get(CoreAppProvider).getDB();
+    const url = addFile('a.txt', 'a');
+    services.get(WebDatabases).state.next('elsewhere');
+    await pool.addToQueueByUrl(siteId, url);
+    await db.insertRecord('filepool_files_queue', { siteId, fileId: 'x', url, links: '[{', added: 1 });
+    const databases = services.get(WebDatabases) as unknown as MemoryDatabases;
+    databases.failure = new Error('The disk is busy');
+    services.get(WebDatabases).state.next('ready');
+    await expect(pool.resumeDownloads()).rejects.toBeDefined();
+
+    databases.failure = undefined;
+    await pool.resumeDownloads();
+    await settled(url);
+    expect(await stored(url)).toBe('a');
   });
 
   it('keeps what a broken download has brought for a week', async () => {
@@ -431,10 +449,12 @@ describe('CoreFilepoolProvider', () => {
     });
 
     const fileDownloaded = vi.fn(async () => undefined);
+    const fileDeleted = vi.fn(async () => undefined);
     delegate.registerHandler({
       name: 'h5p',
       handlesFile: ({ fileurl }) => !!fileurl?.endsWith('.h5p'),
       fileDownloaded,
+      fileDeleted,
     });
     await vi.waitFor(() => expect(delegate.getEnabledHandler('h5p')).toBeDefined());
     await pool.downloadFile(siteId, url);
@@ -443,6 +463,17 @@ describe('CoreFilepoolProvider', () => {
       expect.objectContaining({ name: expect.stringMatching(/^a_\w+\.h5p$/) }),
       siteId,
     );
+
+    // Another account may be open by then.
+    await services.get(CoreSitesProvider).logout();
+    const second = addFile('b.h5p', 'package');
+    await pool.downloadFile(siteId, second);
+    expect(fileDownloaded).toHaveBeenLastCalledWith(second, expect.anything(), siteId);
+    await pool.clearFilepool(siteId);
+    expect(fileDeleted.mock.calls).toEqual([
+      [url, siteId],
+      [second, siteId],
+    ]);
   });
 
   it('leads a stored style sheet to the stored pictures', async () => {

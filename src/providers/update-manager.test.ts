@@ -11,6 +11,8 @@ import { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
+import { CoreFileProvider } from './file';
+import { CoreFilepoolProvider } from './filepool';
 import { CoreLocalNotificationsProvider } from './local-notifications';
 import { CoreSitesProvider } from './sites';
 import { CoreUpdateManagerProvider, VERSION_APPLIED } from './update-manager';
@@ -158,6 +160,26 @@ describe('CoreUpdateManagerProvider', () => {
     expect(await db.countRecords('sync')).toBe(1200);
     expect(await db.getRecord('wscache', { id: 'call' })).toMatchObject({ data: '{"list":[1]}', expirationTime: 9 });
     expect(await (await sites.getSiteDb('b2')).countRecords('sync')).toBe(1);
+  });
+
+  it('finds the files of the previous generation, whose ids were others, and does without missing ones', async () => {
+    const url = 'https://one.example/pluginfile/5/notes.txt';
+    stores = fixture(2012);
+    stores['Site-a1']['filepool'] = ['notes', 'missing'].map((name) => ({
+      fileId: `old-${name}`,
+      url: url.replace('notes', name) + '?token=old',
+      path: `sites/a1/filepool/${name}`,
+    }));
+    stores['Site-a1']['files_links'] = [{ fileId: 'old-notes', component: 'page', componentId: '3' }];
+    stores['TarnelMobile']['files_queue'] = [{ siteId: 'a1', fileId: 'old-queued', url: `${url}.zip`, links: [] }];
+    await services.get(CoreFileProvider).writeFile('sites/a1/filepool/notes', 'text');
+    await load();
+
+    expect(await applied()).toBe(CoreConfigConstants.versioncode);
+    const pool = services.get(CoreFilepoolProvider);
+    expect(await pool.getInternalUrlByUrl('a1', url)).toBe('sites/a1/filepool/notes.txt');
+    expect(await pool.getFilesByComponent('a1', 'page', 3)).toMatchObject([{ url }]);
+    expect(await pool.getFileStateByUrl('a1', `${url}.zip`)).toBe('downloading');
   });
 
   it('begins again after a start that was killed, and loses and doubles nothing', async () => {

@@ -170,12 +170,15 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** Downloads the activity, or its newest version. */
   async prefetch(done?: unknown): Promise<void> {
-    const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => undefined);
+    const status = await this.prefetchDelegate
+      .getModuleStatus(this.module, this.courseId, this.siteId)
+      .catch(() => undefined);
     try {
       await this.courseHelper.confirmAndPrefetchModule(
         this.module,
         this.courseId,
         status !== CoreConstants.NOT_DOWNLOADED,
+        this.siteId,
       );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
@@ -194,7 +197,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
         undefined,
         this.translate.instant('core.delete'),
       );
-      await this.prefetchDelegate.removeModuleFiles(this.module, this.courseId);
+      await this.prefetchDelegate.removeModuleFiles(this.module, this.courseId, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
     } finally {
@@ -216,7 +219,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** Tells the site that the user has seen the activity. */
   protected logView(): Promise<void> {
-    return this.courseProvider.viewModule(this.module, this.courseId);
+    return this.courseProvider.viewModule(this.module, this.courseId, this.siteId);
   }
 
   /** @param sync Sends the offline work first. */
@@ -259,7 +262,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   private async loadStatus(): Promise<void> {
     await this.showStatus(
       await this.prefetchDelegate
-        .getModuleStatus(this.module, this.courseId)
+        .getModuleStatus(this.module, this.courseId, this.siteId)
         .catch(() => CoreConstants.NOT_DOWNLOADABLE),
     );
   }
@@ -268,7 +271,9 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     const [icon, text] = PREFETCH_ITEM[status] ?? ['', ''];
     this.prefetchStatusIcon = icon;
     this.prefetchText = text && this.translate.instant(text);
-    const size = Number(await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId).catch(() => 0));
+    const size = Number(
+      await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId, this.siteId).catch(() => 0),
+    );
     this.size = size > 0 ? this.textUtils.bytesToSize(size) : '';
   }
 }

@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import { Subject } from 'rxjs';
+
 import { canSendLater } from '@classes/errors';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -30,6 +32,13 @@ export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   ],
 };
 
+/** What a course holds at the moment in which it is read. */
+export interface CoreCourseContents {
+  siteId: string;
+  courseId: number;
+  modules: CoreCourseModuleRecord[];
+}
+
 /** Data of `CoreCourseProvider.COMPLETION_CHANGED`. */
 export interface CoreCourseCompletionChange {
   courseId: number;
@@ -44,6 +53,8 @@ export class CoreCourseProvider {
   static readonly STEALTH_MODULES_SECTION_ID = -1;
   /** Stands for every course of a site in `CoreEventsProvider.COURSE_STATUS_CHANGED`. */
   static readonly ALL_COURSES_CLEARED = -1;
+  /** Owns the files that a course shows beside its activities. */
+  static readonly COMPONENT = 'CoreCourse';
   /** Under it courses are synchronised: the completions that had to stay on the device. */
   static readonly SYNC_COMPONENT = 'CoreCourse';
   /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
@@ -56,6 +67,9 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE = 1;
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
+
+  /** Gives the contents of every course that is read. */
+  readonly contentsRead = new Subject<CoreCourseContents>();
 
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
@@ -82,6 +96,11 @@ export class CoreCourseProvider {
       site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
       this.offline.getCompletions(courseId, site.getId()),
     ]);
+    this.contentsRead.next({
+      siteId: site.getId(),
+      courseId,
+      modules: sections.flatMap(({ modules }) => modules ?? []),
+    });
     const completed = new Map(
       marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]),
     );

@@ -1,11 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFileHelperProvider } from '@providers/file-helper';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
@@ -13,6 +14,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
+import { embeddedFiles } from '../classes/embedded-files';
 import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
@@ -42,6 +44,7 @@ export class CoreCourseHelperProvider {
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly fileHelper = inject(CoreFileHelperProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navigator = inject(CoreNavigatorProvider);
@@ -200,6 +203,7 @@ export class CoreCourseHelperProvider {
         await this.prefetchDelegate.getDownloadSize([module], courseId, refresh, siteId),
       );
       await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId);
+      await this.compareCourse(courseId, siteId);
     });
   }
 
@@ -233,6 +237,8 @@ export class CoreCourseHelperProvider {
           refresh,
           siteId,
         );
+        await this.prefetchSummaries([section], courseId, siteId);
+        await this.compareCourse(courseId, siteId);
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);
@@ -343,9 +349,20 @@ export class CoreCourseHelperProvider {
     if (!file) {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
-    // An old copy is replaced as a whole, so that the module counts as current again.
-    if ((await this.prefetchDelegate.getModuleStatus(module, courseId, siteId)) === CoreConstants.OUTDATED) {
+    const status = await this.prefetchDelegate.getModuleStatus(module, courseId, siteId);
+    if (status === CoreConstants.OUTDATED) {
+      // An old copy is replaced as a whole, so that the module counts as current again.
       await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId).catch(() => undefined);
+    } else if (status === CoreConstants.NOT_DOWNLOADED) {
+      await this.confirmAndPrefetchModule(module, courseId, false, siteId).catch((error) => {
+        // The main file may be there without the others, or be all that can be had.
+        if (error instanceof CoreCanceledError) {
+          throw error;
+        }
+      });
+    } else if (status === CoreConstants.NOT_DOWNLOADABLE && component) {
+      const all = files?.length ? files : module.contents!;
+      await this.filepool.downloadFiles(siteId, all, component, componentId ?? module.id).catch(() => undefined);
     }
     await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
   }
@@ -376,7 +393,29 @@ export class CoreCourseHelperProvider {
         siteId,
       ),
       this.options.prefetch(course, siteId),
+      this.prefetchSummaries(sections, course.id, siteId),
     ]);
+  }
+
+  /** Stores what the texts of sections show. */
+  private async prefetchSummaries(
+    sections: CoreCourseSectionRecord[],
+    courseId: number,
+    siteId: string,
+  ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const files = sections.flatMap(({ summary }) => embeddedFiles(summary, site));
+    await this.filepool.downloadFiles(siteId, files, CoreCourseProvider.COMPONENT, courseId).catch((error) => {
+      // A picture that is gone from the site must not cost the rest of the course.
+      if (!(error instanceof CoreWSError) || error instanceof CoreNetworkError) {
+        throw error;
+      }
+    });
+  }
+
+  /** With what has been downloaded the course may be complete: reading its contents finds that out. */
+  private async compareCourse(courseId: number, siteId: string): Promise<void> {
+    await this.course.getSections(courseId, true, true, siteId, { acceptStale: true }).catch(() => undefined);
   }
 
   private async getCourse(courseId: number, siteId: string): Promise<CoreCourseRecord> {

@@ -227,3 +227,36 @@ test('a module that is deleted while it is being downloaded stays away', async (
   await expect(delegate.prefetchModule(page, COURSE)).rejects.toBeInstanceOf(CoreCanceledError);
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
 });
+
+test('a course counts as stored when all its activities are, and no longer when it has grown', async () => {
+  const course = services.get(CoreCourseProvider);
+  const [page, ...others] = modules.filter(({ modname }) => modname === 'page');
+  const helper = services.get(CoreCourseHelperProvider);
+  await helper.confirmAndPrefetchSection({ id: 1, name: '', modules }, others, COURSE);
+  expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
+  await helper.confirmAndPrefetchModule(page, COURSE);
+  await vi.waitFor(async () => expect(await course.getCourseStatus(COURSE)).toBe('downloaded'));
+
+  site.world.addModule(COURSE, 1, { modname: 'page', name: 'New', data: { content: '' } });
+  await course.invalidateSections(COURSE);
+  await course.getSections(COURSE);
+  await vi.waitFor(async () => expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded'));
+});
+
+test('with a course come the pictures of its sections, and with the main file of a module its others', async () => {
+  const filepool = services.get(CoreFilepoolProvider);
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const urls = ['summary.png', 'main.txt', 'other.txt'].map((name) => {
+    site.world.addFile(name, name, 'text/plain');
+
+    return site.fileUrl(name);
+  });
+  site.world.getCourse(COURSE)!.sections[1].summary = `<img src="${urls[0]}"><img src="${site.fileUrl('gone.png')}">`;
+  await services.get(CoreCourseHelperProvider).confirmAndPrefetchCourse({ id: COURSE });
+  expect(await filepool.getFileStateByUrl(siteId, urls[0])).toBe('downloaded');
+
+  const contents = urls.slice(1).map((fileurl) => ({ type: 'file' as const, filename: 'x.txt', fileurl }));
+  const module = { id: 9999, name: 'Files', modname: 'unknown', contents };
+  await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(module, COURSE, 'Test');
+  expect(await filepool.getFilesByComponent(siteId, 'Test', 9999)).toHaveLength(2);
+});

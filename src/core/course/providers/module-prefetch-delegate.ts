@@ -14,7 +14,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import type { CoreCourseModuleRecord } from '../server';
-import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
+import { type CoreCourseContents, CoreCourseProvider, ONLY_FROM_SITE } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -129,6 +129,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     this.events.on<CorePackageStatusChange & { siteId: string }>(
       CoreEventsProvider.PACKAGE_STATUS_CHANGED,
       (change) => void this.packageChanged(change),
+    );
+    this.course.contentsRead.subscribe((contents) =>
+      this.compareCourse(contents).catch((error) => this.logger.debug('A course could not be compared', error)),
     );
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
@@ -507,6 +510,23 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
           .join('\n');
       }),
     ].join('\n\n');
+  }
+
+  /** A course counts as stored when all is stored that it holds now, however it got there. */
+  private async compareCourse({ siteId, courseId, modules }: CoreCourseContents): Promise<void> {
+    const before = await this.course.getCourseStatus(courseId, siteId);
+    if (before === CoreConstants.DOWNLOADING || siteId !== this.sites.getCurrentSiteId()) {
+      return;
+    }
+    const { status, total } = await this.getModulesStatus(modules, courseId, siteId);
+    if (!total || status === before || status === CoreConstants.DOWNLOADING) {
+      return;
+    }
+    const isInterrupted = (await this.course.getInterruptedDownloads(siteId)).includes(courseId);
+    // Its download may have begun in the meantime.
+    if (!isInterrupted && (await this.course.getCourseStatus(courseId, siteId)) === before) {
+      await this.course.setCourseStatus(courseId, status, siteId);
+    }
   }
 
   /** A course that was stored as a whole no longer is. */

@@ -2,9 +2,10 @@ import {
   Component,
   EventEmitter,
   Input,
+  type OnChanges,
   type OnDestroy,
-  type OnInit,
   Output,
+  type SimpleChanges,
   ViewEncapsulation,
   inject,
 } from '@angular/core';
@@ -60,7 +61,7 @@ const CHIP_COLOURS: Record<string, string> = {
   encapsulation: ViewEncapsulation.None,
   host: { role: 'listitem' },
 })
-export class CoreCourseModuleComponent implements OnInit, OnDestroy {
+export class CoreCourseModuleComponent implements OnChanges, OnDestroy {
   @Input() module?: CoreCourseModuleRecord;
   @Input() courseId!: number;
   /** The section that holds the module. */
@@ -88,11 +89,14 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private opening = false;
+  /** Grows with everything that is heard of the download: what was asked before is out of date. */
+  private lastLook = 0;
 
   private readonly statusObserver = this.events.on<CoreCourseModuleStatusChange>(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     (change) => {
       if (change.moduleId === this.module?.id) {
+        this.lastLook++;
         this.downloadStatus = change.status;
         this.statusChanged.emit(change);
       }
@@ -143,11 +147,18 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
     }
   }
 
-  async ngOnInit(): Promise<void> {
-    if (this.module) {
-      this.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
-      const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId).catch(() => undefined);
-      this.downloadStatus ??= status === CoreConstants.NOT_DOWNLOADABLE ? undefined : status;
+  /** The site may have unlocked the activity, or closed it. */
+  async ngOnChanges({ module }: SimpleChanges): Promise<void> {
+    if (!module || !this.module) {
+      return;
+    }
+    const look = ++this.lastLook;
+    this.canCheckUpdates = this.prefetchDelegate.canCheckUpdates();
+    const status = await this.prefetchDelegate
+      .getModuleStatus(this.module, this.courseId, this.siteId)
+      .catch(() => undefined);
+    if (look === this.lastLook) {
+      this.downloadStatus = status === CoreConstants.NOT_DOWNLOADABLE ? undefined : status;
     }
   }
 
@@ -179,7 +190,7 @@ export class CoreCourseModuleComponent implements OnInit, OnDestroy {
   async download(refresh: boolean): Promise<void> {
     this.spinner = true;
     try {
-      await this.helper.confirmAndPrefetchModule(this.module!, this.courseId, refresh);
+      await this.helper.confirmAndPrefetchModule(this.module!, this.courseId, refresh, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {

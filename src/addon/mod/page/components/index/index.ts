@@ -36,6 +36,6 @@ export class AddonModPageIndexComponent extends CoreCourseResourceIndexBaseCompo
   }
 
   protected invalidateContent(): Promise<void> {
-    return this.pageProvider.invalidatePage(this.module.id);
+    return this.pageProvider.invalidatePage(this.module.id, this.siteId);
   }
 }
