@@ -7,24 +7,37 @@ import { PracticeSite } from '@site/server';
 
 import { GALLERY, WWW } from '../../tools/files';
 import { serveApplication } from '../../tools/serve';
+import { TestBrowser, signInByHand } from './sessions';
 
 interface EndToEnd {
   /** Whose own content the practice site has (`PracticeOptions.content`): that of the feature which the test belongs to. */
   content: string[] | 'all';
   /** A practice site of the test's own. */
   site: PracticeSite;
-  /** The page, with the application open in it. */
+  /** The test begins in a browser that has never opened the application, for what it installs and stores there. */
+  freshBrowser: boolean;
+  /** The page for the application. One of the next four opens it. */
   app: Page;
-  /** Signs a user in and waits for the main menu. */
+  /** Opens the application as somebody finds it who has just installed it. */
+  openNew(): Promise<void>;
+  /** The same, and adds an account as a user does, for tests of the login itself. */
+  signInByHand(username?: string): Promise<void>;
+  /** Opens the application with an account of that user in it, and waits for the main menu. */
   signIn(username?: string): Promise<void>;
-  /** Signs a user in and opens one of the user's courses. */
+  /** The same, and opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
+}
+
+interface Worker {
+  www: string;
+  address: string;
+  browserOfTests: TestBrowser;
 }
 
 const SOURCES = join(import.meta.dirname, '..');
 
 /** For tests that open what a user opens, in the production build, and check what a user sees. */
-export const test = base.extend<EndToEnd, { www: string; address: string }>({
+export const test = base.extend<EndToEnd, Worker>({
   www: [WWW, { option: true, scope: 'worker' }],
 
   address: [
@@ -38,37 +51,74 @@ export const test = base.extend<EndToEnd, { www: string; address: string }>({
     { scope: 'worker' },
   ],
 
+  browserOfTests: [
+    async ({}, use) => {
+      const tests = new TestBrowser();
+      await use(tests);
+      await tests.close();
+    },
+    { scope: 'worker' },
+  ],
+
+  freshBrowser: [false, { option: true }],
+
+  context: async (
+    {
+      browser,
+      freshBrowser,
+      browserOfTests,
+      viewport,
+      isMobile,
+      hasTouch,
+      colorScheme,
+      locale,
+      timezoneId,
+      serviceWorkers,
+    },
+    use,
+  ) => {
+    const options = { viewport, isMobile, hasTouch, colorScheme, locale, timezoneId, serviceWorkers };
+    if (freshBrowser) {
+      await browserOfTests.close();
+    }
+    await use(await browserOfTests.open(browser, options));
+    await browserOfTests.tidy();
+  },
+
   content: async ({}, use, { file }) => use([relative(SOURCES, file).split(sep).join('/').split('/e2e/')[0]]),
 
-  site: async ({ content }, use) => {
-    const site = await PracticeSite.start({ content });
+  site: async ({ content, browserOfTests }, use) => {
+    const site = await PracticeSite.start({ content, port: browserOfTests.sitePort }).catch(() =>
+      PracticeSite.start({ content }),
+    );
+    browserOfTests.sitePort = Number(new URL(site.url).port);
     await use(site);
     await site.stop();
   },
 
-  app: async ({ page, address }, use) => {
+  app: async ({ page }, use) => {
     const errors: string[] = [];
     page.on('pageerror', (error) => errors.push(error.stack ?? error.message));
-    await page.goto(address);
     await use(page);
     expect(errors, 'errors in the page').toEqual([]);
   },
 
-  signIn: async ({ app, site }, use) => {
-    await use(async (username = 'mina') => {
-      await app.getByRole('button', { name: 'Add', exact: true }).click();
-      await app.getByPlaceholder('Site address').fill(site.url);
-      await app.getByRole('button', { name: 'Connect' }).click();
-      await app.getByPlaceholder('User name').fill(username);
-      await app.getByPlaceholder('Password').fill(site.world.getUser(username)!.password);
-      await app.getByRole('button', { name: 'Log in' }).click();
-      // The site may ask for something over the main menu, which hides the menu's roles.
-      await expect(app.locator('page-core-mainmenu [role=tab]').last()).toBeVisible();
-    });
-  },
+  openNew: async ({ app, address, browserOfTests }, use) => use(() => browserOfTests.openNew(app, address)),
 
-  openCourse: async ({ app, signIn }, use) => {
-    await use(async (name, username) => {
+  signInByHand: async ({ app, site, openNew }, use) =>
+    use(async (username = 'mina') => {
+      await openNew();
+      await signInByHand(app, site, username);
+    }),
+
+  signIn: async ({ app, site, address, browserOfTests }, use) =>
+    use(async (username = 'mina') => {
+      await browserOfTests.openSignedIn(app, address, site, username);
+      await expect(app.locator('page-core-mainmenu [role=tab]').last()).toBeVisible();
+    }),
+
+  openCourse: async ({ app, signIn }, use) =>
+    use(async (name, username) => {
       await signIn(username);
       await app
         .getByRole('article')
@@ -77,8 +127,7 @@ export const test = base.extend<EndToEnd, { www: string; address: string }>({
         .first()
         .click();
       await expect(app.locator('page-core-course-section')).toBeVisible();
-    });
-  },
+    }),
 });
 
 /** For tests of the shared screen parts: signs in and opens one page of the gallery. */

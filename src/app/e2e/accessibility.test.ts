@@ -1,7 +1,8 @@
 import { expectAccessible } from '../../testing/accessibility';
 import { expect, test } from '../../testing/e2e';
 
-test('everybody can use the way from the start page to a course', async ({ app, site }) => {
+test('everybody can use the way from the start page to a course', async ({ app, site, openNew }) => {
+  await openNew();
   test.slow();
   const check = async (screen: string): Promise<void> => {
     for (const [width, height] of [

@@ -57,7 +57,7 @@ test('a frame shows its page when it is there, leaves it without an address, and
   open,
   site,
 }) => {
-  site.faults.set('file', { kind: 'late', ms: 1500 });
+  const answer = site.hold('file');
   await open('Files');
   const frame = app.locator('iframe.core-iframe');
   const heading = frame.contentFrame().getByRole('heading');
@@ -67,6 +67,7 @@ test('a frame shows its page when it is there, leaves it without an address, and
   await expect(app.locator('core-iframe .core-loading-container')).toBeVisible();
   await expect(frame).toBeHidden();
   await expect(told).toHaveText('');
+  answer();
   await expect(heading).toHaveText('A page of the site');
   await expect(told).toHaveText('Loaded');
   await expect(frame).not.toHaveAttribute('allowfullscreen');

@@ -5,7 +5,9 @@ test.use({ locale: 'ar-EG', timezoneId: 'Asia/Tokyo' });
 test('the application speaks the language of the device, from its side of the screen, and keeps to its clock', async ({
   app,
   site,
+  openNew,
 }) => {
+  await openNew();
   await app.getByRole('button', { name: 'إضافة', exact: true }).click();
   await app.getByPlaceholder('عنوان الموقع').fill(site.url);
   await app.getByRole('button', { name: 'اتصال' }).click();

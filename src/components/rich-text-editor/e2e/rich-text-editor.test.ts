@@ -13,7 +13,8 @@ async function paste(app: Page, html: string): Promise<void> {
   }, html);
 }
 
-test('a new user writes about herself with headings, lists and a pasted text', async ({ app, site }) => {
+test('a new user writes about herself with headings, lists and a pasted text', async ({ app, site, openNew }) => {
+  await openNew();
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expect, test } from '../../../testing/e2e';
+import { signInByHand } from '../../../testing/sessions';
 
 /** What the device and the desktop shell do when a link opens the application. */
 const openFromOutside = (app: Page, url: string) =>
@@ -22,7 +23,7 @@ test('a link from outside opens the account that it belongs to', async ({ app, s
   await app.getByText('Switch account').click();
 
   // With a second account the user chooses, and may think better of it.
-  await signIn('ada');
+  await signInByHand(app, site, 'ada');
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('Switch account').click();
   await openFromOutside(app, site.url);
@@ -35,7 +36,8 @@ test('a link from outside opens the account that it belongs to', async ({ app, s
   await expect(app.locator('page-core-mainmenu-more').getByText('Ada Okafor')).toBeVisible();
 });
 
-test('a link that starts the application is not lost on the way', async ({ app }) => {
+test('a link that starts the application is not lost on the way', async ({ app, openNew }) => {
+  await openNew();
   await app.addInitScript(() =>
     addEventListener('DOMContentLoaded', () =>
       window.handleOpenURL!('calvenor://open?url=https://elsewhere.example.org/'),

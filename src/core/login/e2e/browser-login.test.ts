@@ -6,7 +6,9 @@ test('a login on a page of the site comes back into the application, and its cod
   app,
   site,
   context,
+  openNew,
 }) => {
+  await openNew();
   site.publicConfig.typeoflogin = 2;
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
@@ -27,7 +29,9 @@ test('an identity provider signs the user in, and renews the session where it en
   app,
   site,
   context,
+  openNew,
 }) => {
+  await openNew();
   site.publicConfig.identityproviders = [{ name: 'Northfield ID', url: 'https://id.example.org/' }];
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
@@ -58,7 +62,13 @@ test('an identity provider signs the user in, and renews the session where it en
   await expect(field).toHaveValue('biology');
 });
 
-test('who has no window of the application any more is let in where the login ends', async ({ app, site, context }) => {
+test('who has no window of the application any more is let in where the login ends', async ({
+  app,
+  site,
+  context,
+  openNew,
+}) => {
+  await openNew();
   site.publicConfig.typeoflogin = 2;
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
@@ -73,7 +83,8 @@ test('who has no window of the application any more is let in where the login en
   expect(popup.url()).not.toContain('code=');
 });
 
-test('a login that was not started here is refused', async ({ app, address }) => {
+test('a login that was not started here is refused', async ({ app, address, openNew }) => {
+  await openNew();
   await app.goto(`${address}assets/return.html#passport=forged&code=stolen`);
   await expect(app.getByText('This login was not started here')).toBeVisible();
   await app.getByRole('button', { name: 'OK' }).click();

@@ -1,6 +1,7 @@
 import { expect, test } from '../../../testing/e2e';
 
-test.beforeEach(async ({ app, site }) => {
+test.beforeEach(async ({ app, site, openNew }) => {
+  await openNew();
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   await app.getByPlaceholder('Site address').fill(site.url);
   await app.getByRole('button', { name: 'Connect' }).click();

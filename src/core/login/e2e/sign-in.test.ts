@@ -1,7 +1,7 @@
 import { expect, test } from '../../../testing/e2e';
 
-test('a new user signs in, comes back after a reload and logs out', async ({ app, signIn }) => {
-  await signIn();
+test('a new user signs in, comes back after a reload and logs out', async ({ app, signInByHand }) => {
+  await signInByHand();
   await app.getByRole('tab', { name: 'More' }).click();
   await expect(app.getByText('Mina Sato')).toBeVisible();
 
@@ -14,7 +14,8 @@ test('a new user signs in, comes back after a reload and logs out', async ({ app
   await expect(app.getByRole('tab', { name: 'More' })).toHaveCount(0);
 });
 
-test('bad input gets a clear message and loses nothing', async ({ app, site }) => {
+test('bad input gets a clear message and loses nothing', async ({ app, site, openNew }) => {
+  await openNew();
   await app.getByRole('button', { name: 'Add', exact: true }).click();
   const address = app.getByPlaceholder('Site address');
 
@@ -34,11 +35,11 @@ test('bad input gets a clear message and loses nothing', async ({ app, site }) =
   await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
 });
 
-test('no token stands in an address or in the log', async ({ app, site, signIn }) => {
+test('no token stands in an address or in the log', async ({ app, site, signInByHand }) => {
   const seen: string[] = [];
   app.on('request', (request) => seen.push(request.url()));
   app.on('console', (message) => seen.push(message.text()));
-  await signIn();
+  await signInByHand();
   await app.getByRole('tab', { name: 'More' }).click();
   await app.reload();
   await expect(app.getByRole('tab', { name: 'More' })).toBeVisible();
@@ -51,8 +52,12 @@ test('no token stands in an address or in the log', async ({ app, site, signIn }
   expect(seen.filter((text) => secrets.some((secret) => text.includes(secret)))).toEqual([]);
 });
 
-test('a site that wants a newer application says so, before and after the login', async ({ app, site, signIn }) => {
-  await signIn();
+test('a site that wants a newer application says so, before and after the login', async ({
+  app,
+  site,
+  signInByHand,
+}) => {
+  await signInByHand();
   site.publicConfig.tool_mobile_minimumversion = '99.0';
   // The browser gives up a reload while it still goes back over the steps of the login.
   await expect.poll(() => app.evaluate(() => history.state.coreStep)).toBe(0);

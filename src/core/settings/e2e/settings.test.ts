@@ -32,7 +32,8 @@ test('language, text size and colours change at once and stay', async ({ app, si
 test.describe('on a wide screen', () => {
   test.use({ viewport: { width: 1280, height: 800 } });
 
-  test('the general settings stand beside the list, also before signing in', async ({ app }) => {
+  test('the general settings stand beside the list, also before signing in', async ({ app, openNew }) => {
+    await openNew();
     await app.getByRole('button', { name: 'App settings' }).click();
     await expect(app.getByRole('navigation').getByText('General')).toBeVisible();
     await expect(app.getByRole('radiogroup', { name: 'Text size' })).toBeVisible();

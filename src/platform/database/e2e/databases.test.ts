@@ -8,11 +8,14 @@ import { type Browser, type Page, chromium } from '@playwright/test';
 import { findChromium } from '../../../../tools/chromium';
 import { findService } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
+import { signInByHand } from '../../../testing/sessions';
 
 const ELSEWHERE = 'Open in another tab';
 
 const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
 const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
+
+test.use({ freshBrowser: true });
 
 test('a second tab asks before it takes the data, and nothing that waited is lost', async ({ app, site, signIn }) => {
   await signIn();
@@ -145,7 +148,7 @@ test('data that can not be opened gives a message, and comes back with the next 
   await expect(page.getByRole('button', { name: 'Add', exact: true })).toBeVisible();
 });
 
-test('damaged data makes room for new data, and the rest stays', async ({ app, address, signIn }) => {
+test('damaged data makes room for new data, and the rest stays', async ({ app, site, address, signIn }) => {
   await signIn();
   const siteDb = async () => (await findService(app, 'getSiteDb')).evaluateHandle((sites) => sites.getSiteDb());
   await (await siteDb()).evaluate((db) => db.execute('CREATE TABLE unsent AS SELECT 42 AS answer'));
@@ -159,7 +162,7 @@ test('damaged data makes room for new data, and the rest stays', async ({ app, a
   await message.getByRole('button', { name: 'Start afresh' }).click();
   await expect(message).toBeHidden();
 
-  await signIn();
+  await signInByHand(app, site, 'mina');
   expect(await (await siteDb()).evaluate((db) => db.getAllRecords('unsent'))).toEqual([{ answer: 42 }]);
 });
 

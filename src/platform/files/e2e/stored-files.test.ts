@@ -40,9 +40,13 @@ function sound(): number[] {
   return [...bytes];
 }
 
-test('stored pages come with their styles and without their scripts, and stored sounds can be played from any place', async ({
+test.use({ freshBrowser: true });
+
+test('stored pages come with their styles, but no scripts, and stored sounds play from any place', async ({
   app,
+  openNew,
 }) => {
+  await openNew();
   await store(app, {
     'sites/x/packages/1/start page.html':
       '<link rel="stylesheet" href="css/a%20style.css"><p id="text">grün</p><script src="run.js"></script>',

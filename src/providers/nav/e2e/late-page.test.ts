@@ -2,8 +2,8 @@ import { expect, test } from '../../../testing/e2e';
 
 test.use({ serviceWorkers: 'block' });
 
-test('a page that arrives when the session has ended leaves no step behind', async ({ app, signIn }) => {
-  await signIn();
+test('a page that arrives when the session has ended leaves no step behind', async ({ app, signInByHand }) => {
+  await signInByHand();
   await app.getByRole('tab', { name: 'More' }).click();
   await expect(app.getByRole('button', { name: 'Switch account' })).toBeVisible();
   await app.getByRole('tab', { name: 'Dashboard' }).click();

@@ -11,7 +11,12 @@ async function openCredentials(app: Page, site: PracticeSite): Promise<void> {
   await app.getByPlaceholder('Password').fill('wrong');
 }
 
-test('going back closes a dialog and leaves the page alone, and so does the escape key', async ({ app, site }) => {
+test('going back closes a dialog and leaves the page alone, and so does the escape key', async ({
+  app,
+  site,
+  openNew,
+}) => {
+  await openNew();
   await openCredentials(app, site);
 
   for (const close of [() => app.goBack(), () => app.keyboard.press('Escape')]) {
@@ -27,7 +32,12 @@ test('going back closes a dialog and leaves the page alone, and so does the esca
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
 });
 
-test('while the site takes its time, neither a second tap nor going back gets through', async ({ app, site }) => {
+test('while the site takes its time, neither a second tap nor going back gets through', async ({
+  app,
+  site,
+  openNew,
+}) => {
+  await openNew();
   await openCredentials(app, site);
   site.faults.set('core_auth_create_token', { kind: 'late', ms: 800 });
 
