@@ -11,9 +11,19 @@ export class PracticeKeys {
 
   create(user: PracticeUser): string {
     const key = randomBytes(16).toString('hex');
-    this.keys.set(key, { user, expires: Date.now() + this.lifetime * 1000 });
+    this.set(key, user);
 
     return key;
+  }
+
+  set(key: string, user: PracticeUser): void {
+    this.keys.set(key, { user, expires: Date.now() + this.lifetime * 1000 });
+  }
+
+  *[Symbol.iterator](): Iterator<[key: string, user: PracticeUser]> {
+    for (const [key, { user }] of this.keys) {
+      yield [key, user];
+    }
   }
 
   find(key: string | null | undefined): PracticeUser | undefined {
