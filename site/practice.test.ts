@@ -43,6 +43,24 @@ describe('the content of features', () => {
   });
 });
 
+test('strange requests end neither the site nor reach what they should not', async () => {
+  const site = await start();
+  const launch = `${site.url}/app/launch.php?passport=a&proof=b&returnurl=calvenor://login`;
+  expect((await fetch(launch, { method: 'POST', body: 'x'.repeat(2e6) })).status).toBe(500);
+  await fetch(`${site.url}/pluginfile/%ff`);
+
+  const mina = site.world.getUser('mina')!;
+  site.world.addFile('notes.txt', 'notes', 'text/plain');
+  const headers = { Authorization: `Bearer ${site.createToken(mina)}` };
+  expect((await fetch(site.fileUrl('notes.txt'), { headers })).status).toBe(200);
+  mina.suspended = true;
+  expect((await fetch(site.fileUrl('notes.txt'), { headers })).status).toBe(403);
+
+  const target = encodeURIComponent(`${site.url}.example.org/`);
+  const { headers: answer } = await fetch(`${site.url}/app/autologin?urltogo=${target}`, { redirect: 'manual' });
+  expect(answer.get('location')).toBe('/');
+});
+
 describe('rights', () => {
   test('follow role, group, dates and what is open at the moment', async () => {
     const site = await start();

@@ -177,11 +177,11 @@ export class PracticeSite {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const url = new URL(request.url ?? '/', this.url);
     response.setHeader('Access-Control-Allow-Origin', '*');
     response.setHeader('Access-Control-Expose-Headers', 'Content-Length, Content-Range, ETag, Last-Modified');
 
     try {
+      const url = new URL(request.url ?? '/', this.url);
       if (request.method === 'OPTIONS') {
         response.writeHead(204, {
           'Access-Control-Allow-Headers': 'Authorization, Content-Type, Range, If-Range, If-None-Match',
@@ -337,7 +337,7 @@ export class PracticeSite {
 
   /** Whether a file may be given to the user, or to somebody who isn't signed in. */
   mayRead(file: PracticeFile, user: PracticeUser | undefined): boolean {
-    if (file.isPublic || !user) {
+    if (file.isPublic || !user || user.suspended) {
       return !!file.isPublic;
     }
     try {
@@ -376,10 +376,13 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
 
   for await (const chunk of request) {
     size += chunk.length;
-    if (size > limit) {
-      throw new Error('The request is too large');
+    // Who is still sending reads no answer.
+    if (size <= limit) {
+      chunks.push(chunk);
     }
-    chunks.push(chunk);
+  }
+  if (size > limit) {
+    throw new Error('The request is too large');
   }
 
   return Buffer.concat(chunks);

@@ -23,7 +23,14 @@ const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 /** Serves the built application. The demo sites are those that run beside it. */
 export function serveApplication(folder: string, demoSites: object = {}): Server {
   return createServer((request, response) => {
-    const path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+    let path: string;
+    try {
+      path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+    } catch {
+      response.writeHead(400).end();
+
+      return;
+    }
     const file = join(folder, path === '/' ? 'index.html' : path);
 
     if (!file.startsWith(folder) || !existsSync(file) || !statSync(file).isFile()) {

@@ -15,6 +15,7 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Form: () => import('./pages/form').then((m) => m.GalleryFormPage),
   Files: () => import('./pages/files').then((m) => m.GalleryFilesPage),
   Conversation: () => import('./pages/conversation').then((m) => m.GalleryConversationPage),
+  'Templates of sites': () => import('./pages/site-templates').then((m) => m.GallerySiteTemplatesPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),
 };
 

@@ -225,7 +225,7 @@ export default definePractice({
   },
 
   pages: {
-    '/app/launch.php': (request, response, context, url) => void launch(request, response, context, url),
+    '/app/launch.php': launch,
 
     '/app/autologin': (_, response, { site }, url) => {
       const user = site.loginKeys.take(url.searchParams.get('key'));
@@ -233,7 +233,8 @@ export default definePractice({
       const session = user ? site.sessions.create(user) : '';
       response
         .writeHead(303, {
-          Location: target.startsWith(site.url) ? target : '/',
+          // An address that only begins like the site's may lead anywhere.
+          Location: URL.canParse(target) && new URL(target).origin === new URL(site.url).origin ? target : '/',
           'Set-Cookie': `${site.cookieName}=${session}; Path=/; HttpOnly; SameSite=Lax`,
         })
         .end();
@@ -241,7 +242,7 @@ export default definePractice({
 
     '/login/change_password.php': (request, response, { site }) => {
       const user = site.signedIn(request);
-      void readForm(request).then((form) => {
+      return readForm(request).then((form) => {
         const password = form.get('password');
         if (!user) {
           page(response, 'Change password', '<p>You are not signed in.</p>');

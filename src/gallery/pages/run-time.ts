@@ -1,19 +1,6 @@
-import {
-  Component,
-  type ComponentRef,
-  type DoCheck,
-  type Type,
-  ViewChild,
-  ViewContainerRef,
-  inject,
-  ɵɵsetComponentScope as setScope,
-} from '@angular/core';
-import { FormControl } from '@angular/forms';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import { Component } from '@angular/core';
 
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreCompileHtmlComponentModule } from '@core/compile/components/compile-html/compile-html.module';
 
 import { GALLERY_PARTS } from '../gallery-page';
 
@@ -34,7 +21,7 @@ const TEMPLATE = `
       <core-input-errors [control]="caption" errorText="Too short" />
       <p>Caption: {{ caption.value }}</p>
       <core-attachments component="mod_poster" componentId="3" maxSize="1048576" maxSubmissions="1" allowOffline="true" acceptedTypes="image" required="false" [files]="[]" />
-      <core-file canDelete="true" canDownload="false" showSize="false" showTime="false" [file]="{ filename: 'poster.pdf', filesize: 2048 }" (onDelete)="told = 'delete'" />
+      <core-file canDelete="true" canDownload="false" showSize="false" showTime="false" [file]="{ filename: 'poster.pdf', filesize: 2048 }" (onDelete)="tell('delete')" />
       <core-local-file manage="false" overrideClick="true" [file]="{ name: 'sketch.png' }" (onClick)="told = 'sketch'" />
       <core-files showInline="true" canDownload="false" showSize="false" [files]="[{ filename: 'list.txt', filesize: 2048 }]" />
       <core-download-refresh status="outdated" enabled="true" loading="false" canTrustDownload="true" (action)="told = 'again ' + $event" />
@@ -74,49 +61,26 @@ const TEMPLATE = `
   <core-tab title="Fourth" show="false"><ng-template>Never</ng-template></core-tab>
 </core-tabs>`;
 
+/** As a site would send it too: what the template works with, and what it does. */
+const SCRIPT = `
+this.high = this.more = this.finished = this.ended = 0;
+this.found = 'nothing';
+this.caption = new this.FormControl('');
+this.tell = (what) => this.told = what;
+`;
+
 /** A template that is compiled while the application runs, as those that sites send are. */
 @Component({
   selector: 'page-gallery-run-time',
-  imports: [GALLERY_PARTS],
+  imports: [GALLERY_PARTS, CoreCompileHtmlComponentModule],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>Run-time template</ion-title></ion-toolbar>
     </ion-header>
-    <ion-content><ng-container #slot /></ion-content>`,
+    <ion-content
+      ><core-compile-html [text]="template" [script]="script" [jsData]="{ chapter: '', told: '' }"
+    /></ion-content>`,
 })
-export class GalleryRunTimePage implements DoCheck {
-  @ViewChild('slot', { read: ViewContainerRef, static: true }) private slot!: ViewContainerRef;
-
-  protected readonly navigator = inject(CoreNavigatorProvider);
-  private view?: ComponentRef<unknown>;
-
-  constructor() {
-    void this.compile();
-  }
-
-  ngDoCheck(): void {
-    this.view?.changeDetectorRef.detectChanges();
-  }
-
-  private async compile(): Promise<void> {
-    await import('@angular/compiler');
-    class RunTimeTemplate {
-      high = 0;
-      more = 0;
-      found = 'nothing';
-      finished = 0;
-      ended = 0;
-      chapter = '';
-      caption = new FormControl('');
-      told = '';
-    }
-    const parts = [...new Set([GALLERY_PARTS, IonItem, IonLabel, IonList].flat(3))] as any[];
-    Component({ selector: 'run-time-template', template: TEMPLATE, imports: parts })(RunTimeTemplate);
-    (setScope as any)(
-      RunTimeTemplate,
-      parts.filter((part) => !part.ɵpipe),
-      parts.filter((part) => part.ɵpipe),
-    );
-    this.view = this.slot.createComponent(RunTimeTemplate as Type<unknown>);
-    this.view.changeDetectorRef.detach();
-  }
+export class GalleryRunTimePage {
+  protected readonly template = TEMPLATE;
+  protected readonly script = SCRIPT;
 }

@@ -1,0 +1,73 @@
+import { type ComponentRef, Injectable, type Type, type ViewContainerRef } from '@angular/core';
+
+import type { CoreTemplateService } from '../template-services';
+
+/** What templates that arrive at run time may use. */
+export interface CoreTemplateParts {
+  /** Components, directives and pipes, also in lists. Templates find them by their selectors. */
+  parts?: readonly unknown[];
+  /** Members of the compiled component. */
+  services?: Record<string, CoreTemplateService>;
+}
+
+export interface CoreCompiledTemplate {
+  type: Type<CoreCompiledInstance>;
+  services: Record<string, CoreTemplateService>;
+  script?: (this: CoreCompiledInstance) => unknown;
+}
+
+/** The members of a compiled component are those that its data, its services and its script give it. */
+export type CoreCompiledInstance = Record<string, unknown>;
+
+type Load = () => Promise<CoreTemplateParts>;
+
+/** Makes components of templates that arrive while the application runs. The compiler comes with the first of them. */
+@Injectable({ providedIn: 'root' })
+export class CoreCompileProvider {
+  private readonly offers = new Map<string, Load>();
+
+  /**
+   * Lets templates use parts of a feature.
+   *
+   * @param names The elements, attributes, pipes and services. What a template or its script names is loaded before.
+   */
+  offer(names: string[], load: Load): void {
+    names.forEach((name) => this.offers.set(name, load));
+  }
+
+  /** @param extraImports More components, directives and pipes, also in lists. */
+  async compile(text: string, script = '', extraImports: readonly unknown[] = []): Promise<CoreCompiledTemplate> {
+    const words = new Set(`${text} ${script}`.match(/[\w-]+/g));
+    const named = new Set(Array.from(this.offers, ([name, load]) => (words.has(name) ? load : undefined)));
+    const [{ compileTemplate, makeFunction, partsOf }, { SHARED_PARTS }, ...offered] = await Promise.all([
+      import('../compiler'),
+      import('../shared-parts'),
+      ...Array.from(named, (load) => load?.()),
+    ]);
+    const tables = [SHARED_PARTS, ...offered];
+
+    return {
+      type: compileTemplate(text, partsOf([tables.map((table) => table?.parts ?? []), extraImports])),
+      services: Object.assign({}, ...tables.map((table) => table?.services)),
+      script: script ? makeFunction([], script, 'site-script.js') : undefined,
+    };
+  }
+
+  /** The instance has its services, and nothing of the template has been worked out yet. */
+  create({ type, services }: CoreCompiledTemplate, container: ViewContainerRef): ComponentRef<CoreCompiledInstance> {
+    const component = container.createComponent(type);
+    for (const [name, make] of Object.entries(services)) {
+      component.instance[name] = make(component.injector);
+    }
+
+    return component;
+  }
+
+  /**
+   * Whether code of a site may run. Without encryption anybody on the same network can replace it, unless the site is on
+   * this device.
+   */
+  trustsCodeOf(siteUrl: string | undefined): boolean {
+    return /^https:|^http:\/\/(localhost|127\.0\.0\.1|\[::1\])(:\d+)?(\/|$)/i.test(siteUrl ?? '');
+  }
+}
