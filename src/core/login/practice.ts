@@ -62,7 +62,7 @@ function isAllowed(returnUrl: string): boolean {
 async function launch(
   request: IncomingMessage,
   response: ServerResponse,
-  { world }: PracticeContext,
+  { site, world }: PracticeContext,
   url: URL,
 ): Promise<void> {
   const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
@@ -77,7 +77,9 @@ async function launch(
   if (user && !user.suspended && user.password === form.get('password')) {
     const code = randomBytes(16).toString('hex');
     tickets.set(code, { user, proof, expires: Date.now() + TICKET_LIFETIME });
-    response.writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code })}` }).end();
+    response
+      .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
+      .end();
 
     return;
   }

@@ -68,6 +68,20 @@ describe('a login in a browser', () => {
     expect(JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
   });
 
+  it('gives nothing to a site that has sent its user on to the login page of another one', async () => {
+    const hostile = await PracticeSite.start();
+    try {
+      const launch = services.get(CoreLoginLaunchProvider);
+      const answer = await signInAt(launch.prepare(hostile.url, 'app', `${site.url}/app/launch.php`));
+      await services.get(CoreLoginBrowserProvider).complete(answer);
+
+      expect(services.get(CoreSitesProvider).isLoggedIn()).toBe(false);
+      expect(hostile.calls).toEqual([]);
+    } finally {
+      await hostile.stop();
+    }
+  });
+
   it('refuses a login that somebody else has started', async () => {
     const stranger = createServices();
     const answer = await signInAt(stranger.get(CoreLoginLaunchProvider).prepare(site.url, 'app'));

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { comparableUrl } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -29,7 +30,8 @@ export class CoreLoginBrowserProvider {
     }
     this.seen.add(passport);
     const launch = await this.launch.take(passport);
-    if (!launch || !code) {
+    // A hostile site can send its users on to the login page of another one, and would be given that one's code.
+    if (!launch || !code || comparableUrl(params.get('siteurl') ?? '') !== comparableUrl(launch.siteUrl)) {
       this.domUtils.showErrorModal('core.login.unknownlogin', true);
 
       return;
