@@ -6,7 +6,6 @@ import { join } from 'node:path';
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
-import { allowOwnScripts } from './content-security';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
 import { makeServiceWorker } from './service-worker';
 
@@ -36,7 +35,6 @@ export function build(): void {
   }
 
   preload(files.map(({ name }) => name));
-  allowOwnScripts();
   mkdirSync(join(STAMP, '..'), { recursive: true });
   writeFileSync(STAMP, sources);
 }
@@ -50,7 +48,6 @@ export function buildGallery(): void {
     makeAssets();
     compile('gallery');
     makeServiceWorker(GALLERY);
-    allowOwnScripts(GALLERY);
     writeFileSync(stamp, sources);
   }
 }
@@ -118,7 +115,6 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
-    'tools/content-security.ts',
     'tools/service-worker.ts',
   ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));

@@ -3,7 +3,6 @@ import { existsSync, rmSync, watchFile } from 'node:fs';
 import { join } from 'node:path';
 
 import { makeAssets } from './assets';
-import { allowOwnScripts } from './content-security';
 import { ROOT } from './files';
 import { serveWithSite } from './serve';
 import { makeServiceWorker } from './service-worker';
@@ -29,7 +28,6 @@ let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {
   if (existsSync(PAGE)) {
     makeServiceWorker(DEV);
-    allowOwnScripts(DEV);
     if (!isServed) {
       isServed = true;
       void serveWithSite(DEV);

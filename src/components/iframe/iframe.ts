@@ -46,6 +46,8 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   isOffline = false;
   /** Only the browser can show it. */
   isDocument = false;
+  /** The page is shown, but what it does by itself isn't there. */
+  lacksScripts = false;
   safeUrl?: SafeResourceUrl;
 
   private readonly app = inject(CoreAppProvider);
@@ -88,6 +90,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     clearTimeout(this.patience);
     this.isOffline = isRemote(this.address) && !this.app.isOnline();
     this.isDocument = this.iframeUtils.isForeignDocument(this.address, site);
+    this.lacksScripts = false;
     this.loading = !!this.address && !this.isEmpty;
     if (this.loading) {
       this.patience = setTimeout(() => (this.loading = false), PATIENCE);
@@ -102,6 +105,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     if (this.address && !this.isEmpty) {
       clearTimeout(this.patience);
       this.loading = false;
+      this.lacksScripts = this.iframeUtils.lacksScripts(this.iframe.nativeElement);
       this.loaded.emit();
     }
   }

@@ -59,3 +59,20 @@ test('what people have written into a template is only shown', async ({ app, ope
   await expect(app).not.toHaveTitle('taken');
   await expect(shown.locator('ion-modal')).toHaveCount(0);
 });
+
+test('the page runs nothing but its files', async ({ app }) => {
+  const ran = await app.evaluate(async () => {
+    const attempts = window as unknown as Record<string, boolean>;
+    document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="handler = true">');
+    document.body.append(Object.assign(document.createElement('script'), { text: 'inline = true' }));
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    // Only now, since what a test runs by itself may do more.
+    try {
+      attempts['made'] = new Function('return true')();
+    } catch {}
+
+    return ['handler', 'inline', 'made'].filter((name) => attempts[name]);
+  });
+
+  expect(ran).toEqual([]);
+});

@@ -80,6 +80,13 @@ export class CoreIframeUtilsProvider {
     return isRemote(address) && /\.pdf$/i.test(pathOf(address)) && !site?.containsUrl(address);
   }
 
+  /** Whether the frame shows a page whose scripts may not run. */
+  lacksScripts(frame: HTMLIFrameElement): boolean {
+    const flags = frame.getAttribute('sandbox');
+
+    return flags !== null && !flags.includes('allow-scripts') && !!frame.contentDocument?.querySelector('script');
+  }
+
   /**
    * Lets the links of a page that the application shows as its own, such as a stored package, open like other links.
    * Pages of other origins keep theirs to themselves.
@@ -123,7 +130,11 @@ export class CoreIframeUtilsProvider {
       frame.src = source;
     } else {
       frame.setAttribute('sandbox', '');
-      frame.srcdoc = await (await fetch(source, authorise(source, site))).text();
+      const page = await (await fetch(source, authorise(source, site))).text();
+      frame.srcdoc = page;
+      if (/<script\b/i.test(page)) {
+        this.addNote(frame, 'core.pagewithoutscripts');
+      }
     }
   }
 
@@ -133,11 +144,8 @@ export class CoreIframeUtilsProvider {
   }
 
   private waitForConnection(frame: HTMLIFrameElement, retry: () => Promise<void>): void {
-    const note = document.createElement('div');
-    note.className = 'core-frame-offline';
-    note.textContent = this.translate.instant('core.frameoffline');
+    const note = this.addNote(frame, 'core.frameoffline');
     frame.hidden = true;
-    frame.after(note);
     addEventListener(
       'online',
       () => {
@@ -149,6 +157,15 @@ export class CoreIframeUtilsProvider {
       },
       { once: true },
     );
+  }
+
+  private addNote(frame: HTMLIFrameElement, text: string): HTMLElement {
+    const note = document.createElement('div');
+    note.className = 'core-frame-note';
+    note.textContent = this.translate.instant(text);
+    frame.after(note);
+
+    return note;
   }
 }
 
