@@ -30,6 +30,8 @@ export default definePractice({
       return { token: site.createToken(user), privatetoken: site.createToken(user, site.privateTokens) };
     },
 
+    core_site_withdraw_call: ({ callid }, { site, user }) => site.withdrawCall(user, callid),
+
     core_site_get_info: (_, { site, world, user }) => ({
       siteurl: site.url,
       sitename: world.siteName,

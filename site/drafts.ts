@@ -78,7 +78,7 @@ export class PracticeDrafts {
   private find(user: PracticeUser, itemid: number): Area {
     const area = this.areas.get(Number(itemid));
     if (area?.owner !== user.id) {
-      throw new PracticeError('draftnotfound', 'The files are no longer there. Send them again.');
+      throw new PracticeError('draftnotfound', 'The files are no longer there. Send them again.', false);
     }
 
     return area;

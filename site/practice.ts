@@ -22,11 +22,17 @@ export interface PracticeContext {
 
 /** Refuses a call, as a site refuses what is wrong or not allowed. */
 export class PracticeError extends Error {
+  /** @param isFinal The very same call won't be taken later either. */
   constructor(
     readonly errorcode: string,
     message: string,
+    private readonly isFinal = true,
   ) {
     super(message);
+  }
+
+  toJSON(): object {
+    return { errorcode: this.errorcode, message: this.message, final: this.isFinal };
   }
 }
 

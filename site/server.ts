@@ -23,7 +23,7 @@ export type PracticeFault =
   /** Breaks off behind this many bytes of a file. */
   | { kind: 'cut'; bytes: number }
   | { kind: 'text'; text: string }
-  | { kind: 'error'; errorcode: string; message: string };
+  | { kind: 'error'; errorcode: string; message: string; final?: boolean };
 
 export interface PracticeOptions {
   port?: number;
@@ -40,10 +40,19 @@ const ALWAYS_ALLOWED = new Set([
   'tool_mobile_get_config',
 ]);
 const BODY_LIMIT = 1048576;
-/** How many calls the site recognises when they arrive again. */
+/** How many calls the site recognises when a browser sends them again. */
 const CALLS_TO_REMEMBER = 100;
 /** Types in which a script can run. */
 const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|application)\/xml)/;
+
+export interface PracticeCall {
+  function: string;
+  params?: any;
+  callid?: string;
+  lasting?: boolean;
+}
+
+export type PracticeAnswer = { data: unknown } | { error: object };
 const SOURCES = join(import.meta.dirname, '../src');
 
 /**
@@ -77,7 +86,9 @@ export class PracticeSite {
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
   private readonly captchaAnswers = new Map<string, number>();
-  private readonly answers = new Map<string, Promise<object>>();
+  private readonly answers = new Map<string, Promise<PracticeAnswer>>();
+  /** The same for work that may arrive again after weeks. */
+  private readonly lastingAnswers = new Map<string, Promise<PracticeAnswer>>();
 
   /** Starts a site, on a free port unless a port is given. */
   static async start({ port = 0, host = '127.0.0.1', content = [] }: PracticeOptions = {}): Promise<PracticeSite> {
@@ -205,21 +216,14 @@ export class PracticeSite {
   }
 
   private async call(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const body = JSON.parse((await readBody(request)).toString()) as { function: string; params: any; callid: string };
+    const body = JSON.parse((await readBody(request)).toString()) as PracticeCall;
     this.calls.push(body.function);
 
     if (await this.misbehave(body.function, response)) {
       return;
     }
 
-    const id = `${request.headers.authorization} ${body.callid}`;
-    const answer = this.answers.get(id) ?? this.run(body.function, body.params ?? {}, this.userOf(request));
-    this.answers.set(id, answer);
-    if (this.answers.size > CALLS_TO_REMEMBER) {
-      this.answers.delete(this.answers.keys().next().value!);
-    }
-
-    const text = JSON.stringify(await answer);
+    const text = JSON.stringify(await this.receive(body, this.userOf(request)));
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
@@ -229,14 +233,50 @@ export class PracticeSite {
     }
   }
 
-  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<object> {
+  /** What became of a call that may have arrived. One that has not won't be carried out any more. */
+  async withdrawCall(user: PracticeUser, callid: string): Promise<{ answer?: unknown }> {
+    const id = callKey(user, callid);
+    const known = await this.lastingAnswers.get(id);
+    if (known && 'data' in known) {
+      return { answer: known.data };
+    }
+    const error = { errorcode: 'withdrawn', message: 'This was taken back.', final: true };
+    this.lastingAnswers.set(id, Promise.resolve({ error }));
+
+    return {};
+  }
+
+  /** The same call of the same user is carried out once. One that has failed may be tried again. */
+  async receive(call: PracticeCall, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+    const answers = call.lasting ? this.lastingAnswers : this.answers;
+    const id = callKey(user, call.callid);
+    const known = call.callid && answers.get(id);
+    if (known) {
+      return known;
+    }
+    const running = this.run(call.function, call.params ?? {}, user);
+    if (call.callid) {
+      answers.set(id, running);
+    }
+    if (this.answers.size > CALLS_TO_REMEMBER) {
+      this.answers.delete(this.answers.keys().next().value!);
+    }
+    const answer = await running;
+    if ('error' in answer) {
+      answers.delete(id);
+    }
+
+    return answer;
+  }
+
+  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<PracticeAnswer> {
     try {
       return { data: (await this.perform(name, params, user)) ?? null };
     } catch (error) {
       return {
         error:
           error instanceof PracticeError
-            ? { errorcode: error.errorcode, message: error.message }
+            ? error
             : { errorcode: 'servererror', message: 'The site could not do that.', debuginfo: String(error) },
       };
     }
@@ -292,7 +332,7 @@ export class PracticeSite {
         return true;
       case 'error':
         response.writeHead(200, { 'Content-Type': 'application/json' });
-        response.end(JSON.stringify({ error: { errorcode: fault.errorcode, message: fault.message } }));
+        response.end(JSON.stringify({ error: { ...fault, kind: undefined } }));
 
         return true;
       default:
@@ -368,6 +408,10 @@ export class PracticeSite {
       );
     }
   }
+}
+
+function callKey(user: PracticeUser | undefined, callid = ''): string {
+  return `${user?.id ?? ''} ${callid}`;
 }
 
 export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Promise<Buffer> {

@@ -8,8 +8,8 @@ const BELOW_SCREENS = /^src\/(?!gallery\/).*\b(providers|classes)\//;
 /** Whatever holds one of these knows the account. */
 const ACCOUNT = /^(siteId|site)$/;
 const ASKS_FOR_CURRENT = /^getCurrentSite(Id|UserId|HomeId)?$/;
-/** Without an account they mean all of them. */
-const MEANS_ALL = /^(on|trigger|execute|run|syncAll|forceSyncExecution)$/;
+/** Without an account they mean all of them, or whoever sits there at that moment. */
+const MEANS_ALL = /^(on|trigger|execute|run|sendAll|tellCurrentUser|forceSyncExecution)$/;
 /** They are about the session itself, or open what the user asks for in the account that is open. */
 const SESSION =
   /^src\/(providers\/(sites\.ts|delegate\.ts|content-links\/|utils\/link-opener)|core\/(login|pushnotifications|contentlinks)\/)/;

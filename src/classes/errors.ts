@@ -32,6 +32,11 @@ export class CoreWSError extends CoreError {
   }
 }
 
+/** The site has looked at a call and won't take it, now or later. */
+export class CoreRefusedError extends CoreWSError {
+  override name = 'CoreRefusedError';
+}
+
 /** No site has answered: it could not be reached, or something else did in its place, such as the network's own login page. */
 export class CoreNetworkError extends CoreWSError {
   override name = 'CoreNetworkError';
@@ -57,9 +62,9 @@ export function canSendLater(error: unknown): boolean {
   );
 }
 
-/** Whether the server won't take what was sent, now or later. */
-export function isRefusal(error: unknown): error is CoreWSError {
-  return error instanceof CoreWSError && !canSendLater(error);
+/** Whether the server won't take what was sent, now or later. An error that nobody has foreseen says nothing of that. */
+export function isRefusal(error: unknown): error is CoreRefusedError {
+  return error instanceof CoreRefusedError && !canSendLater(error);
 }
 
 /** Whether no dialog has to speak of it: the user knows it already. */

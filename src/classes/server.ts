@@ -12,6 +12,8 @@
  */
 export interface ServerFunctions {
   core_site_get_info: { params: Record<string, never>; answer: CoreSiteInfoRecord };
+  /** The answer of a call that the site has carried out. One that it doesn't know it will never carry out. */
+  core_site_withdraw_call: { params: { callid: string }; answer: { answer?: unknown } };
   tool_mobile_get_config: { params: Record<string, never>; answer: CoreSiteConfigRecord };
   tool_mobile_get_public_config: { params: Record<string, never>; answer: CoreSitePublicConfigRecord };
   tool_mobile_create_autologin_key: { params: { privatetoken: string }; answer: { autologinurl: string; key: string } };

@@ -33,6 +33,8 @@ export interface CoreSiteWSPreSets {
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
   timeout?: number;
+  /** The site carries out what comes under one id once, however often it is sent. */
+  callid?: string;
 }
 
 export interface CoreSiteValues {
@@ -404,7 +406,7 @@ export class CoreSite {
     this.calls.add(call);
 
     try {
-      answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout);
+      answer = await this.services.ws.call(this.siteUrl, token, name, data, preSets.timeout, preSets.callid);
       if (saves) {
         this.overtakeOlder(call);
       }

@@ -14,83 +14,104 @@ const SYNC_TABLE: CoreSiteTableSchema = {
   primaryKeys: ['component', 'id'],
 };
 
-/** What is known of an item's last synchronisation. */
-export interface CoreSyncRecord {
-  /** In milliseconds; 0 when the item was never synchronised. */
-  time: number;
-  /** Texts that the user has not seen yet. */
-  warnings: string[];
+interface Block {
+  item: string;
+  operation: string;
+  siteId: string;
 }
 
 /**
- * Keeps synchronisation away from what the user is editing, and remembers when each item was last synchronised. An item
- * is named by a component and an id; `CoreSyncBaseProvider` does the rest for a feature.
+ * Keeps synchronisation away from what the user is editing, and remembers when each item was last synchronised and what
+ * the user has to be told of it. An item is named by a component and an id.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreSyncProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
-  /** The operations that block an item, by item. */
-  private readonly blocks = new Map<string, Set<string>>();
+  private blocks: Block[] = [];
 
   constructor() {
     this.sites.registerSiteTableSchemas([SYNC_TABLE]);
   }
 
   /** Screens call it when they open an item for editing, and `unblockOperation` in their destroy step. */
-  blockOperation(component: string, id: number | string, operation = ''): void {
+  blockOperation(component: string, id: number | string, operation = '', siteId = this.sites.getCurrentSiteId()): void {
+    this.unblockOperation(component, id, operation, siteId);
+    this.blocks.push({ item: keyOf(component, id), operation, siteId });
+  }
+
+  /**
+   * Screens may release the same block twice.
+   *
+   * @param siteId Unless it is given, the oldest such block goes: when the account changes, its screens close after it.
+   */
+  unblockOperation(component: string, id: number | string, operation = '', siteId?: string): void {
     const item = keyOf(component, id);
-    this.blocks.set(item, (this.blocks.get(item) ?? new Set()).add(operation));
-  }
-
-  /** Screens may release the same block twice. */
-  unblockOperation(component: string, id: number | string, operation = ''): void {
-    this.blocks.get(keyOf(component, id))?.delete(operation);
-  }
-
-  /** While offline work is being sent at once, synchronisation must not send it too. */
-  async whileBlocked<T>(component: string, id: number | string, work: () => Promise<T>): Promise<T> {
-    const operation = crypto.randomUUID();
-    this.blockOperation(component, id, operation);
-    try {
-      return await work();
-    } finally {
-      this.unblockOperation(component, id, operation);
-    }
+    const released = this.blocks.find(
+      (block) => block.item === item && block.operation === operation && (!siteId || block.siteId === siteId),
+    );
+    this.blocks = this.blocks.filter((block) => block !== released);
   }
 
   /** Without an operation: whether anything blocks the item. */
-  isBlocked(component: string, id: number | string, operation?: string): boolean {
-    const operations = this.blocks.get(keyOf(component, id));
+  isBlocked(component: string, id: number | string, operation = '', siteId = this.sites.getCurrentSiteId()): boolean {
+    const item = keyOf(component, id);
 
-    return !!operations && (operation ? operations.has(operation) : operations.size > 0);
+    return this.blocks.some(
+      (block) => block.item === item && block.siteId === siteId && (!operation || block.operation === operation),
+    );
   }
 
-  async getSyncRecord(component: string, id: number | string, siteId?: string): Promise<CoreSyncRecord> {
+  /** When the item was last synchronised, in milliseconds; 0 for never. */
+  async getTime(component: string, id: number | string, siteId: string): Promise<number> {
+    return (await this.getRow(component, id, siteId))?.time ?? 0;
+  }
+
+  async setTime(component: string, id: number | string, siteId: string): Promise<void> {
+    await this.update(component, id, siteId, { time: Date.now() });
+  }
+
+  /** Keeps a text for the user, who may not be there when something happens. */
+  async addWarning(component: string, id: number | string, text: string, siteId: string): Promise<void> {
+    const warnings = this.warningsOf(await this.getRow(component, id, siteId));
+    await this.update(component, id, siteId, { warnings: JSON.stringify([...warnings, text]) });
+  }
+
+  /** What the user has not been told yet, of one item or of all. Asking for it counts as telling. */
+  async takeWarnings(siteId: string, component?: string, id?: number | string): Promise<string[]> {
     const db = await this.sites.getSiteDb(siteId);
-    const [row] = await db.getRecords<{ time: number; warnings: string }>(SYNC_TABLE.name, {
-      component,
-      id: String(id),
-    });
+    const item = component === undefined ? {} : { component, id: String(id) };
+    const warnings = (await db.getRecords<SyncRow>(SYNC_TABLE.name, item)).flatMap((row) => this.warningsOf(row));
+    if (warnings.length) {
+      await db.updateRecords(SYNC_TABLE.name, { warnings: null }, item);
+    }
 
-    // Rows of the previous generation hold what it had a use for.
-    const warnings = this.textUtils.parseJSON<unknown>(row?.warnings);
-
-    return { time: row?.time ?? 0, warnings: Array.isArray(warnings) ? warnings : [] };
+    return warnings;
   }
 
-  /** Changes what is given and keeps the rest. */
-  async updateSyncRecord(
-    component: string,
-    id: number | string,
-    data: Partial<CoreSyncRecord>,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<void> {
+  private async getRow(component: string, id: number | string, siteId: string): Promise<SyncRow | undefined> {
     const db = await this.sites.getSiteDb(siteId);
-    const { time, warnings } = { ...(await this.getSyncRecord(component, id, siteId)), ...data };
 
-    await db.insertRecord(SYNC_TABLE.name, { component, id: String(id), time, warnings: JSON.stringify(warnings) });
+    return (await db.getRecords<SyncRow>(SYNC_TABLE.name, { component, id: String(id) }))[0];
   }
+
+  private async update(component: string, id: number | string, siteId: string, data: Partial<SyncRow>): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+    const row = await this.getRow(component, id, siteId);
+    await db.insertRecord(SYNC_TABLE.name, { ...row, component, id: String(id), ...data });
+  }
+
+  /** Rows of the previous generation hold what it had a use for. */
+  private warningsOf(row?: SyncRow): string[] {
+    const warnings = this.textUtils.parseJSON<unknown>(row?.warnings ?? '');
+
+    return Array.isArray(warnings) ? warnings : [];
+  }
+}
+
+interface SyncRow {
+  time: number;
+  warnings: string | null;
 }
 
 function keyOf(component: string, id: number | string): string {

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreNetworkError, CoreRefusedError, CoreWSError } from '@classes/errors';
 import type { ServerAnswer, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
@@ -36,15 +36,20 @@ export class CoreWSProvider {
     return this.send(preSets.siteUrl, undefined, name, params, preSets.timeout);
   }
 
-  /** Calls a function with the token of an account. */
+  /**
+   * Calls a function with the token of an account.
+   *
+   * @param callid Of work that may have been sent before: the site carries it out once, however late it comes again.
+   */
   call<N extends string>(
     siteUrl: string,
     token: string,
     name: N,
     params: ServerParams<N>,
     timeout?: number,
+    callid?: string,
   ): Promise<ServerAnswer<N>> {
-    return this.send(siteUrl, token, name, params, timeout);
+    return this.send(siteUrl, token, name, params, timeout, callid);
   }
 
   /** Sends a file with the token of an account. */
@@ -105,6 +110,7 @@ export class CoreWSProvider {
     name: string,
     params: unknown,
     timeout = TIMEOUT,
+    callid?: string,
   ): Promise<any> {
     this.checkOnline();
     const signal = AbortSignal.timeout(timeout);
@@ -116,7 +122,12 @@ export class CoreWSProvider {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
         // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
-        body: JSON.stringify({ function: name, params: params ?? {}, callid: crypto.randomUUID() }),
+        body: JSON.stringify({
+          function: name,
+          params: params ?? {},
+          callid: callid ?? crypto.randomUUID(),
+          lasting: callid ? true : undefined,
+        }),
         credentials: 'omit',
         signal,
       });
@@ -143,12 +154,12 @@ export class CoreWSProvider {
   private readAnswer(status: number, text: string): any {
     const answer = this.textUtils.parseJSON<{
       data?: unknown;
-      error?: { errorcode: string; message: string; debuginfo?: string };
+      error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean };
     }>(text);
 
     if (answer?.error) {
-      const { errorcode, message, debuginfo } = answer.error;
-      throw new CoreWSError(errorcode, message, debuginfo);
+      const { errorcode, message, debuginfo, final } = answer.error;
+      throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo);
     }
     if (!answer || typeof answer !== 'object' || !('data' in answer)) {
       // A proxy or a login page of the network answers for a site that can't be reached.

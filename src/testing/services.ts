@@ -67,7 +67,7 @@ export function fakeNavigator() {
   };
 }
 
-class MemorySecrets extends CoreSecrets {
+export class MemorySecrets extends CoreSecrets {
   private readonly stored = crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt']);
 
   protected override loadKey(): Promise<CryptoKey> {

@@ -3,6 +3,7 @@ import { NgModule, inject } from '@angular/core';
 import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
 import { CoreCronDelegate } from '@providers/cron';
 import { CorePagesProvider } from '@providers/nav/pages';
+import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { COURSE_STATUS_TABLE } from './providers/course';
@@ -10,30 +11,21 @@ import { CoreCourseFormatDelegate } from './providers/format-delegate';
 import { CoreCourseHelperProvider } from './providers/helper';
 import { courseLinkHandlers } from './providers/link-handlers';
 import { CHECK_UPDATES_TABLE } from './providers/module-prefetch-delegate';
-import { OFFLINE_COMPLETION_TABLE } from './providers/offline';
 import { CoreCourseFormatSingleActivityHandler } from './providers/single-activity-handler';
-import { CoreCourseSyncProvider } from './providers/sync';
 
 @NgModule()
 export class CoreCourseModule {
   constructor() {
-    inject(CoreSitesProvider).registerSiteTableSchemas([
-      CHECK_UPDATES_TABLE,
-      COURSE_STATUS_TABLE,
-      OFFLINE_COMPLETION_TABLE,
-    ]);
+    inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE]);
     inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
 
     const links = inject(CoreContentLinksDelegate);
     courseLinkHandlers().forEach((handler) => links.registerHandler(handler));
 
-    const cron = inject(CoreCronDelegate);
-    const sync = inject(CoreCourseSyncProvider);
-    cron.registerHandler({
-      name: 'CoreCourseSync',
-      isSync: true,
-      execute: (siteId) => sync.syncAll(siteId),
+    inject(CoreOfflineFeatures).register({
+      CoreCourse: () => import('./providers/sync').then((m) => m.CoreCourseSyncProvider),
     });
+    const cron = inject(CoreCronDelegate);
     const helper = inject(CoreCourseHelperProvider);
     cron.registerHandler({
       name: 'CoreCourseDownloads',

@@ -46,7 +46,7 @@ export default definePractice({
         if (!(error instanceof PracticeError)) {
           throw error;
         }
-        answer = { error: { errorcode: error.errorcode, message: error.message } };
+        answer = { error };
       }
       response.writeHead(200, { 'Content-Type': 'application/json' });
       response.end(JSON.stringify(answer));
@@ -86,7 +86,7 @@ async function receive(
   }
   // A connection that broke leaves nothing behind.
   if (!request.complete) {
-    throw new PracticeError('incompletefile', 'The file did not arrive whole.');
+    throw new PracticeError('incompletefile', 'The file did not arrive whole.', false);
   }
 
   return {

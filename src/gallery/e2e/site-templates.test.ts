@@ -60,7 +60,8 @@ test('what people have written into a template is only shown', async ({ app, ope
   await expect(shown.locator('ion-modal')).toHaveCount(0);
 });
 
-test('the page runs nothing but its files', async ({ app }) => {
+test('the page runs nothing but its files', async ({ app, signIn }) => {
+  await signIn();
   const ran = await app.evaluate(async () => {
     const attempts = window as unknown as Record<string, boolean>;
     document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="handler = true">');

@@ -2,12 +2,13 @@ import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
-import type { CoreSyncResult } from '@providers/sync-base';
+import { type CoreOfflineChange, CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sync-base';
 
 import { CoreCourseResourceIndexBaseComponent } from './resource-index';
 
 /**
- * The frame of activities that keep work on the device until it can be sent. `fetchContent` also sets `hasOffline`.
+ * The frame of activities that keep work on the device until it can be sent.
  */
 @Directive()
 export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { name?: string } = any>
@@ -27,9 +28,9 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   override readonly downloadPriority: number = 500;
   override readonly removeFilesPriority: number = 400;
 
-  /** The event with which the activity's synchronisation provider tells of what it has sent in the background. */
-  protected readonly syncEventName?: string;
-  private syncObserver?: CoreEventObserver;
+  /** The activity's synchronisation provider. With it the frame sends the offline work and follows it. */
+  protected readonly sync?: CoreSyncBaseProvider<any, any>;
+  private syncObservers: CoreEventObserver[] = [];
 
   override get showsRefresh(): boolean {
     return this.loaded && !this.hasOffline && this.isOnline;
@@ -44,28 +45,40 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     super.ngOnInit();
     this.moduleName = this.module?.modnametranslated ?? '';
 
-    if (this.syncEventName) {
-      this.syncObserver = this.events.on(
-        this.syncEventName,
-        (data) => this.isAutoSyncOfThis(data) && void this.doRefresh(),
+    const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
+      component === this.sync?.component && syncId === this.getSyncId();
+    this.syncObservers = [
+      this.events.on<CoreOfflineChange>(
+        CoreOfflineQueue.CHANGED,
+        (change) => isOwn(change) && void this.checkOffline(),
         this.siteId,
-      );
-    }
+      ),
+      this.events.on<CoreOfflineChange>(
+        CoreOfflineQueue.SYNCED,
+        (change) => isOwn(change) && void this.doRefresh(),
+        this.siteId,
+      ),
+    ];
   }
 
   override ngOnDestroy(): void {
     super.ngOnDestroy();
-    this.syncObserver?.off();
+    this.syncObservers.forEach((observer) => observer.off());
   }
 
-  /** Sends the offline work, as `sync` of the activity's synchronisation provider does. */
+  /** What the activity's offline work has in common. */
+  protected getSyncId(): number | string {
+    return this.module.instance!;
+  }
+
+  /** Finds out `hasOffline`. */
+  protected async checkOffline(): Promise<void> {
+    this.hasOffline = !!(await this.sync?.hasWork(this.getSyncId(), this.siteId));
+  }
+
+  /** Sends the offline work. */
   protected async synchronise(): Promise<CoreSyncResult | undefined> {
-    return undefined;
-  }
-
-  /** Whether the data of `syncEventName` speaks of this very activity. */
-  protected isAutoSyncOfThis(_data: any): boolean {
-    return false;
+    return this.sync?.sync(this.getSyncId(), this.siteId);
   }
 
   protected override async refresh(sync: boolean): Promise<void> {
@@ -82,7 +95,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   protected override async loadContent(refresh: boolean, sync: boolean, preSets?: CoreSiteWSPreSets): Promise<void> {
     this.syncIcon = 'spinner';
-    await super.loadContent(refresh, sync, preSets);
+    await Promise.all([super.loadContent(refresh, sync, preSets), this.checkOffline()]);
     this.syncIcon = 'sync';
   }
 }

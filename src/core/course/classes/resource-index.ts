@@ -95,7 +95,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.siteId,
   );
   private wasViewed = false;
-  private refreshing?: Promise<void>;
+  private refreshing?: { sync: boolean; isOver: Promise<void> };
   private newerTimer?: ReturnType<typeof setTimeout>;
 
   /** Whether the menu offers to refresh the screen. */
@@ -153,15 +153,18 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   }
 
   /**
-   * Fetches everything anew. A second call waits for the first.
+   * Fetches everything anew. A second call waits for the first, and sends the offline work if that one doesn't.
    *
    * @param refresher Of pull-to-refresh.
    * @param done Called when the work has ended, as the page's menu wants it.
    * @param sync Sends the offline work first, and says what became of it.
    */
   async doRefresh(refresher?: CoreCourseRefresher | null, done?: unknown, sync = false): Promise<void> {
-    this.refreshing ??= this.refresh(sync).finally(() => (this.refreshing = undefined));
-    await this.refreshing;
+    while (sync && this.refreshing && !this.refreshing.sync) {
+      await this.refreshing.isOver;
+    }
+    this.refreshing ??= { sync, isOver: this.refresh(sync).finally(() => (this.refreshing = undefined)) };
+    await this.refreshing.isOver;
     refresher?.complete();
     if (typeof done === 'function') {
       done();

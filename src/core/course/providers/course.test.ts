@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -89,7 +90,12 @@ describe('completion', () => {
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     expect((await findModule('Draw a cell from memory')).completiondata?.offline).toBe(true);
 
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'closed',
+      message: 'Too late',
+      final: true,
+    });
     expect((await sync.sync(COURSE)).warnings).toHaveLength(1);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });
     expect((await sync.sync(COURSE)).updated).toBe(false);
@@ -104,7 +110,12 @@ describe('completion', () => {
     });
     expect(await course.markCompletedManually(id, true, COURSE)).toMatchObject({ state: 1, offline: true });
 
-    site.faults.set('core_completion_set_module_state', { kind: 'error', errorcode: 'closed', message: 'Too late' });
+    site.faults.set('core_completion_set_module_state', {
+      kind: 'error',
+      errorcode: 'closed',
+      message: 'Too late',
+      final: true,
+    });
     await expect(course.markCompletedManually(id, true, COURSE)).rejects.toBeInstanceOf(CoreWSError);
     expect((await findModule('Draw a cell from memory')).completiondata).toMatchObject({ state: 0 });
   });
@@ -134,8 +145,10 @@ describe('completion', () => {
     goOffline(false);
     await course.getSections(COURSE);
     const sync = services.get(CoreCourseSyncProvider);
-    const refuse = vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'write');
-    refuse.mockResolvedValueOnce({} as never).mockRejectedValueOnce(new CoreNetworkError(''));
+    const current = services.get(CoreSitesProvider).getCurrentSite()!;
+    const write = current.write.bind(current);
+    const refuse = vi.spyOn(current, 'write');
+    refuse.mockImplementationOnce(write).mockRejectedValueOnce(new CoreNetworkError(''));
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     refuse.mockRestore();
 
@@ -164,7 +177,7 @@ describe('completion', () => {
     site.faults.set(SET, { kind: 'late', ms: 100 });
     const marking = course.markCompletedManually(id, true, COURSE);
     await vi.waitFor(() => expect(site.calls).toContain(SET));
-    await services.get(CoreCourseSyncProvider).syncAll();
+    await services.get(CoreOfflineQueue).sendAll();
     await marking;
     expect(site.calls.filter((name) => name === SET)).toHaveLength(1);
   });
@@ -174,7 +187,7 @@ describe('completion', () => {
     goOffline(true);
     await course.viewModule(module, COURSE);
     goOffline(false);
-    await services.get(CoreCourseSyncProvider).syncAll();
+    await services.get(CoreOfflineQueue).sendAll();
 
     expect(stateOnSite(module.id)).toBe(1);
     expect((await findModule('What is a cell?')).completiondata).toMatchObject({ state: 1 });

@@ -2,15 +2,13 @@ import { Injectable, inject } from '@angular/core';
 
 import { Subject } from 'rxjs';
 
-import { canSendLater } from '@classes/errors';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
-import { CoreSyncProvider } from '@providers/sync';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
-import { CoreCourseOfflineProvider } from './offline';
+import { type CoreCourseOfflineCompletion, CoreCourseOfflineProvider } from './offline';
 
 interface CourseStatusRow {
   id: number;
@@ -55,8 +53,6 @@ export class CoreCourseProvider {
   static readonly ALL_COURSES_CLEARED = -1;
   /** Owns the files that a course shows beside its activities. */
   static readonly COMPONENT = 'CoreCourse';
-  /** Under it courses are synchronised: the completions that had to stay on the device. */
-  static readonly SYNC_COMPONENT = 'CoreCourse';
   /** The completion of an activity is another one; data: `CoreCourseCompletionChange`. */
   static readonly COMPLETION_CHANGED = 'course_completion_changed';
 
@@ -74,7 +70,6 @@ export class CoreCourseProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly syncProvider = inject(CoreSyncProvider);
   /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
   private readonly downloading = new Set<string>();
 
@@ -94,7 +89,7 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
       site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
-      this.offline.getCompletions(courseId, site.getId()),
+      this.offline.getItems(courseId, site.getId()),
     ]);
     this.contentsRead.next({
       siteId: site.getId(),
@@ -102,7 +97,7 @@ export class CoreCourseProvider {
       modules: sections.flatMap(({ modules }) => modules ?? []),
     });
     const completed = new Map(
-      marks.filter((mark) => mark.completed !== null).map((mark) => [mark.cmid, mark.completed]),
+      marks.filter(({ work }) => work.completed !== null).map(({ work }) => [work.cmid, work.completed]),
     );
 
     // Screens add fields of their own, which the next reader of the same answer must not find.
@@ -198,19 +193,27 @@ export class CoreCourseProvider {
     return { ...module };
   }
 
-  /** Stores a mark that the user has set by hand. Without a connection it stays on the device and is sent later. */
+  /**
+   * Stores a mark that the user has set by hand. Without a connection it stays on the device and is sent later.
+   *
+   * @returns Nothing when the user has set another one meanwhile.
+   */
   async markCompletedManually(
     moduleId: number,
     completed: boolean,
     courseId: number,
-    siteId?: string,
-  ): Promise<CoreCourseCompletionRecord> {
-    const site = await this.sites.getSite(siteId);
-    const answer = await this.sendOrKeep(moduleId, courseId, completed, site, () =>
-      site.write('core_completion_set_module_state', { cmid: moduleId, completed }),
-    );
-    const completion = answer?.completiondata ?? manualCompletion(completed);
-    await this.completionChanged({ courseId, moduleId, completion }, site);
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreCourseCompletionRecord | undefined> {
+    const answer = await this.offline.save({ cmid: moduleId, courseid: courseId, completed }, {}, siteId);
+    if (answer?.completiondata) {
+      return answer.completiondata;
+    }
+    const mark = await this.getWaitingMark(moduleId, courseId, siteId);
+    if (mark?.completed !== completed) {
+      return undefined;
+    }
+    const completion = manualCompletion(completed);
+    this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, { courseId, moduleId, completion }, siteId);
 
     return completion;
   }
@@ -219,14 +222,15 @@ export class CoreCourseProvider {
    * Tells the site that the user has opened an activity, which may complete it. What was opened without a connection is
    * told later.
    */
-  async viewModule({ id, completiondata }: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
-
-    const view = () => site.write('core_course_view_module', { cmid: id });
-    const answer = canComplete(completiondata) ? await this.sendOrKeep(id, courseId, null, site, view) : await view();
-    const completion = answer?.completiondata;
-    if (completion && completion.state !== completiondata?.state) {
-      await this.completionChanged({ courseId, moduleId: id, completion }, site);
+  async viewModule(
+    { id, completiondata }: CoreCourseModuleRecord,
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    if (canComplete(completiondata)) {
+      await this.offline.save({ cmid: id, courseid: courseId, completed: null }, {}, siteId);
+    } else {
+      await (await this.sites.getSite(siteId)).write('core_course_view_module', { cmid: id });
     }
   }
 
@@ -240,7 +244,7 @@ export class CoreCourseProvider {
       const site = await this.sites.getSite(siteId);
       const { completiondata: completion } = await this.getModule(id, undefined, site.getId(), ONLY_FROM_SITE);
       if (completion && completion.state !== completiondata!.state) {
-        await this.completionChanged({ courseId, moduleId: id, completion }, site);
+        await this.completionChanged({ courseId, moduleId: id, completion }, site.getId());
       }
     }
   }
@@ -313,11 +317,9 @@ export class CoreCourseProvider {
     );
   }
 
-  /** The site has taken a completion: it shows also when the contents can't be read again. */
-  async storeCompletion(
-    { courseId, moduleId, completion }: CoreCourseCompletionChange,
-    siteId?: string,
-  ): Promise<void> {
+  /** The site has another completion: it shows also when the contents can't be read again. */
+  async completionChanged(change: CoreCourseCompletionChange, siteId?: string): Promise<void> {
+    const { courseId, moduleId, completion } = change;
     const site = await this.sites.getSite(siteId);
     await site.amendWsCache('core_course_get_contents', { courseid: courseId }, ({ sections }) => {
       const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
@@ -325,44 +327,22 @@ export class CoreCourseProvider {
         module.completiondata = { ...module.completiondata, ...completion };
       }
     });
+    // Progress and restrictions may hang on it.
+    await this.invalidateSections(courseId, site.getId());
+    const mark = await this.getWaitingMark(moduleId, courseId, site.getId());
+    if (!mark || mark.completed === null || mark.completed === !!completion.state) {
+      this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
+    }
   }
 
-  /**
-   * What may change a completion is stored before it is sent: the site may be slow, and the user gone before it answers.
-   * Resolves with nothing when it has to wait.
-   */
-  private async sendOrKeep<T>(
+  private async getWaitingMark(
     moduleId: number,
     courseId: number,
-    completed: boolean | null,
-    site: CoreSite,
-    send: () => Promise<T>,
-  ): Promise<T | undefined> {
-    return this.syncProvider.whileBlocked(CoreCourseProvider.SYNC_COMPONENT, courseId, async () => {
-      const kept = await this.offline.keep(moduleId, courseId, completed, site.getId());
-      let answer: T;
-      try {
-        answer = await send();
-      } catch (error) {
-        if (canSendLater(error)) {
-          return undefined;
-        }
-        await this.offline.delete(kept, site.getId());
-        throw error;
-      }
-      await this.offline.delete(kept, site.getId());
+    siteId: string,
+  ): Promise<CoreCourseOfflineCompletion | undefined> {
+    const marks = await this.offline.getItems(courseId, siteId);
 
-      return answer;
-    });
-  }
-
-  private async completionChanged(change: CoreCourseCompletionChange, site: CoreSite): Promise<void> {
-    if (!change.completion.offline) {
-      await this.storeCompletion(change, site.getId());
-    }
-    // Progress and restrictions may hang on it.
-    await this.invalidateSections(change.courseId, site.getId());
-    this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
+    return marks.find(({ work }) => work.cmid === moduleId)?.work;
   }
 
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
@@ -433,7 +413,7 @@ function manualCompletion(completed: boolean): CoreCourseCompletionRecord {
 function copyOf(
   module: CoreCourseModuleRecord,
   excludeContents: boolean,
-  completed?: number | null,
+  completed?: boolean | null,
 ): CoreCourseModuleRecord {
   const { contents, ...copy } = module;
 

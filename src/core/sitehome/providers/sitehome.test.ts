@@ -2,7 +2,6 @@ import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
-import { OFFLINE_COMPLETION_TABLE } from '@core/course/providers/offline';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
@@ -26,7 +25,6 @@ beforeEach(async () => {
   services = createServices();
   home = services.get(CoreSiteHomeProvider);
   const sites = services.get(CoreSitesProvider);
-  sites.registerSiteTableSchemas([OFFLINE_COMPLETION_TABLE]);
   const { token } = await sites.getUserToken(site.url, 'mina', 'practice');
   await sites.newSite(site.url, token);
 });

@@ -1,10 +1,12 @@
-import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, inject } from '@angular/core';
 
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { CoreCourseProvider } from '../../providers/course';
+import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../providers/course';
 import type { CoreCourseCompletionRecord } from '../../server';
 
 const IMAGES = 'assets/img/completion/completion-';
@@ -46,7 +48,7 @@ const IMAGES = 'assets/img/completion/completion-';
   }`,
   styleUrl: 'module-completion.scss',
 })
-export class CoreCourseModuleCompletionComponent implements OnChanges {
+export class CoreCourseModuleCompletionComponent implements OnChanges, OnDestroy {
   @Input() completion?: CoreCourseCompletionRecord;
   @Input() moduleId?: number;
   /** Site text. */
@@ -64,7 +66,16 @@ export class CoreCourseModuleCompletionComponent implements OnChanges {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private busy = false;
+  private readonly observer = inject(CoreEventsProvider).on<CoreCourseCompletionChange>(
+    CoreCourseProvider.COMPLETION_CHANGED,
+    ({ moduleId, completion }) => {
+      if (moduleId === this.moduleId && this.completion) {
+        this.follow(this.completion, completion);
+      }
+    },
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+  private lastTap = 0;
   private plainName = '';
 
   get isManual(): boolean {
@@ -80,32 +91,45 @@ export class CoreCourseModuleCompletionComponent implements OnChanges {
     void this.loadName();
   }
 
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
+
+  /** The last tap counts, however slow the site is. */
   async completionClicked(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
     const { completion } = this;
-    if (!completion || !this.isManual || this.busy) {
+    if (!completion || !this.isManual) {
       return;
     }
 
     // The tick shows at once; it is taken back when the site refuses it.
     const before = { ...completion };
+    const tap = ++this.lastTap;
     completion.state = this.isComplete
       ? CoreCourseProvider.COMPLETION_INCOMPLETE
       : CoreCourseProvider.COMPLETION_COMPLETE;
-    this.busy = true;
     this.show();
     try {
       const changed = await this.course.markCompletedManually(this.moduleId!, this.isComplete, this.courseId ?? 0);
-      Object.assign(completion, { offline: false, overrideby: null }, changed);
-      this.completionChanged.emit(completion);
+      if (changed && tap === this.lastTap) {
+        this.follow(completion, changed);
+        this.completionChanged.emit(completion);
+      }
     } catch (error) {
-      Object.assign(completion, before);
+      if (tap === this.lastTap) {
+        Object.assign(completion, before);
+        this.show();
+      }
       this.domUtils.showErrorModalDefault(error, 'core.course.errorchangecompletion', true);
-    } finally {
-      this.busy = false;
-      this.show();
     }
+  }
+
+  /** The record is the one of the list, whose row shows it too. */
+  private follow(completion: CoreCourseCompletionRecord, changed: CoreCourseCompletionRecord): void {
+    Object.assign(completion, { offline: false, overrideby: null }, changed);
+    this.show();
   }
 
   /** Works out the image and what it says. */

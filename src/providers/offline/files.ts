@@ -1,0 +1,61 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreAttachment } from '@classes/attachment';
+
+import { CoreFileProvider } from '../file';
+
+/** Keeps the files of offline work: a folder for each version that brings new ones. */
+@Injectable({ providedIn: 'root' })
+export class CoreOfflineFiles {
+  private readonly file = inject(CoreFileProvider);
+  /** Each names folders that must stay, though no stored work speaks of them yet or any more. */
+  private readonly uses = new Set<string>();
+
+  /** While the work runs, no folder is deleted whose name is in the text. */
+  async whileUsed<T>(text: string, work: () => Promise<T>): Promise<T> {
+    this.uses.add(text);
+    try {
+      return await work();
+    } finally {
+      this.uses.delete(text);
+    }
+  }
+
+  /** The list with copies in place of what may be deleted with its form. */
+  async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
+    const copies: CoreAttachment[] = [];
+    for (const file of files) {
+      if (!file.name || file.offline) {
+        const { fullPath } = file;
+        copies.push(file.name ? { name: file.name, fullPath, offline: true } : file);
+        continue;
+      }
+      const folder = `${folderOf(siteId)}/${name}`;
+      const free = await this.file.getUniqueNameInFolder(folder, file.name);
+      await this.file.copyFile(file.fullPath!, `${folder}/${free}`);
+      copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true });
+    }
+
+    return copies;
+  }
+
+  /** Deletes what none of the texts names. */
+  async tidy(siteId: string, used: string[]): Promise<void> {
+    const folders = await this.file.getDirectoryContents(folderOf(siteId)).catch(() => []);
+    const names = [...used, ...this.uses].join();
+    await Promise.all(
+      folders
+        .filter(({ name }) => !names.includes(name))
+        .map(({ name }) => this.file.removeDir(`${folderOf(siteId)}/${name}`).catch(() => undefined)),
+    );
+  }
+
+  async removeAll(siteId: string): Promise<void> {
+    await this.file.removeDir(folderOf(siteId)).catch(() => undefined);
+  }
+}
+
+/** Not among the site's other files, which may be deleted to free space. */
+function folderOf(siteId: string): string {
+  return `offline/${siteId}`;
+}

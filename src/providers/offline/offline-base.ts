@@ -1,0 +1,69 @@
+import { inject } from '@angular/core';
+
+import { CoreSitesProvider } from '../sites';
+import { type CoreOfflineItem, type CoreOfflineOptions, CoreOfflineQueue } from './queue';
+
+/**
+ * A feature's offline work: base of the services called `…OfflineProvider`, which say what the work holds. How it is sent
+ * says the feature's `CoreSyncBaseProvider`. "Offline work" in docs/architecture.md shows both.
+ */
+export abstract class CoreOfflineBaseProvider<
+  Work extends object,
+  Id extends number | string = number,
+  Answer = unknown,
+> {
+  /** The name under which the feature registers its work, and under which screens block it. */
+  abstract readonly component: string;
+
+  protected readonly queue = inject(CoreOfflineQueue);
+  protected readonly sites = inject(CoreSitesProvider);
+
+  /** What has one sync id is sent in its order, and blocked together: the id of an activity, a conversation, a course. */
+  protected abstract syncIdOf(work: Work): Id;
+
+  /** For what the site has once, such as a mark or a rating: newer work with the same key takes the place of older. */
+  protected keyOf(_work: Work): number | string | undefined {
+    return undefined;
+  }
+
+  /**
+   * Stores the work, sends it, and removes it when the site has it.
+   *
+   * @returns The site's answer; nothing while the work has to wait. Rejects when the site refuses it: what the user has
+   * written stays then, until it is saved again or removed.
+   */
+  save(
+    work: Work,
+    options: CoreOfflineOptions = {},
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<Answer | undefined> {
+    return this.queue.save(siteId, this.describeWork(work, options));
+  }
+
+  /** Only stores the work. It is sent with what else waits. */
+  keep(
+    work: Work,
+    options: CoreOfflineOptions = {},
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreOfflineItem<Work>> {
+    return this.queue.keep(siteId, this.describeWork(work, options));
+  }
+
+  /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */
+  getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
+    return this.queue.getItems(siteId, this.component, syncId);
+  }
+
+  /**
+   * The user takes it back, or no longer needs what the site has refused.
+   *
+   * @returns False when the site had it before: then it has to be deleted there.
+   */
+  remove(item: CoreOfflineItem<Work>): Promise<boolean> {
+    return this.queue.remove(item);
+  }
+
+  private describeWork(work: Work, options: CoreOfflineOptions) {
+    return { ...options, work, component: this.component, syncId: this.syncIdOf(work), key: this.keyOf(work) };
+  }
+}

@@ -1,0 +1,252 @@
+import { Injectable, type Injector, inject } from '@angular/core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+
+import { PracticeError, definePractice } from '@site/practice';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../testing/offline-walk';
+import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { CoreAppProvider } from '../app';
+import { CoreFileProvider } from '../file';
+import { CoreSitesProvider } from '../sites';
+import { CoreSyncProvider } from '../sync';
+import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreOfflineFeatures } from './features';
+import { CoreOfflineBaseProvider } from './offline-base';
+import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreSyncBaseProvider } from './sync-base';
+
+interface Post {
+  board: number;
+  text: string;
+  /** The post that it answers, unless that one has to be sent first. */
+  parent?: number;
+}
+
+declare module '@classes/server' {
+  interface ServerFunctions {
+    test_add_post: { params: Post; answer: { id: number } };
+    test_change_post: { params: { id: number; text: string }; answer: { id: number } };
+    test_delete_post: { params: { id: number }; answer: null };
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+class BoardOffline extends CoreOfflineBaseProvider<Post, number, { id: number }> {
+  readonly component = 'Board';
+
+  protected syncIdOf({ board }: Post): number {
+    return board;
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+class BoardSync extends CoreSyncBaseProvider<Post> {
+  protected readonly offline = inject(BoardOffline);
+  override readonly autoSynced = vi.fn();
+
+  send(post: Post, { write, parent }: CoreOfflineSending): Promise<unknown> {
+    return write('test_add_post', { ...post, parent: post.parent ?? parent?.id });
+  }
+
+  override sendChange({ text }: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
+    return write('test_change_post', { id, text });
+  }
+
+  override takeBack(_post: Post, { id }: { id: number }, { write }: CoreOfflineSending): Promise<unknown> {
+    return write('test_delete_post', { id });
+  }
+
+  describe({ text }: Post) {
+    return { name: 'Post', text };
+  }
+}
+
+let site: PracticeSite;
+const posts = new Map<number, Post>();
+
+beforeAll(async () => {
+  site = await PracticeSite.start();
+  const practice = definePractice({
+    functions: {
+      test_add_post: (post) => {
+        if (post.text.includes('!')) {
+          throw new PracticeError('loud', 'Speak softly.');
+        }
+        const id = posts.size + 1;
+        posts.set(id, post);
+
+        return { id };
+      },
+      test_change_post: ({ id, text }) => {
+        posts.get(id)!.text = text;
+
+        return { id };
+      },
+      test_delete_post: ({ id }) => {
+        posts.get(id)!.text = '';
+
+        return null;
+      },
+    },
+  });
+  site['practices'].push(practice);
+});
+afterAll(() => site.stop());
+
+const start = (): void => inject(CoreOfflineFeatures).register({ Board: async () => BoardSync });
+
+test(
+  'whatever goes wrong, what was written last stands there once, below what it answers',
+  { timeout: 120000 },
+  async () => {
+    interface Written {
+      text: string;
+      parent?: Written;
+      /** Nobody changes and removes something in the same moment. */
+      isBusy?: boolean;
+    }
+    const written = new Map<string, Written>();
+    let number = 0;
+
+    const left = await walkOffline({
+      site,
+      start,
+      users: ['mina', 'omar'],
+      steps: Number(process.env['OFFLINE_STEPS'] ?? 500),
+      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+      act: async ({ services, siteId, random, pick }) => {
+        const offline = services.get(BoardOffline);
+        const board = pick([1, 2]);
+        const item = random() < 0.6 ? pick(await offline.getItems(board, siteId)) : undefined;
+        const own = written.get(item?.work.text ?? '');
+        const before = own?.text ?? '';
+        const text = `Post ${++number}`;
+        if (own?.isBusy) {
+          return;
+        }
+
+        if (item && own && random() < 0.3) {
+          own.isBusy = true;
+          own.text = '';
+          own.text = (await offline.remove(item)) ? '' : before;
+          own.isBusy = false;
+        } else if (item && own && random() < 0.5) {
+          own.isBusy = true;
+          own.text = text;
+          written.set(text, own);
+          // Sent before the application was started: the user is told to open it again.
+          await offline
+            .save({ ...item.work, text }, { localId: item.localId }, siteId)
+            .catch(() => (own.text = before));
+          own.isBusy = false;
+        } else {
+          written.set(text, { text, parent: own });
+          await offline.keep({ board, text }, { after: item?.localId }, siteId).catch(() => written.delete(text));
+        }
+      },
+    });
+
+    const texts = [...posts.values(), ...left.map(({ work }) => work as Post)].map(({ text }) => text);
+    const wanted = [...new Set(written.values())].map(({ text }) => text);
+    expect(texts.filter(Boolean).sort()).toEqual(wanted.filter(Boolean).sort());
+
+    const parents = new Map([...written.values()].map(({ text, parent }) => [text, parent]));
+    for (const { text, parent } of posts.values()) {
+      expect(text && posts.get(parent!)?.text, text).toEqual(text && parents.get(text)?.text);
+    }
+  },
+);
+
+describe('offline work', () => {
+  let services: Injector;
+  let offline: BoardOffline;
+  let siteId: string;
+  let isOnline: boolean;
+  const onSite = (): string[] => [...posts.values()].map(({ text }) => text);
+  const waiting = async (): Promise<string[]> => (await offline.getItems()).map(({ work }) => work.text);
+
+  beforeEach(async () => {
+    posts.clear();
+    site.faults.clear();
+    services = createServices();
+    useKeysAsTexts(services);
+    isOnline = true;
+    services.get(CoreAppProvider).isOnline = () => isOnline;
+    inServices(services, start);
+    offline = services.get(BoardOffline);
+    const sites = services.get(CoreSitesProvider);
+    siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  });
+
+  test('that is refused holds up nothing else, and stays with its reason until its writer has changed it', async () => {
+    isOnline = false;
+    for (const text of ['First', 'Second!', 'Third']) {
+      expect(await offline.save({ board: 1, text })).toBeUndefined();
+    }
+    isOnline = true;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['First', 'Third']);
+    const [refused] = await offline.getItems(1);
+    expect(refused).toMatchObject({ isRefused: true, problem: { message: 'Speak softly.', text: 'Second!' } });
+    expect(services.get(CoreDomUtilsProvider).showAlert).toHaveBeenCalledOnce();
+
+    site.calls.length = 0;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(site.calls).toEqual([]);
+    await expect(offline.save({ board: 1, text: 'No!' }, { localId: refused.localId })).rejects.toThrow('softly');
+    expect(await offline.save({ board: 1, text: 'Second' }, { localId: refused.localId })).toEqual({ id: 3 });
+    expect(await waiting()).toEqual([]);
+  });
+
+  test.each([
+    ['a fault of the site', { kind: 'error', errorcode: 'dberror', message: 'Too many visitors' }],
+    ['a session that has ended', { kind: 'error', errorcode: 'invalidtoken', message: 'Sign in', final: true }],
+    ["a hotel's login page", { kind: 'text', text: '<h1>Welcome</h1>' }],
+    ['an answer that gets lost', { kind: 'lost' }],
+  ] as const)('waits after %s', async (_, fault) => {
+    site.faults.set('test_add_post', fault);
+    await offline.save({ board: 1, text: 'Hello' });
+    expect(await offline.getItems(1)).toMatchObject([{ work: { text: 'Hello' }, isRefused: false }]);
+    site.faults.clear();
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['Hello']);
+  });
+
+  test('is left alone while a screen of the same account edits it', async () => {
+    isOnline = false;
+    await offline.save({ board: 1, text: 'One' });
+    await offline.save({ board: 2, text: 'Two' });
+    isOnline = true;
+    const blocks = services.get(CoreSyncProvider);
+    blocks.blockOperation('Board', 1);
+    blocks.blockOperation('Board', 1, 'player');
+    blocks.blockOperation('Board', 2, '', 'another site');
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['Two']);
+    await expect(services.get(BoardSync).sync(1)).rejects.toThrow('core.errorsyncblocked');
+
+    blocks.unblockOperation('Board', 1);
+    blocks.unblockOperation('Board', 1);
+    expect(blocks.isBlocked('Board', 1), 'the player still has it').toBe(true);
+    blocks.unblockOperation('Board', 1, 'player');
+    expect(await services.get(BoardSync).sync(1)).toEqual({ updated: true, warnings: [] });
+    expect(await services.get(BoardSync).getReadableSyncTime(1)).not.toBe('');
+  });
+
+  test('keeps copies of its files for as long as it needs them', async () => {
+    const file = services.get(CoreFileProvider);
+    const chosen = await file.writeFile('tmp/notes.txt', 'My notes');
+    isOnline = false;
+    const { localId } = await offline.keep({ board: 1, text: 'See below' }, { files: [chosen] });
+    await file.removeFile('tmp/notes.txt');
+    const [{ files }] = await offline.getItems(1);
+    await offline.keep({ board: 1, text: 'See here' }, { localId, files });
+    const [item] = await offline.getItems(1);
+    expect(item.files).toMatchObject([{ name: 'notes.txt', offline: true }]);
+    expect(await file.readFile(item.files[0].fullPath!)).toBe('My notes');
+
+    await offline.remove(item);
+    expect(await file.getDirectoryContents(`offline/${siteId}`)).toEqual([]);
+  });
+});

@@ -1,0 +1,509 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreAttachment } from '@classes/attachment';
+import { CoreError, CoreNetworkError, CoreRefusedError, canSendLater, isRefusal } from '@classes/errors';
+import type { ServerAnswer, ServerParams } from '@classes/server';
+import type { CoreSite } from '@classes/site';
+
+import { CoreAppProvider } from '../app';
+import { CoreEventsProvider } from '../events';
+import { CoreLoggerProvider } from '../logger';
+import { CoreSitesProvider } from '../sites';
+import { CoreSyncProvider } from '../sync';
+import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreOfflineFeatures } from './features';
+import { CoreOfflineFiles } from './files';
+import { type OfflineRow, OfflineRows, type OfflineWork } from './rows';
+import type { CoreSyncBaseProvider } from './sync-base';
+
+/** Work of the user that the site doesn't have yet. */
+export interface CoreOfflineItem<Work = any> {
+  /** Below 0, and never used again: stands for the id that the site hasn't given yet. */
+  localId: number;
+  component: string;
+  siteId: string;
+  syncId: number | string;
+  work: Work;
+  files: CoreAttachment[];
+  /** When it was last changed, in milliseconds. */
+  time: number;
+  /** Why the site didn't take it the last time. */
+  problem?: CoreOfflineProblem;
+  /** The site won't take it: it is sent again only when the user wants that. */
+  isRefused: boolean;
+}
+
+export interface CoreOfflineProblem {
+  message: string;
+  /** What the user calls the work. */
+  name?: string;
+  /** What the user has written, to be copied. */
+  text?: string;
+  /** What it was to come after has been taken back, so it can't be sent at all. */
+  isOrphan?: boolean;
+}
+
+/** Data of the queue's events. */
+export interface CoreOfflineChange {
+  component: string;
+  syncId: number | string;
+}
+
+/** What a feature has at hand while it sends a piece of work. */
+export interface CoreOfflineSending {
+  site: CoreSite;
+  siteId: string;
+  /** Calls the one function that changes the site. The site knows it when it comes again. */
+  write<N extends string>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
+  files: CoreAttachment[];
+  /** What the site answered to the work that this one comes after. */
+  parent?: any;
+}
+
+export interface CoreOfflineOptions {
+  /** Changes this item, which a screen has opened again. */
+  localId?: number;
+  /** The list of a form's files. Those that are new are copied. */
+  files?: CoreAttachment[];
+  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
+  after?: number;
+}
+
+export interface CoreOfflineNewWork extends CoreOfflineOptions {
+  component: string;
+  syncId: number | string;
+  key?: number | string;
+  work: object;
+}
+
+/** What became of work that somebody waits for: nothing while it has to wait itself. */
+interface Outcome {
+  answer?: unknown;
+  error?: unknown;
+}
+
+/**
+ * Keeps the offline work of all features, sends, shows and removes it. Features use it through their
+ * `CoreOfflineBaseProvider` and `CoreSyncBaseProvider`.
+ */
+@Injectable({ providedIn: 'root' })
+export class CoreOfflineQueue {
+  /** Something was stored, sent, refused or removed; data: `CoreOfflineChange`. */
+  static readonly CHANGED = 'offline_work_changed';
+  /** What the background has sent changes what the site shows; data: `CoreOfflineChange`. */
+  static readonly SYNCED = 'offline_work_synced';
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly features = inject(CoreOfflineFeatures);
+  private readonly files = inject(CoreOfflineFiles);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineQueue');
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly sync = inject(CoreSyncProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  private readonly running = new Map<string, Promise<boolean>>();
+  /** Whoever waits for a version to be sent, by its id. */
+  private readonly waiting = new Map<string, (outcome: Outcome) => void>();
+  /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
+  private readonly answers = new Map<string, string>();
+
+  /** Stores work, in place of what it changes. */
+  async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
+    return toItem(await this.store(siteId, work), siteId);
+  }
+
+  /**
+   * Stores work and sends it.
+   *
+   * @returns The site's answer; nothing while the work has to wait. Rejects with what the site has against it.
+   */
+  async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
+    return this.deliver(siteId, await this.store(siteId, work));
+  }
+
+  /** In the order in which the work was begun. */
+  async getItems(siteId: string, component: string, syncId?: number | string): Promise<CoreOfflineItem[]> {
+    const rows = await this.rowsOf(siteId);
+    const found = await rows.get({
+      component,
+      removed: 0,
+      ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
+    });
+
+    return found.map((row) => toItem(row, siteId));
+  }
+
+  /** Sends again what the site did not take. */
+  async retry({ siteId, localId }: CoreOfflineItem): Promise<any> {
+    const rows = await this.rowsOf(siteId);
+    await rows.retry(-localId);
+    const [row] = await rows.get({ id: -localId });
+
+    return row && this.deliver(siteId, row);
+  }
+
+  /**
+   * The user takes it back. What is on its way is taken back on the site as well, if the feature can.
+   *
+   * @returns False when the site had it before.
+   */
+  async remove({ siteId, localId }: CoreOfflineItem): Promise<boolean> {
+    const rows = await this.rowsOf(siteId);
+    const [row] = await rows.get({ id: -localId });
+    if (row) {
+      await rows.remove(row.id, this.orphaned());
+      this.changed(row, siteId);
+      void this.run(siteId, row.component, row.syncid).catch(() => undefined);
+      await this.tidyFiles(siteId);
+    }
+
+    return !!row;
+  }
+
+  /**
+   * Sends what waits under one id.
+   *
+   * @returns Whether the site has got or refused anything. Rejects when it can't be reached; the rest stays then.
+   */
+  send(siteId: string, component: string, syncId: number | string): Promise<boolean> {
+    return this.run(siteId, component, JSON.stringify(syncId));
+  }
+
+  /** Sends everything that waits, but for what is being edited, and tells the user what the site did not take. */
+  async sendAll(siteId?: string): Promise<void> {
+    const siteIds = siteId ? [siteId] : await this.sites.getSitesIds();
+    const failed = (await Promise.allSettled(siteIds.map((id) => this.sendSite(id)))).find(
+      (result) => result.status === 'rejected',
+    );
+    await this.tellCurrentUser();
+    if (failed) {
+      throw failed.reason;
+    }
+  }
+
+  /** What the site did not take while the user was away. */
+  async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
+    if (warnings.length) {
+      this.domUtils.showAlert(this.translate.instant('core.offline.nottaken'), warnings.join('\n\n'));
+    }
+  }
+
+  async forgetSite(siteId: string): Promise<void> {
+    await this.files.removeAll(siteId);
+  }
+
+  private async store(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
+    const { component, localId, after, files = [] } = work;
+    const rows = await this.rowsOf(siteId);
+    const callid = crypto.randomUUID();
+    const waitsForParent = !!after && (await rows.get({ id: -after, removed: 0 })).length > 0;
+
+    await this.files.whileUsed(callid, async () => {
+      const row: OfflineWork = {
+        callid,
+        component,
+        key: work.key === undefined ? null : String(work.key),
+        syncid: JSON.stringify(work.syncId),
+        work: JSON.stringify(work.work),
+        files: JSON.stringify(await this.files.copy(files, siteId, callid)),
+        time: Date.now(),
+        parent: after ? -after : null,
+        parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
+      };
+      if (!localId || !(await rows.change(-localId, row))) {
+        // It may have reached the site while the user was writing.
+        await rows.store({ ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
+      }
+    });
+    const [row] = await rows.get({ callid });
+    this.changed(row, siteId);
+    await this.tidyFiles(siteId);
+
+    return row;
+  }
+
+  /** What the site has answered to work that no longer waits. Of what was sent before this start nothing is known. */
+  private answerTo(siteId: string, localId: number): string {
+    const answer = this.answers.get(`${siteId}${localId}`);
+    if (answer === undefined) {
+      throw new CoreError(this.translate.instant('core.offline.sentmeanwhile'));
+    }
+
+    return answer;
+  }
+
+  /** Resolves when the site has taken this version, or when it has to wait. */
+  private async deliver(siteId: string, { callid, component, syncid }: OfflineRow): Promise<unknown> {
+    const send = async (): Promise<Outcome> => {
+      // What is being sent already may take it along.
+      await this.running.get(runKey(siteId, component, syncid))?.catch(() => undefined);
+      if (this.waiting.has(callid)) {
+        await this.run(siteId, component, syncid).catch((error) =>
+          this.logger.debug(`Work of "${component}" has to wait`, error),
+        );
+      }
+
+      return {};
+    };
+    const { error, answer } = await Promise.race([
+      new Promise<Outcome>((resolve) => this.waiting.set(callid, resolve)),
+      send(),
+    ]);
+    this.waiting.delete(callid);
+    if (error) {
+      throw error;
+    }
+
+    return answer;
+  }
+
+  private async sendSite(siteId: string): Promise<void> {
+    const errors: unknown[] = [];
+
+    // One after the other: a site with much waiting for it must not keep the user's own requests waiting.
+    for (const { component, syncid } of await (await this.rowsOf(siteId)).getWaiting()) {
+      const syncId = JSON.parse(syncid);
+      if (this.sync.isBlocked(component, syncId, '', siteId)) {
+        continue;
+      }
+      try {
+        if (await this.run(siteId, component, syncid)) {
+          await this.sync.setTime(component, syncId, siteId);
+          this.events.trigger(CoreOfflineQueue.SYNCED, { component, syncId }, siteId);
+          (await this.features.getSync(component))?.autoSynced(syncId, siteId);
+        }
+      } catch (error) {
+        errors.push(error);
+      }
+    }
+    if (errors.length) {
+      throw errors[0];
+    }
+  }
+
+  /** What has one id is sent one after the other, and never twice at once. */
+  private run(siteId: string, component: string, syncid: string): Promise<boolean> {
+    const key = runKey(siteId, component, syncid);
+    let running = this.running.get(key);
+    if (!running) {
+      running = this.sendRows(siteId, component, syncid).finally(() => this.running.delete(key));
+      this.running.set(key, running);
+    }
+
+    return running;
+  }
+
+  private async sendRows(siteId: string, component: string, syncid: string): Promise<boolean> {
+    if (!this.app.isOnline()) {
+      throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
+    }
+    const rows = await this.rowsOf(siteId);
+    const feature = await this.features.getSync(component);
+    const tried = new Set<string>();
+    let hasChanged = false;
+
+    // What waits is looked up before each sending: the user may have changed, added or taken back something.
+    while (feature) {
+      const row = (await rows.get({ component, syncid, refused: 0 })).find(({ callid }) => !tried.has(callid));
+      if (!row) {
+        break;
+      }
+      tried.add(row.callid);
+      hasChanged =
+        (await this.files.whileUsed(row.files, () => this.sendRow(row, rows, siteId, feature))) || hasChanged;
+    }
+    await this.tidyFiles(siteId);
+
+    return hasChanged;
+  }
+
+  private async sendRow(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    feature: CoreSyncBaseProvider<any, any>,
+  ): Promise<boolean> {
+    const site = await this.sites.getSite(siteId);
+    const { callid, parent } = row;
+    if (parent && row.parentanswer === null && !row.removed) {
+      if ((await rows.get({ id: parent })).length) {
+        return false;
+      }
+      row.parentanswer = this.answers.get(`${siteId}${-parent}`) ?? null;
+      if (row.parentanswer === null) {
+        await rows.fail(callid, this.orphaned(), true);
+        return false;
+      }
+    }
+    // The answers to older versions were lost. Until it is known what became of them, the site could get both.
+    for (const former of row.former.split(' ').slice(0, -1)) {
+      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
+      const text = answer === undefined ? undefined : JSON.stringify(answer);
+      await rows.settle(former, text);
+      row.earlier ??= text ?? null;
+    }
+    if (!(await rows.claim(callid))) {
+      return false;
+    }
+
+    const call: { isMade?: boolean; answer?: unknown } = {};
+    try {
+      await this.perform(row, feature, {
+        site,
+        siteId,
+        files: JSON.parse(row.files),
+        parent: parse(row.parentanswer),
+        write: async (name, params) => {
+          if (call.isMade) {
+            throw new Error('A piece of work changes one thing on the site');
+          }
+          call.isMade = true;
+
+          const answer = await site.write(name, params, { callid });
+          call.answer = answer ?? null;
+
+          return answer;
+        },
+      });
+    } catch (error) {
+      if (call.answer === undefined) {
+        return this.fail(row, rows, siteId, feature, error);
+      }
+      this.logger.error(`"${row.component}" failed over the site's answer`, error);
+    }
+    await this.finish(row, rows, siteId, call.answer);
+
+    return true;
+  }
+
+  private async perform(
+    { component, key, work, earlier, removed }: OfflineRow,
+    feature: CoreSyncBaseProvider<any, any>,
+    sending: CoreOfflineSending,
+  ): Promise<void> {
+    if (removed) {
+      if (earlier !== null) {
+        await feature.takeBack?.(parse(work), parse(earlier), sending);
+      }
+    } else if (earlier === null || key !== null) {
+      await feature.send(parse(work), sending);
+    } else if (feature.sendChange) {
+      await feature.sendChange(parse(work), parse(earlier), sending);
+    } else {
+      this.logger.warn(`"${component}" can't change what the site has already`);
+      throw new CoreRefusedError('sentmeanwhile', this.translate.instant('core.offline.sentmeanwhile'));
+    }
+  }
+
+  private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
+    if (row.removed) {
+      await rows.drop(row.callid);
+
+      return;
+    }
+    const text = JSON.stringify(answer ?? null);
+    this.answers.set(`${siteId}${-row.id}`, row.earlier ?? text);
+    await rows.finish(row, text);
+    const isLatest = !(await rows.get({ id: row.id })).length;
+    this.settle(row, isLatest ? { answer } : {});
+    this.changed(row, siteId);
+  }
+
+  /**
+   * Rejects when the site has not looked at the work, so that the rest of it waits too.
+   *
+   * @returns Whether the site has refused it.
+   */
+  private async fail(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    feature: CoreSyncBaseProvider<any, any>,
+    error: unknown,
+  ): Promise<boolean> {
+    if (canSendLater(error)) {
+      throw error;
+    }
+    this.logger.debug(`The site did not take work of "${row.component}"`, error);
+    const isRefused = isRefusal(error);
+    if (isRefused && row.removed) {
+      await rows.drop(row.callid);
+
+      return true;
+    }
+    const { name, text } = (await feature.describe(parse(row.work), siteId)) ?? {};
+    const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
+    if (isRefused && !text && row.files === '[]') {
+      // Nothing that anybody has written is lost with it.
+      await rows.drop(row.callid);
+    } else {
+      await rows.fail(row.callid, { message, name, text }, isRefused);
+    }
+
+    if (isRefused) {
+      const isAwaited = this.settle(row, { error });
+      if (name && !isAwaited) {
+        const warning = this.translate.instant('core.warningofflinedatadeleted', { name, error: message });
+        await this.sync.addWarning(row.component, parse(row.syncid), warning, siteId);
+      }
+    }
+    this.changed(row, siteId);
+
+    return isRefused;
+  }
+
+  /** @returns Whether somebody has waited for it. */
+  private settle({ callid }: OfflineRow, outcome: Outcome): boolean {
+    const resolve = this.waiting.get(callid);
+    this.waiting.delete(callid);
+    resolve?.(outcome);
+
+    return !!resolve;
+  }
+
+  private orphaned(): CoreOfflineProblem {
+    return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
+  }
+
+  private changed({ component, syncid }: OfflineRow, siteId: string): void {
+    this.events.trigger(CoreOfflineQueue.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
+  }
+
+  private async tidyFiles(siteId: string): Promise<void> {
+    const rows = await (await this.rowsOf(siteId)).get({});
+    await this.files.tidy(
+      siteId,
+      rows.map(({ files }) => files),
+    );
+  }
+
+  private async rowsOf(siteId: string): Promise<OfflineRows> {
+    return new OfflineRows(await this.sites.getSiteDb(siteId));
+  }
+}
+
+function runKey(siteId: string, component: string, syncid: string): string {
+  return [siteId, component, syncid].join(' ');
+}
+
+function parse(text: string | null): any {
+  return JSON.parse(text ?? 'null') ?? undefined;
+}
+
+function toItem(row: OfflineRow, siteId: string): CoreOfflineItem {
+  return {
+    localId: -row.id,
+    component: row.component,
+    siteId,
+    syncId: parse(row.syncid),
+    work: parse(row.work),
+    files: parse(row.files),
+    time: row.time,
+    problem: parse(row.problem),
+    isRefused: !!row.refused,
+  };
+}

@@ -1,0 +1,143 @@
+import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
+
+import { OFFLINE_TABLE } from './table';
+
+export interface OfflineRow {
+  id: number;
+  component: string;
+  syncid: string;
+  key: string | null;
+  work: string;
+  files: string;
+  time: number;
+  callid: string;
+  tried: number;
+  former: string;
+  earlier: string | null;
+  parent: number | null;
+  parentanswer: string | null;
+  problem: string | null;
+  refused: number;
+  removed: number;
+}
+
+/** What the user decides of a row. The rest is the queue's. */
+export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid'> &
+  Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier'>>;
+
+const TABLE = OFFLINE_TABLE.name;
+/** Makes a row the next version of its work. */
+const NEXT_VERSION = `former = former || CASE WHEN tried THEN callid || ' ' ELSE '' END,
+  tried = 0, problem = NULL, refused = 0, callid = ?`;
+
+/**
+ * The statements behind the queue, for one site. Each of them takes effect as a whole, whatever the user does meanwhile
+ * and whenever the application ends.
+ */
+export class OfflineRows {
+  constructor(private readonly db: SQLiteDB) {}
+
+  /** In the order in which the work was begun. */
+  get(conditions: Partial<OfflineRow>): Promise<OfflineRow[]> {
+    return this.db.getRecords<OfflineRow>(TABLE, conditions, 'id');
+  }
+
+  /** What has anything to be sent, whatever has waited longest first. */
+  getWaiting(): Promise<Pick<OfflineRow, 'component' | 'syncid'>[]> {
+    return this.db.getRecordsSql(
+      `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 GROUP BY component, syncid ORDER BY min(id)`,
+    );
+  }
+
+  /** In place of the row with the same key. */
+  async store(work: OfflineWork): Promise<void> {
+    const { component, key } = work;
+    const columns = Object.keys(work);
+
+    await this.db.executeBatch([
+      changed(work, 'component = ? AND key = ?', [component, key]),
+      [
+        `INSERT INTO ${TABLE} (${columns}) SELECT ${columns.map(() => '?')}
+          WHERE NOT EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?)`,
+        [...Object.values(work), component, key],
+      ],
+    ]);
+  }
+
+  /** @returns False when there is no such row any more. */
+  async change(id: number, work: OfflineWork): Promise<boolean> {
+    const [sql, params] = changed(work, 'id = ?', [id]);
+
+    return !!(await this.db.execute(sql, params)).rowsAffected;
+  }
+
+  /** @returns False when the user has changed it or taken it back: then this version must not be sent. */
+  async claim(callid: string): Promise<boolean> {
+    return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
+  }
+
+  /** It is known what became of a version. A newer one hears of it. */
+  async settle(callid: string, answer?: string): Promise<void> {
+    await this.db.executeBatch([settled(callid, answer)]);
+  }
+
+  /** The site has this version. What comes after it may be sent now. */
+  async finish({ id, callid, earlier }: OfflineRow, answer: string): Promise<void> {
+    await this.db.executeBatch([
+      [
+        `UPDATE ${TABLE} SET parentanswer = ? WHERE parent = ? AND EXISTS (SELECT 1 FROM ${TABLE} WHERE callid = ?)`,
+        [earlier ?? answer, id, callid],
+      ],
+      [`DELETE FROM ${TABLE} WHERE callid = ?`, [callid]],
+      settled(callid, answer),
+    ]);
+  }
+
+  /** An older try of this version may still arrive, so it counts as tried. */
+  async fail(callid: string, problem: object, isRefused: boolean): Promise<void> {
+    await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
+  }
+
+  async retry(id: number): Promise<void> {
+    await this.db.updateRecords(TABLE, { problem: null, refused: 0 }, { id });
+  }
+
+  /**
+   * The user takes it back. What may have reached the site stays, out of sight, until it was taken back there too.
+   *
+   * @param orphaned The problem of what was to come after it.
+   */
+  async remove(id: number, orphaned: object): Promise<void> {
+    await this.db.executeBatch([
+      [`UPDATE ${TABLE} SET removed = 1, ${NEXT_VERSION} WHERE id = ?`, [crypto.randomUUID(), id]],
+      [`DELETE FROM ${TABLE} WHERE id = ? AND former = '' AND earlier IS NULL`, [id]],
+      [
+        `UPDATE ${TABLE} SET problem = ?, refused = 1 WHERE parent = ? AND parentanswer IS NULL`,
+        [JSON.stringify(orphaned), id],
+      ],
+    ]);
+  }
+
+  /** Nothing is left of a version that won't be sent. */
+  async drop(callid: string): Promise<void> {
+    await this.db.deleteRecords(TABLE, { callid });
+  }
+}
+
+function changed(
+  { syncid, work, files, time, callid }: OfflineWork,
+  where: string,
+  values: unknown[],
+): SQLiteDBStatement {
+  return [
+    `UPDATE ${TABLE} SET syncid = ?, work = ?, files = ?, time = ?, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, work, files, time, callid, ...values],
+  ];
+}
+
+function settled(callid: string, answer?: string): SQLiteDBStatement {
+  return [
+    `UPDATE ${TABLE} SET former = replace(former, ?, ''), earlier = coalesce(earlier, ?) WHERE instr(former, ?)`,
+    [`${callid} `, answer, `${callid} `],
+  ];
+}

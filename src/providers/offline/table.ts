@@ -1,0 +1,53 @@
+import type { CoreSiteTableSchema } from '../sites';
+
+/** Work of all features that a site doesn't have yet. */
+export const OFFLINE_TABLE: CoreSiteTableSchema = {
+  name: 'offline_work',
+  columns: [
+    // Never used again: other work may name it.
+    { name: 'id', type: 'INTEGER', primaryKey: true, autoIncrement: true },
+    { name: 'component', type: 'TEXT', notNull: true },
+    { name: 'syncid', type: 'TEXT', notNull: true },
+    { name: 'key', type: 'TEXT' },
+    { name: 'work', type: 'TEXT', notNull: true },
+    { name: 'files', type: 'TEXT', notNull: true },
+    // When it was last changed, in milliseconds.
+    { name: 'time', type: 'INTEGER', notNull: true },
+    // The site knows each version of the work by an id of its own.
+    { name: 'callid', type: 'TEXT', notNull: true },
+    // This version may have reached the site.
+    { name: 'tried', type: 'INTEGER', notNull: true, default: 0 },
+    // Ids of older versions that may have reached it, each with a space behind it.
+    { name: 'former', type: 'TEXT', notNull: true, default: "''" },
+    // What the site answered to the first version that did.
+    { name: 'earlier', type: 'TEXT' },
+    // What has to reach the site before, and what the site answered to it.
+    { name: 'parent', type: 'INTEGER' },
+    { name: 'parentanswer', type: 'TEXT' },
+    // Why the site didn't take it, and whether that is its last word.
+    { name: 'problem', type: 'TEXT' },
+    { name: 'refused', type: 'INTEGER', notNull: true, default: 0 },
+    // The user has taken it back, but it may have reached the site.
+    { name: 'removed', type: 'INTEGER', notNull: true, default: 0 },
+  ],
+  uniqueKeys: [['component', 'key']],
+};
+
+export interface OfflineRow {
+  id: number;
+  component: string;
+  syncid: string;
+  key: string | null;
+  work: string;
+  files: string;
+  time: number;
+  callid: string;
+  tried: number;
+  former: string;
+  earlier: string | null;
+  parent: number | null;
+  parentanswer: string | null;
+  problem: string | null;
+  refused: number;
+  removed: number;
+}
