@@ -8,6 +8,8 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { createServices } from '../../testing/services';
+import { CoreFeaturesProvider } from '@providers/features';
+
 import { CoreFilterModule } from './filter.module';
 
 const GREETING =
@@ -32,7 +34,7 @@ describe('filters', () => {
         useValue: { getSite: async () => site, getCurrentSiteId: () => 'site', isLoggedIn: () => true },
       },
     ]);
-    runInInjectionContext(services as never, () => new CoreFilterModule());
+    services.get(CoreFeaturesProvider).add([CoreFilterModule]);
     await services.get(CoreFilterDelegate).updateEnabledHandlers();
   });
 

@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -29,7 +30,7 @@ beforeEach(async () => {
   site.faults.clear();
   services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => new CoreCourseModule());
+  services.get(CoreFeaturesProvider).add([CoreCourseModule]);
   course = services.get(CoreCourseProvider);
   await signIn('mina');
 });

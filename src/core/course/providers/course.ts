@@ -19,7 +19,7 @@ interface CourseStatusRow {
   previousDownloadTime: number;
 }
 
-export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
+const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   name: 'course_status',
   columns: [
     { name: 'id', type: 'INTEGER', primaryKey: true },
@@ -63,6 +63,10 @@ export class CoreCourseProvider {
   private readonly syncProvider = inject(CoreSyncProvider);
   /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
   private readonly downloading = new Set<string>();
+
+  constructor() {
+    this.sites.registerSiteTableSchemas([COURSE_STATUS_TABLE]);
+  }
 
   /**
    * The course's sections in their order. What the user has marked on this device counts, sent or not.

@@ -49,6 +49,12 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   getProgress?(moduleId: number): CoreDownloadProgress | undefined;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCourseModulePrefetchDelegate: CoreCourseModulePrefetchHandler;
+  }
+}
+
 /** The state of several modules together. */
 export interface CoreCourseModulesStatus {
   status: CoreDownloadStatus;
@@ -74,7 +80,7 @@ interface CheckRow {
   time: number;
 }
 
-export const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
+const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
   name: 'check_updates_times',
   columns: [
     { name: 'courseId', type: 'INTEGER', primaryKey: true },
@@ -110,6 +116,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
+    this.sites.registerSiteTableSchemas([CHECK_UPDATES_TABLE]);
     this.events.on<CorePackageStatusChange & { siteId: string }>(
       CoreEventsProvider.PACKAGE_STATUS_CHANGED,
       (change) => void this.packageChanged(change),

@@ -27,6 +27,10 @@ export const OFFLINE_COMPLETION_TABLE: CoreSiteTableSchema = {
 export class CoreCourseOfflineProvider {
   private readonly sites = inject(CoreSitesProvider);
 
+  constructor() {
+    this.sites.registerSiteTableSchemas([OFFLINE_COMPLETION_TABLE]);
+  }
+
   async keep(
     moduleId: number,
     courseId: number,

@@ -16,6 +16,12 @@ export interface CoreSettingsHandler extends CoreDelegateHandler {
   getDisplayData(): CoreSettingsHandlerData;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreSettingsDelegate: CoreSettingsHandler;
+  }
+}
+
 @Injectable({ providedIn: 'root' })
 export class CoreSettingsDelegate extends CoreDelegate<CoreSettingsHandler> {
   constructor() {
