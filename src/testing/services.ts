@@ -60,6 +60,7 @@ export function fakeNavigator() {
     changes: new Subject<void>(),
     getRoot: () => stack,
     setRoot: stack.setRoot,
+    canLeave: vi.fn(async () => true),
     openModal: vi.fn(async () => ({})),
     openPopover: vi.fn(async () => ({})),
     closeModal: vi.fn(async () => undefined),
