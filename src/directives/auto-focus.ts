@@ -2,6 +2,7 @@ import { Directive, ElementRef, Input, type OnDestroy, type OnInit, inject } fro
 
 import { type Flag, flagOn } from '@classes/flag';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { isCovered } from '@providers/nav/screen-lock';
 
 /** Longer than a page takes to arrive. */
 const ARRIVAL = 450;
@@ -31,6 +32,9 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
 
   private focus(): void {
     this.stop();
+    if (isCovered(this.element)) {
+      return;
+    }
     const focused = document.activeElement;
     // Whoever is quicker than the page has chosen a field already.
     if (!focused?.matches(FIELDS) || !this.element.closest('.ion-page')?.contains(focused)) {

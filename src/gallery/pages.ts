@@ -9,6 +9,7 @@ export const GALLERY_PAGES: Record<string, CorePageLoader> = {
   Gestures: () => import('./pages/gestures').then((m) => m.GalleryGesturesPage),
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),
+  Patterns: () => import('./pages/patterns').then((m) => m.GalleryPatternsPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
   'Supplied parts': () => import('./pages/dynamic').then((m) => m.GalleryDynamicPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),

@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
 import { Platform } from '@ionic/angular/platform';
@@ -6,6 +6,7 @@ import { map, merge } from 'rxjs';
 
 import type { SQLiteDB } from '@classes/sqlitedb';
 import { desktopShell, isDevice } from '@platform/environment';
+import { intoZone } from '@platform/zone';
 
 import { CoreDbProvider } from './db';
 
@@ -23,6 +24,7 @@ export class CoreAppProvider {
   private readonly network = inject(Network);
   /** Tells whether there is a connection each time that this changes. */
   readonly onlineChanges = merge(this.network.onConnect(), this.network.onDisconnect()).pipe(
+    intoZone(inject(NgZone)),
     map(() => this.isOnline()),
   );
 

@@ -1,8 +1,9 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 import { type ILocalNotification, LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
+import { intoZone } from '@platform/zone';
 
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
@@ -82,9 +83,16 @@ export class CoreLocalNotificationsProvider {
       this.cancelSiteNotifications(siteId),
     );
 
+    const zone = inject(NgZone);
     if (this.isAvailable()) {
-      this.plugin.on('trigger').subscribe((notification) => void this.remember(notification));
-      this.plugin.on('click').subscribe((notification) => void this.tapped(notification));
+      this.plugin
+        .on('trigger')
+        .pipe(intoZone(zone))
+        .subscribe((notification) => void this.remember(notification));
+      this.plugin
+        .on('click')
+        .pipe(intoZone(zone))
+        .subscribe((notification) => void this.tapped(notification));
     }
   }
 

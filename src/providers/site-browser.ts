@@ -1,9 +1,10 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 import { InAppBrowser, type InAppBrowserEvent } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { EMPTY, type Observable, map } from 'rxjs';
 
 import { desktopShell, isDevice } from '@platform/environment';
 import { openExternally, openWindow } from '@platform/external';
+import { intoZone } from '@platform/zone';
 
 /** A window that shows a page of a site. A plain browser only tells when it was closed. */
 export interface CoreSiteWindow {
@@ -15,11 +16,14 @@ export interface CoreSiteWindow {
 @Injectable({ providedIn: 'root' })
 export class CoreSiteBrowser {
   private readonly inAppBrowser = inject(InAppBrowser);
+  private readonly zone = inject(NgZone);
 
   /** Called from a tap without waiting before it, since a browser lets nothing else open a window. */
   async openInApp(url: string | Promise<string>): Promise<CoreSiteWindow> {
     if (isDevice() || desktopShell()) {
-      return this.inAppBrowser.create(await url, '_blank', { location: 'yes', clearsessioncache: 'no' });
+      const browser = this.inAppBrowser.create(await url, '_blank', { location: 'yes', clearsessioncache: 'no' });
+
+      return { close: () => browser.close(), on: (event) => browser.on(event).pipe(intoZone(this.zone)) };
     }
     const { close, closed } = openWindow(url);
 

@@ -19,6 +19,8 @@ import { CoreLocalFileComponent } from '../local-file/local-file';
 import { CoreMarkRequiredComponent } from '../mark-required/mark-required';
 import { type CoreAcceptedTypes, readAcceptedTypes } from './accepted-types';
 
+const DOUBLE_TAP_MS = 1000;
+
 /** The files of a form: edits the screen's own list, and sends nothing. */
 @Component({
   selector: 'core-attachments',
@@ -58,7 +60,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly draft = new CoreFormDraft<string[]>();
   private readonly drafts = inject(CoreDraftsProvider);
-  private isChoosing = false;
+  private choosingSince = -Infinity;
 
   get unlimitedFiles(): boolean {
     return !(Number(this.maxSubmissions ?? -1) >= 0);
@@ -87,10 +89,12 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   }
 
   async add(): Promise<void> {
-    if (this.isChoosing) {
+    // The system's dialog doesn't always tell that it was closed. Whoever can tap again has nothing open.
+    const now = performance.now();
+    if (now - this.choosingSince < DOUBLE_TAP_MS) {
       return;
     }
-    this.isChoosing = true;
+    this.choosingSince = now;
     // The screen may bind another list while the user is choosing.
     const files = (this.files ??= []);
 
@@ -108,8 +112,6 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
       this.keep();
     } catch (error) {
       this.domUtils.showErrorModal(error);
-    } finally {
-      this.isChoosing = false;
     }
   }
 

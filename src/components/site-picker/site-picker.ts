@@ -37,9 +37,7 @@ export class CoreSitePickerComponent implements OnInit {
 
     this.sites = await Promise.all(
       entries.map(async ({ id, fullName, siteName }) => {
-        const name = await this.filter
-          .formatText(siteName, { clean: true, singleLine: true, filter: false }, [], id)
-          .catch(() => siteName);
+        const name = await this.filter.formatSiteName(siteName).catch(() => siteName);
 
         return {
           id,

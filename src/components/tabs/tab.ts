@@ -24,7 +24,7 @@ let lastId = 0;
 @Component({
   selector: 'core-tab',
   imports: [NgTemplateOutlet],
-  template: `@if (loaded() && template) {
+  template: `@if ((loaded() || tabs.allOpen()) && template) {
       <ng-container [ngTemplateOutlet]="template" />
     }
     <ng-content />`,
@@ -45,7 +45,7 @@ let lastId = 0;
     '[attr.title]': 'null',
     '[id]': 'id',
     '[attr.aria-labelledby]': "id + '-tab'",
-    '[hidden]': '!selected()',
+    '[hidden]': '!selected() && !tabs.allOpen()',
     '[class.core-tab-grows]': 'tabs.parentScrollable',
   },
 })

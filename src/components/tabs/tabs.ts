@@ -22,6 +22,9 @@ import { CoreIconComponent } from '../icon/icon';
 import { CoreLoadingComponent } from '../loading/loading';
 import type { CoreTabComponent } from './tab';
 
+/** In px. Narrower panels would have too little room beside one another. */
+const BESIDE_FROM = 700;
+
 /** Several panels of one screen behind a bar of labels. It stands in a page and holds `core-tab`s. */
 @Component({
   selector: 'core-tabs',
@@ -29,7 +32,7 @@ import type { CoreTabComponent } from './tab';
   templateUrl: 'tabs.html',
   styleUrl: 'tabs.scss',
   hostDirectives: [CoreLandmarkDirective],
-  host: { '[class.core-tabs-parent-scrollable]': 'parentScrollable' },
+  host: { '[class.core-tabs-parent-scrollable]': 'parentScrollable', '[class.core-tabs-beside]': 'allOpen()' },
 })
 export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   /** The tab to start with, counting those without a label too. */
@@ -37,6 +40,10 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   @Input({ transform: flag }) hideUntil: Flag = true;
   /** The tabs scroll with the page instead of each on its own. */
   @Input({ transform: flag }) parentScrollable: Flag = false;
+
+  /** Where there is room, all tabs are open, each below its label. */
+  @Input({ transform: flag }) beside: Flag = false;
+  readonly allOpen = signal(false);
 
   @Output() readonly tabChange = new EventEmitter<CoreTabComponent>();
 
@@ -49,7 +56,10 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly tabList = signal<CoreTabComponent[]>([]);
   private readonly selectedTab = signal<CoreTabComponent | undefined>(undefined);
-  private readonly resizes = new ResizeObserver(() => this.updateArrows());
+  private readonly resizes = new ResizeObserver(() => {
+    this.allOpen.set(!!this.beside && this.element.clientWidth >= BESIDE_FROM);
+    this.updateArrows();
+  });
   private ready = false;
 
   get tabs(): CoreTabComponent[] {

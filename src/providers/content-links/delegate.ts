@@ -71,17 +71,23 @@ export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandl
     return actions.flat();
   }
 
+  /** Whether a feature may open such an address of another site. What that account can do shows once it is open. */
+  mayKnow(url: string, siteUrl: string): boolean {
+    const path = pathOn(siteUrl, url);
+
+    return this.getRegisteredHandlers().some(({ pattern }) => pattern.test(path));
+  }
+
   private takeApart(url: string): CoreContentLink | undefined {
     const site = this.sites.getCurrentSite();
     if (!site?.containsUrl(url)) {
       return undefined;
     }
-    const { pathname, searchParams } = new URL(url);
 
-    return {
-      url,
-      path: pathname.slice(new URL(`${site.getURL()}/`).pathname.length - 1),
-      params: Object.fromEntries(searchParams),
-    };
+    return { url, path: pathOn(site.getURL(), url), params: Object.fromEntries(new URL(url).searchParams) };
   }
+}
+
+function pathOn(siteUrl: string, url: string): string {
+  return new URL(url).pathname.slice(new URL(`${siteUrl}/`).pathname.length - 1);
 }

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { siteContainsUrl } from '@classes/site';
+import { comparableUrl, siteContainsUrl } from '@classes/site';
 
 import { CoreEventsProvider } from '../events';
 import type { CoreNavController } from '../nav/nav-controller';
@@ -32,7 +32,7 @@ export class CoreContentLinksHelperProvider {
 
       return true;
     }
-    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.getAccountsFor(url)).length) {
+    if (this.sites.getCurrentSite()?.containsUrl(url) || !(await this.canOpenElsewhere(url))) {
       return false;
     }
     // The user has an account there, and decides whether to leave this one for it.
@@ -57,6 +57,16 @@ export class CoreContentLinksHelperProvider {
   /** The stored accounts on the site of an address. */
   async getAccountsFor(url: string): Promise<CoreStoredSiteRecord[]> {
     return (await this.sites.getSortedSites()).filter(({ siteUrl }) => siteContainsUrl(siteUrl, url));
+  }
+
+  /** Leaving the account for a page that only a browser can show would help nobody. */
+  private async canOpenElsewhere(url: string): Promise<boolean> {
+    const [account] = await this.getAccountsFor(url);
+
+    return (
+      !!account &&
+      (comparableUrl(account.siteUrl) === comparableUrl(url) || this.delegate.mayKnow(url, account.siteUrl))
+    );
   }
 
   /** Opens a page inside the current site, on the given stack or beside the tabs of the main menu. */

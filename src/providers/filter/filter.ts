@@ -32,6 +32,16 @@ export class CoreFilterProvider {
     return options.clean ? this.toPlainText(result, options.singleLine) : result;
   }
 
+  /**
+   * The name of a site as plain text in the current language. It stands in lists of accounts, where no site is open that
+   * could say which filters are on.
+   */
+  async formatSiteName(name: string | null | undefined): Promise<string> {
+    const handler = this.delegate.getHandler('multilang');
+
+    return this.toPlainText((await handler?.filter?.(name ?? '', {})) ?? name ?? '', true);
+  }
+
   private toPlainText(html: string, singleLine = false): string {
     const text = this.textUtils.decodeHTMLEntities(this.textUtils.cleanTags(html));
 

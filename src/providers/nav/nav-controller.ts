@@ -4,6 +4,7 @@ import { Subject } from 'rxjs';
 import { CoreHistoryProvider, type CoreHistoryStep } from './history';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
+import { isCovered } from './screen-lock';
 import { CorePageTransition, type CoreTransitionOptions, canAnimate, nextFrame } from './transitions';
 
 export interface CoreNavOptions extends CoreTransitionOptions {
@@ -332,7 +333,7 @@ async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<voi
     await nextFrame();
   }
   const focused = document.activeElement;
-  if (!focused || focused === document.body || focused.closest('[inert]')) {
+  if (!isCovered(page.element) && (!focused || focused === document.body || focused.closest('[inert]'))) {
     target?.focus({ preventScroll: true });
   }
 }

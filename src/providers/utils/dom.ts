@@ -170,9 +170,13 @@ export class CoreDomUtilsProvider {
     return { dismiss: this.dialogs.wait(text && !translate ? text : this.translate.instant(text || 'core.loading')) };
   }
 
-  /** The displayable text of an error, or nothing when it has none. */
-  getErrorMessage(error: unknown): string | undefined {
-    return this.errorTexts.textOf(error);
+  /**
+   * The displayable text of an error, or nothing when it has none.
+   *
+   * @param asMarkup For `core-format-text`, which shows what a site has formatted.
+   */
+  getErrorMessage(error: unknown, asMarkup = false): string | undefined {
+    return asMarkup ? this.errorTexts.markupOf(error) : this.errorTexts.textOf(error);
   }
 
   scrollToTop(content: ContentArea): void {

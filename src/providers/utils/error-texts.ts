@@ -23,8 +23,13 @@ export class CoreErrorTexts {
   private readonly translate = inject(CoreTranslateProvider);
 
   textOf(error: unknown): string | undefined {
+    return toPlainText(this.markupOf(error) ?? '') || undefined;
+  }
+
+  /** With the links and the emphasis that a site has written. */
+  markupOf(error: unknown): string | undefined {
     if (typeof error === 'string') {
-      return toPlainText(error) || undefined;
+      return error || undefined;
     }
     if (!error || typeof error !== 'object' || error instanceof CoreCanceledError) {
       return undefined;
@@ -41,6 +46,6 @@ export class CoreErrorTexts {
     }
     const isTechnical = PROGRAMMING_ERRORS.some((type) => error instanceof type) || DEVICE_ERROR.test(String(message));
 
-    return !isTechnical && typeof message === 'string' ? toPlainText(message) || undefined : undefined;
+    return !isTechnical && typeof message === 'string' ? message || undefined : undefined;
   }
 }

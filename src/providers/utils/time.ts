@@ -97,7 +97,9 @@ export class CoreTimeUtilsProvider {
 
   /** A format for a picker, which knows neither literals nor the formats that depend on the language. */
   fixFormatForDatetime(format: string): string {
-    return (format ?? '').replace(/LTS|LT|L{1,4}/g, (name) => PLAIN_FORMATS[name]).replace(/[[\]]/g, '');
+    return (format ?? '')
+      .replace(/\[([^\]]*)\]|LTS|LT|L{1,4}/g, (name, literal?: string) => literal ?? PLAIN_FORMATS[name])
+      .replace(/[[\]]/g, '');
   }
 
   /** @param time In milliseconds; now when there is none. */

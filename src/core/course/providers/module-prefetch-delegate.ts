@@ -497,7 +497,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
 
     return [
-      this.translate.instant('core.course.downloadfailed', { count: failed.length, total }),
+      this.translate.instant(failed.length < total ? 'core.course.downloadfailed' : 'core.course.downloadfailedall', {
+        count: failed.length,
+        total,
+      }),
       ...Array.from(byReason, ([reason, names]) => {
         const rest = names.length - MAX_NAMED;
 

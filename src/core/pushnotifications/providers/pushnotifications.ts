@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
 
@@ -6,6 +6,7 @@ import type { CoreSite } from '@classes/site';
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { intoZone } from '@platform/zone';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
@@ -36,6 +37,7 @@ export class CorePushNotificationsProvider {
   private readonly push = inject(Push);
   private readonly sites = inject(CoreSitesProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
+  private readonly zone = inject(NgZone);
 
   private readonly db = this.app.getDB();
   private readonly ready = this.db.createTableFromSchema(COUNTERS_TABLE);
@@ -96,11 +98,17 @@ export class CorePushNotificationsProvider {
       android: { clearBadge: false },
       ios: { alert: true, badge: true, sound: true },
     });
-    this.pushObject.on('registration').subscribe(({ registrationId }) => {
-      this.pushId = registrationId;
-      void this.register(this.sites.getCurrentSiteId());
-    });
-    this.pushObject.on('notification').subscribe((event) => void this.received(event));
+    this.pushObject
+      .on('registration')
+      .pipe(intoZone(this.zone))
+      .subscribe(({ registrationId }) => {
+        this.pushId = registrationId;
+        void this.register(this.sites.getCurrentSiteId());
+      });
+    this.pushObject
+      .on('notification')
+      .pipe(intoZone(this.zone))
+      .subscribe((event) => void this.received(event));
     this.pushObject.on('error').subscribe((error) => this.logger.warn("The device can't be registered", error.message));
   }
 

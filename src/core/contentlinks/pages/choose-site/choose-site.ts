@@ -13,6 +13,7 @@ import { CoreLoginHelperProvider } from '@core/login/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
@@ -43,13 +44,17 @@ export class CoreContentLinksChooseSitePage implements OnInit {
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filter = inject(CoreFilterProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
   private readonly sitesProvider = inject(CoreSitesProvider);
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.contentLinks.getAccountsFor(this.url);
+      const sites = await this.contentLinks.getAccountsFor(this.url);
+      this.sites = await Promise.all(
+        sites.map(async (site) => ({ ...site, siteName: await this.filter.formatSiteName(site.siteName) })),
+      );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);
     }

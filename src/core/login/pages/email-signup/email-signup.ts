@@ -232,6 +232,7 @@ export class CoreLoginEmailSignupPage implements OnInit {
       };
       const { success, warnings } = await this.ws.callAjax('auth_email_signup_user', params, { siteUrl: this.siteUrl });
 
+      loading.dismiss();
       if (success) {
         this.domUtils.showAlert(
           this.translate.instant('core.success'),

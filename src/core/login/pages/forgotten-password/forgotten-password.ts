@@ -67,6 +67,7 @@ export class CoreLoginForgottenPasswordPage {
         isMail ? value : '',
       );
 
+      loading.dismiss();
       if (status === 'dataerror') {
         this.showError(isMail, warnings);
       } else if (FAILURES.includes(status)) {

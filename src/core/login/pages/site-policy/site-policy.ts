@@ -37,7 +37,8 @@ const DOCUMENTS = /\.(pdf|docx?|odt|rtf|pages|epub)([?#]|$)/i;
   templateUrl: 'site-policy.html',
   styles: `
     .core-policy-document {
-      height: 55vh;
+      /* Only the document scrolls, also where the page is a window. */
+      height: min(55vh, 22rem);
       overflow: hidden;
       border: 1px solid var(--line);
       border-radius: var(--radius-l);

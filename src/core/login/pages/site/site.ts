@@ -102,7 +102,10 @@ export class CoreLoginSitePage {
   }
 
   showLoginIssue(siteUrl: string, error: unknown): void {
-    void this.navigator.openModal('CoreLoginSiteErrorPage', { siteUrl, issue: this.domUtils.getErrorMessage(error) });
+    void this.navigator.openModal('CoreLoginSiteErrorPage', {
+      siteUrl,
+      issue: this.domUtils.getErrorMessage(error, true),
+    });
   }
 
   private async openDemoSite({ url, username, password }: CoreDemoSite): Promise<void> {

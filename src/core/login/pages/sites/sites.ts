@@ -12,6 +12,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
@@ -47,6 +48,7 @@ export class CoreLoginSitesPage implements OnInit {
   loaded = false;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filter = inject(CoreFilterProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoginSitesPage');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
@@ -56,7 +58,10 @@ export class CoreLoginSitesPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     try {
-      this.sites = await this.sitesProvider.getSortedSites();
+      const sites = await this.sitesProvider.getSortedSites();
+      this.sites = await Promise.all(
+        sites.map(async (site) => ({ ...site, siteName: await this.filter.formatSiteName(site.siteName) })),
+      );
       this.sites.forEach(
         async (site) => (site.badge = await this.pushNotifications.getSiteCounter(site.id).catch(() => undefined)),
       );
@@ -93,6 +98,8 @@ export class CoreLoginSitesPage implements OnInit {
           fullname: site.fullName,
           sitename: site.siteName || site.siteUrl,
         }),
+        undefined,
+        this.translate.instant('core.delete'),
       );
       await this.sitesProvider.deleteSite(site.id);
       this.sites = this.sites.filter((other) => other !== site);
