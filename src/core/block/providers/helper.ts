@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreBlockRecord } from '../server';
@@ -10,20 +11,15 @@ export class CoreBlockHelperProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** A site without this function has no blocks to give. */
-  async getBlocksOfCourse(courseId: number): Promise<CoreBlockRecord[]> {
+  async getBlocksOfCourse(courseId: number, preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite();
 
     return site.wsAvailable('core_block_get_course_blocks')
-      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) }))
-          .blocks
+      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, preSets)).blocks
       : [];
   }
 
   async invalidateBlocksOfCourse(courseId: number): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(blocksKey(courseId));
+    await (await this.sites.getSite()).invalidate('core_block_get_course_blocks', { courseid: courseId });
   }
-}
-
-function blocksKey(courseId: number): string {
-  return `CoreBlock:course:${courseId}`;
 }

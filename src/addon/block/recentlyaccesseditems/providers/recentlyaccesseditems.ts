@@ -6,8 +6,6 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 
-const CACHE_KEY = 'AddonBlockRecentlyAccessedItems';
-
 @Injectable({ providedIn: 'root' })
 export class AddonBlockRecentlyAccessedItemsProvider {
   private readonly modules = inject(CoreCourseModuleDelegate);
@@ -16,12 +14,12 @@ export class AddonBlockRecentlyAccessedItemsProvider {
   /** The activities that the user opened last. */
   async getRecentItems(preSets: CoreSiteWSPreSets = {}): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
     const site = await this.sites.getSite();
-    const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY, ...preSets });
+    const { items } = await site.read('core_course_get_recent_items', {}, preSets);
 
     return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
   }
 
   async invalidateRecentItems(): Promise<void> {
-    await (await this.sites.getSite()).invalidateWsCacheForKey(CACHE_KEY);
+    await (await this.sites.getSite()).invalidate('core_course_get_recent_items');
   }
 }
