@@ -8,8 +8,7 @@ import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
-import type { OfflineRow } from '@providers/offline/rows';
-import { OFFLINE_TABLE } from '@providers/offline/table';
+import { OFFLINE_TABLE, type OfflineRow } from '@providers/offline/table';
 import { CoreSitesProvider } from '@providers/sites';
 import type { PracticeCall, PracticeSite } from '@site/server';
 

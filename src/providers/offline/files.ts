@@ -39,10 +39,15 @@ export class CoreOfflineFiles {
     return copies;
   }
 
-  /** Deletes what none of the texts names. */
-  async tidy(siteId: string, used: string[]): Promise<void> {
+  /** Deletes what none of the texts names. Most work has no files, and then they are not even asked for. */
+  async tidy(siteId: string, getTexts: () => Promise<string[]>): Promise<void> {
     const folders = await this.file.getDirectoryContents(folderOf(siteId)).catch(() => []);
-    const names = [...used, ...this.uses].join();
+    if (!folders.length) {
+      return;
+    }
+    // What is being stored at this moment may miss in the texts, and be no use any more once they are there.
+    const uses = [...this.uses];
+    const names = [...uses, ...(await getTexts()), ...this.uses].join();
     await Promise.all(
       folders
         .filter(({ name }) => !names.includes(name))

@@ -12,6 +12,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
+import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
 import { CoreSyncBaseProvider } from './sync-base';
@@ -248,5 +249,23 @@ describe('offline work', () => {
 
     await offline.remove(item);
     expect(await file.getDirectoryContents(`offline/${siteId}`)).toEqual([]);
+  });
+
+  test('tidying up spares the files of work that is stored at that moment', async () => {
+    const files = services.get(CoreOfflineFiles);
+    const chosen = await services.get(CoreFileProvider).writeFile('tmp/notes.txt', 'My notes');
+    let finish!: () => void;
+    const stored = new Promise<void>((resolve) => (finish = resolve));
+    let tidying!: Promise<void>;
+    await files.whileUsed('version', async () => {
+      await files.copy([chosen], siteId, 'version');
+      await new Promise<void>((resolve) => {
+        // What it has read of the stored work is too old to name them.
+        tidying = files.tidy(siteId, () => (resolve(), stored.then(() => [])));
+      });
+    });
+    finish();
+    await tidying;
+    expect(await services.get(CoreFileProvider).getDirectoryContents(`offline/${siteId}`)).toHaveLength(1);
   });
 });

@@ -15,8 +15,9 @@ import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type OfflineRow, OfflineRows, type OfflineWork } from './rows';
+import { OfflineRows, type OfflineWork } from './rows';
 import type { CoreSyncBaseProvider } from './sync-base';
+import type { OfflineRow } from './table';
 
 /** Work of the user that the site doesn't have yet. */
 export interface CoreOfflineItem<Work = any> {
@@ -476,11 +477,7 @@ export class CoreOfflineQueue {
   }
 
   private async tidyFiles(siteId: string): Promise<void> {
-    const rows = await (await this.rowsOf(siteId)).get({});
-    await this.files.tidy(
-      siteId,
-      rows.map(({ files }) => files),
-    );
+    await this.files.tidy(siteId, async () => (await this.rowsOf(siteId)).getFiles());
   }
 
   private async rowsOf(siteId: string): Promise<OfflineRows> {

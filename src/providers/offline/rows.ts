@@ -1,25 +1,6 @@
 import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 
-import { OFFLINE_TABLE } from './table';
-
-export interface OfflineRow {
-  id: number;
-  component: string;
-  syncid: string;
-  key: string | null;
-  work: string;
-  files: string;
-  time: number;
-  callid: string;
-  tried: number;
-  former: string;
-  earlier: string | null;
-  parent: number | null;
-  parentanswer: string | null;
-  problem: string | null;
-  refused: number;
-  removed: number;
-}
+import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What the user decides of a row. The rest is the queue's. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid'> &
@@ -40,6 +21,15 @@ export class OfflineRows {
   /** In the order in which the work was begun. */
   get(conditions: Partial<OfflineRow>): Promise<OfflineRow[]> {
     return this.db.getRecords<OfflineRow>(TABLE, conditions, 'id');
+  }
+
+  /** The lists of files of all work. */
+  async getFiles(): Promise<string[]> {
+    const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
+      `SELECT files FROM ${TABLE} WHERE files != '[]'`,
+    );
+
+    return rows.map(({ files }) => files);
   }
 
   /** What has anything to be sent, whatever has waited longest first. */
@@ -103,7 +93,8 @@ export class OfflineRows {
   }
 
   /**
-   * The user takes it back. What may have reached the site stays, out of sight, until it was taken back there too.
+   * The user takes it back. What may have reached the site stays, out of sight, until it was taken back there too. When
+   * the application ends between the two steps, the next sending does the second.
    *
    * @param orphaned The problem of what was to come after it.
    * @returns False when there is no such row any more.
