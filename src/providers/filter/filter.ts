@@ -42,6 +42,13 @@ export class CoreFilterProvider {
     return this.toPlainText((await handler?.filter?.(name ?? '', {})) ?? name ?? '', true);
   }
 
+  /** The same accounts with such names. */
+  formatSiteNames<T extends { siteName: string }>(accounts: T[]): Promise<T[]> {
+    return Promise.all(
+      accounts.map(async (account) => ({ ...account, siteName: await this.formatSiteName(account.siteName) })),
+    );
+  }
+
   private toPlainText(html: string, singleLine = false): string {
     const text = this.textUtils.decodeHTMLEntities(this.textUtils.cleanTags(html));
 

@@ -1,16 +1,14 @@
 const OVERLAYS = ['Modal', 'Popover', 'Alert', 'ActionSheet', 'Loading'];
-const OPEN = 'ion-modal, ion-popover, ion-alert, ion-action-sheet, ion-loading';
-
+/** They want an answer of the user. */
 const ANSWERED = 'ion-modal, ion-popover, ion-alert, ion-action-sheet';
+const ALL = `${ANSWERED}, ion-loading`;
 
 /**
  * Whether something lies over an element that wants an answer first. An element that takes the focus behind it would send
  * the focus to a button there, and the next press of the enter key with it.
  */
 export function isCovered(element: HTMLElement): boolean {
-  return [...document.querySelectorAll(ANSWERED)].some(
-    (overlay) => !overlay.classList.contains('overlay-hidden') && !overlay.contains(element),
-  );
+  return findOpen(ANSWERED).some((overlay) => !overlay.contains(element));
 }
 
 /**
@@ -19,14 +17,15 @@ export function isCovered(element: HTMLElement): boolean {
  */
 export function unlockScreenBehindOverlays(): void {
   const unlock = ({ target }: Event): void => {
-    const open = [...document.querySelectorAll(OPEN)].some(
-      (overlay) => overlay !== target && !overlay.classList.contains('overlay-hidden'),
-    );
-    if (!open) {
+    if (findOpen(ALL).every((overlay) => overlay === target)) {
       document.querySelector('#ion-view-container-root')?.removeAttribute('aria-hidden');
       document.body.classList.remove('backdrop-no-scroll');
     }
   };
 
   OVERLAYS.forEach((name) => document.addEventListener(`ion${name}DidDismiss`, unlock));
+}
+
+function findOpen(overlays: string): Element[] {
+  return [...document.querySelectorAll(overlays)].filter(({ classList }) => !classList.contains('overlay-hidden'));
 }

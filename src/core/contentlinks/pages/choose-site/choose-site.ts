@@ -57,10 +57,7 @@ export class CoreContentLinksChooseSitePage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     try {
-      const sites = await this.contentLinks.getAccountsFor(this.url);
-      this.sites = await Promise.all(
-        sites.map(async (site) => ({ ...site, siteName: await this.filter.formatSiteName(site.siteName) })),
-      );
+      this.sites = await this.filter.formatSiteNames(await this.contentLinks.getAccountsFor(this.url));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);
     }

@@ -64,10 +64,7 @@ export class CoreLoginSitesPage implements OnInit {
 
   async ngOnInit(): Promise<void> {
     try {
-      const sites = await this.sitesProvider.getSortedSites();
-      this.sites = await Promise.all(
-        sites.map(async (site) => ({ ...site, siteName: await this.filter.formatSiteName(site.siteName) })),
-      );
+      this.sites = await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
       this.sites.forEach(
         async (site) => (site.badge = await this.pushNotifications.getSiteCounter(site.id).catch(() => undefined)),
       );
