@@ -7,7 +7,7 @@ import { PracticeSite } from '@site/server';
 
 import { GALLERY, WWW } from '../../tools/files';
 import { serveApplication } from '../../tools/serve';
-import { TestBrowser, signInByHand } from './sessions';
+import { MAIN_MENU, TestBrowser, signInByHand } from './sessions';
 
 interface EndToEnd {
   /** Whose own content the practice site has (`PracticeOptions.content`): that of the feature which the test belongs to. */
@@ -114,7 +114,7 @@ export const test = base.extend<EndToEnd, Worker>({
   signIn: async ({ app, site, address, browserOfTests }, use) =>
     use(async (username = 'mina') => {
       await browserOfTests.openSignedIn(app, address, site, username);
-      await expect(app.locator('page-core-mainmenu [role=tab]').last()).toBeVisible();
+      await expect(app.locator(MAIN_MENU).last()).toBeVisible();
     }),
 
   openCourse: async ({ app, signIn }, use) =>

@@ -12,6 +12,8 @@ interface StoredAccount {
 }
 
 const KEY_STORES = ['tokens', 'privateTokens', 'fileKeys'] as const;
+/** The tabs of the main menu, which are there before anything in them has loaded. */
+export const MAIN_MENU = 'page-core-mainmenu .tab-button';
 /** What the application asks a site while a user signs in. Nothing else is answered then, so nothing else is stored. */
 const SIGNING_IN = [
   'tool_mobile_get_public_config',
@@ -48,6 +50,11 @@ export class TestBrowser {
   /** Leaves nothing of a test to the next one. */
   async tidy(): Promise<void> {
     const context = this.context!;
+    const [page] = context.pages();
+    if (page) {
+      // Files of the site would come from there, and a test that holds them back would wait for nothing.
+      await (await context.newCDPSession(page)).send('Network.clearBrowserCache');
+    }
     await Promise.all(context.pages().map((page) => page.close()));
     await context.setOffline(false);
     await context.unrouteAll({ behavior: 'ignoreErrors' });
@@ -126,7 +133,7 @@ export async function signInByHand(page: Page, site: PracticeSite, username: str
   await page.getByPlaceholder('Password').fill(site.world.getUser(username)!.password);
   await page.getByRole('button', { name: 'Log in' }).click();
   // The site may ask for something over the main menu, which hides the menu's roles.
-  await page.locator('page-core-mainmenu [role=tab]').last().waitFor();
+  await page.locator(MAIN_MENU).last().waitFor();
 }
 
 /** Runs in the browser. */

@@ -43,6 +43,8 @@ test('a section and the whole course are downloaded with their progress, used of
   await app.goBack();
 
   await choose(/^Remove downloads/);
+  // The question takes no taps before the menu has gone.
+  await expect(app.getByRole('menu')).toHaveCount(0);
   await app.getByRole('button', { name: 'Delete' }).click();
   await expect(course.getByText('On this device')).toHaveCount(0);
 });

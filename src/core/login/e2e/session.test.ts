@@ -81,6 +81,7 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     const content = site.functionNames.filter((name) => !/^(core_auth|core_site|tool_mobile)_/.test(name));
     const answers = content.map((name) => site.hold(name));
     await signIn();
+    await expect.poll(() => site.calls.some((name) => content.includes(name))).toBe(true);
     await app.getByRole('tab', { name: 'More' }).click();
     await app.getByText('Switch account').click();
 
