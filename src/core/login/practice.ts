@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
-import type { CoreUserProfileFieldData } from '@core/user/providers/profile-field-delegate';
+import type { CoreUserProfileFieldData, CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
 import { type PracticeSite, readBody } from '@site/server';
 import type { PracticeUser } from '@site/world';
@@ -32,6 +32,42 @@ const COUNTRIES = [
   { code: 'LB', name: 'Lebanon' },
   { code: 'NG', name: 'Nigeria' },
   { code: 'SE', name: 'Sweden' },
+];
+
+/** Fields that the school has added to the profiles of its users. */
+export const PROFILE_FIELDS: CoreUserProfileFieldRecord[] = [
+  {
+    datatype: 'text',
+    shortname: 'studentnumber',
+    name: 'Student number',
+    categoryname: 'School',
+    required: 1,
+    maxlength: 8,
+  },
+  {
+    datatype: 'menu',
+    shortname: 'house',
+    name: 'House',
+    categoryname: 'School',
+    options: ['Amber', 'Birch', 'Cliff'],
+  },
+  {
+    datatype: 'datetime',
+    shortname: 'birthday',
+    name: 'Birthday',
+    categoryname: 'You',
+    startyear: 1920,
+    endyear: 2026,
+  },
+  {
+    datatype: 'checkbox',
+    shortname: 'news',
+    name: 'Send me the newsletter',
+    categoryname: 'You',
+    defaultdata: '1',
+  },
+  { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
+  { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
 ];
 
 export function escape(text: string): string {
@@ -158,40 +194,7 @@ export default definePractice({
       defaultcity: '',
       country: 'SE',
       countries: COUNTRIES,
-      profilefields: [
-        {
-          datatype: 'text',
-          shortname: 'studentnumber',
-          name: 'Student number',
-          categoryname: 'School',
-          required: 1,
-          maxlength: 8,
-        },
-        {
-          datatype: 'menu',
-          shortname: 'house',
-          name: 'House',
-          categoryname: 'School',
-          options: ['Amber', 'Birch', 'Cliff'],
-        },
-        {
-          datatype: 'datetime',
-          shortname: 'birthday',
-          name: 'Birthday',
-          categoryname: 'You',
-          startyear: 1920,
-          endyear: 2026,
-        },
-        {
-          datatype: 'checkbox',
-          shortname: 'news',
-          name: 'Send me the newsletter',
-          categoryname: 'You',
-          defaultdata: '1',
-        },
-        { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
-        { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
-      ],
+      profilefields: PROFILE_FIELDS,
       agedigitalconsentverification: true,
       supportname: `Office of ${world.siteName}`,
       supportemail: 'office@example.org',
