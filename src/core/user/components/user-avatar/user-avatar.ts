@@ -12,6 +12,7 @@ import {
 
 import { type Flag, flag, flagOn } from '@classes/flag';
 import { CoreEventsProvider } from '@providers/events';
+import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreUserProvider } from '../../providers/user';
@@ -65,6 +66,7 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
     },
     this.siteId,
   );
+  private readonly canOpen = inject(CorePagesProvider).has('CoreUserProfilePage');
   private picture?: ComponentRef<CoreUserPictureComponent>;
 
   private get shownUserId(): number {
@@ -92,7 +94,7 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
     const inputs: Partial<CoreUserPictureComponent> = {
       address: this.profileUrl || user?.profileimageurl || user?.userpictureurl || user?.profileimageurlsmall || '',
       name: this.fullname || user?.fullname || user?.userfullname || '',
-      userId: linkProfile ? this.shownUserId : 0,
+      userId: linkProfile && this.canOpen ? this.shownUserId : 0,
       courseId: Number(courseId) || undefined,
       isOnline: !!this.checkOnline && isOnline(user),
       extraIcon: extraIcon ?? '',
