@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
+import { hashText } from '@classes/hash';
 import type { CoreUserProfileFieldData } from '@core/user/providers/profile-field-delegate';
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
 import { type PracticeSite, readBody } from '@site/server';
@@ -17,7 +18,7 @@ declare module '@site/world' {
 /** A login that has ended on a page of the site and waits to be redeemed. */
 interface Ticket {
   user: PracticeUser;
-  proof: string;
+  proofHash: string;
   expires: number;
 }
 
@@ -76,8 +77,8 @@ async function launch(
   { site, world }: PracticeContext,
   url: URL,
 ): Promise<void> {
-  const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
-  if (!passport || !proof || !isAllowed(returnurl)) {
+  const { passport = '', proofhash: proofHash = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
+  if (!passport || !proofHash || !isAllowed(returnurl)) {
     response.writeHead(400, { 'Content-Type': 'text/plain' }).end('This address does not lead into the application.');
 
     return;
@@ -87,7 +88,7 @@ async function launch(
   const user = world.getUser(form.get('username') ?? '');
   if (user && !user.suspended && user.password === form.get('password')) {
     const code = randomBytes(16).toString('hex');
-    tickets.set(code, { user, proof, expires: Date.now() + TICKET_LIFETIME });
+    tickets.set(code, { user, proofHash, expires: Date.now() + TICKET_LIFETIME });
     response
       .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
       .end();
@@ -113,10 +114,10 @@ export default definePractice({
     'auth_email_signup_user',
   ],
   functions: {
-    core_auth_redeem_login: ({ code, proof }, { site }) => {
+    core_auth_redeem_login: async ({ code, proof }, { site }) => {
       const ticket = tickets.get(code);
       tickets.delete(code);
-      if (!ticket || ticket.proof !== proof || ticket.expires < Date.now()) {
+      if (!ticket || ticket.proofHash !== (await hashText(proof)) || ticket.expires < Date.now()) {
         throw new PracticeError('invalidlogin', 'This login is not valid any more. Log in again.');
       }
 

@@ -125,13 +125,19 @@ export class CoreCoursesProvider {
   }
 
   /** @param page Counted from 0. */
-  async search(text: string, page = 0, siteId?: string): Promise<CoreCoursesSearchResult> {
+  async search(
+    text: string,
+    page = 0,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+    perPage = CoreCoursesProvider.SEARCH_PER_PAGE,
+  ): Promise<CoreCoursesSearchResult> {
     const site = await this.sites.getSite(siteId);
-    const { courses, total } = await site.read('core_courses_search_courses', {
-      text,
-      page,
-      perpage: CoreCoursesProvider.SEARCH_PER_PAGE,
-    });
+    const { courses, total } = await site.read(
+      'core_courses_search_courses',
+      { text, page, perpage: perPage },
+      preSets,
+    );
 
     return { courses: courses.map(withImage), total };
   }
