@@ -3,14 +3,8 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError, CoreFileErrorCode } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import {
-  CoreSite,
-  type CoreSiteValues,
-  WS_CACHE_TABLE,
-  comparableUrl,
-  compareVersions,
-  siteNameOf,
-} from '@classes/site';
+import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
+import { WS_CACHE_TABLE } from '@classes/site-cache';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
