@@ -6,7 +6,7 @@ import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreWSError, SESSION_ERRORS } from './errors';
+import { CoreWSError, SESSION_ERRORS, isRefusal } from './errors';
 import type { CoreParams } from './params';
 import type {
   CoreSiteConfigRecord,
@@ -34,9 +34,15 @@ export interface CoreSiteWSPreSets {
   onNewer?: () => void;
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
+  /** A refusal of the site is an answer too, so no old one stands in for it. */
+  heedsRefusal?: boolean;
+  /** Called when the answer is a stored one. */
+  onStored?: () => void;
   timeout?: number;
   /** The site carries out what comes under one id once, however often it is sent. */
   callid?: string;
+  /** Further parameters, such as a password, which don't stand beside the stored answer. */
+  unstored?: object;
 }
 
 export interface CoreSiteValues {
@@ -244,6 +250,7 @@ export class CoreSite {
     }
     const cached = await this.cachedAnswer(id, !preSets.acceptStale);
     if (cached) {
+      preSets.onStored?.();
       if (preSets.onNewer && !cached.isCurrent) {
         void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
       }
@@ -412,14 +419,18 @@ export class CoreSite {
     this.calls.add(call);
 
     try {
-      answer = await this.services.ws.callByName(this.siteUrl, token, name, data, preSets.timeout, preSets.callid);
+      const params = { ...data, ...preSets.unstored };
+      answer = await this.services.ws.callByName(this.siteUrl, token, name, params, preSets.timeout, preSets.callid);
       if (saves) {
         this.overtakeOlder(call);
       }
     } catch (error) {
       this.treatSessionError(error, token);
-      const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
+      const isHeeded = preSets.heedsRefusal && isRefusal(error);
+      const cached = isOn(preSets.emergencyCache) && !isHeeded && id && (await this.cachedAnswer(id, false));
       if (cached) {
+        preSets.onStored?.();
+
         return cached.data;
       }
       throw error;
