@@ -25,6 +25,7 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
@@ -56,5 +57,6 @@ export const FEATURES = [
   AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
+  CoreUserModule,
   CoreViewerModule,
 ];

@@ -1,15 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreFileErrorCode } from '@classes/errors';
+import { hashText } from '@classes/hash';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import {
-  CoreSite,
-  type CoreSiteValues,
-  WS_CACHE_TABLE,
-  comparableUrl,
-  compareVersions,
-  siteNameOf,
-} from '@classes/site';
+import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
+import { WS_CACHE_TABLE } from '@classes/site-cache';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -251,8 +246,17 @@ export class CoreSitesProvider {
     return { siteUrl, token, privateToken: privatetoken };
   }
 
-  /** Stores an account and opens its session. */
-  async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
+  /**
+   * Stores an account and opens its session.
+   *
+   * @param mayOpen Rejects to leave everything as it is.
+   */
+  async newSite(
+    siteUrl: string,
+    token: string,
+    privateToken?: string,
+    mayOpen?: (siteId: string, info: CoreSiteInfoRecord) => Promise<void>,
+  ): Promise<string> {
     const [info, offeredConfig] = await Promise.all([
       this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
       // Without it the account works, and it is fetched again with the site's information.
@@ -261,6 +265,7 @@ export class CoreSitesProvider {
     this.checkInfo(info);
 
     const id = await this.createSiteId(siteUrl, info.username);
+    await mayOpen?.(id, info);
     const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config') ? offeredConfig : undefined;
     await this.addSite(id, siteUrl, token, info, privateToken, config);
     await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }));
@@ -420,10 +425,7 @@ export class CoreSitesProvider {
       return stored.id;
     }
 
-    const text = `${comparableUrl(siteUrl)}\n${username.toLowerCase()}`;
-    const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
-
-    return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
+    return (await hashText(`${comparableUrl(siteUrl)}\n${username.toLowerCase()}`)).slice(0, 32);
   }
 
   private checkInfo(info: CoreSiteInfoRecord): void {

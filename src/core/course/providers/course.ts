@@ -88,7 +88,7 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
-      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
+      site.read('core_course_get_contents', { courseid: courseId }, preSets),
       this.offline.getItems(courseId, site.getId()),
     ]);
     this.contentsRead.next({
@@ -116,7 +116,7 @@ export class CoreCourseProvider {
   }
 
   async invalidateSections(courseId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(sectionsKey(courseId));
+    await (await this.sites.getSite(siteId)).invalidate('core_course_get_contents', { courseid: courseId });
   }
 
   /** @param courseId Lets the module be found in its course when the site can't be reached. */
@@ -129,11 +129,7 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
 
     try {
-      const { module } = await site.read(
-        'core_course_get_module',
-        { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...preSets },
-      );
+      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, preSets);
 
       return { ...module };
     } catch (error) {
@@ -151,7 +147,7 @@ export class CoreCourseProvider {
   }
 
   async invalidateModule(moduleId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(moduleKey(moduleId));
+    await (await this.sites.getSite(siteId)).invalidate('core_course_get_module', { cmid: moduleId });
   }
 
   /**
@@ -182,13 +178,10 @@ export class CoreCourseProvider {
     instance: number,
     modname: string,
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    const { module } = await site.read(
-      'core_course_get_module_by_instance',
-      { modname, instance },
-      { cacheKey: `${CACHE_KEY}instance:${modname}:${instance}` },
-    );
+    const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
 
     return { ...module };
   }
@@ -373,20 +366,11 @@ export class CoreCourseProvider {
   }
 }
 
-const CACHE_KEY = 'CoreCourse:';
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
 
 function downloadKey(siteId: string, courseId: number): string {
   return `${siteId}:${courseId}`;
-}
-
-function sectionsKey(courseId: number): string {
-  return `${CACHE_KEY}sections:${courseId}`;
-}
-
-function moduleKey(moduleId: number): string {
-  return `${CACHE_KEY}module:${moduleId}`;
 }
 
 /** The site completes the activity by itself, and has not done so yet. */

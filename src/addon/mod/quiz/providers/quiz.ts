@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -25,6 +25,8 @@ import { AddonModQuizPreflightProvider } from './preflight';
 
 /** In milliseconds. Nobody in an exam can wait longer for a site that says nothing. */
 export const PATIENCE = 10000;
+/** What is stored of an attempt only stands in for a site that can't be reached. */
+const FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, heedsRefusal: true, timeout: PATIENCE };
 /** In seconds: so close to its end an attempt is not saved in between any more. */
 const NEARLY_OVER = 10;
 
@@ -60,7 +62,7 @@ export class AddonModQuizProvider {
   }
 
   async invalidateQuizData(courseId: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKey(`AddonModQuiz:quizzes:${courseId}`);
+    await (await this.site(siteId)).invalidate('mod_quiz_get_quizzes_by_courses', { courseids: [courseId] });
   }
 
   async getAccessInformation(
@@ -68,7 +70,7 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizAccessRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, ofQuiz(quizid, preSets));
+    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, preSets);
   }
 
   async getUserAttempts(
@@ -78,11 +80,11 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptRecord[]> {
     const site = await this.site(siteId);
 
-    return (await site.read('mod_quiz_get_user_attempts', { quizid }, ofQuiz(quizid, preSets))).attempts;
+    return (await site.read('mod_quiz_get_user_attempts', { quizid }, preSets)).attempts;
   }
 
   async getUserResult(quizid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<AddonModQuizResultRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_user_result', { quizid }, ofQuiz(quizid, preSets));
+    return (await this.site(siteId)).read('mod_quiz_get_user_result', { quizid }, preSets);
   }
 
   async getCombinedReviewOptions(
@@ -90,12 +92,18 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizCombinedReviewOptionsRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_combined_review_options', { quizid }, ofQuiz(quizid, preSets));
+    return (await this.site(siteId)).read('mod_quiz_get_combined_review_options', { quizid }, preSets);
   }
 
   /** What the site says of the quiz and this user: access, attempts, result and review options. */
-  async invalidateUserData(quizId: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKey(ofQuiz(quizId).cacheKey!);
+  async invalidateUserData(quizid: number, siteId?: string): Promise<void> {
+    const site = await this.site(siteId);
+    await Promise.all([
+      site.invalidate('mod_quiz_get_quiz_access_information', { quizid }),
+      site.invalidate('mod_quiz_get_user_attempts', { quizid }),
+      site.invalidate('mod_quiz_get_user_result', { quizid }),
+      site.invalidate('mod_quiz_get_combined_review_options', { quizid }),
+    ]);
   }
 
   async invalidateCombinedReviewOptionsForUser(quizId: number, siteId?: string): Promise<void> {
@@ -133,7 +141,7 @@ export class AddonModQuizProvider {
       'mod_quiz_get_attempt_data',
       { attemptid, page },
       {
-        ...fromSite(attemptid),
+        ...FROM_SITE,
         timeout,
         onStored: () => (isStored = true),
         // Without a connection nobody has to wait to learn that there is none.
@@ -148,7 +156,7 @@ export class AddonModQuizProvider {
   }
 
   async getAttemptSummary(attemptid: number, siteId?: string): Promise<AddonModQuizAttemptSummaryRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_attempt_summary', { attemptid }, fromSite(attemptid));
+    return (await this.site(siteId)).read('mod_quiz_get_attempt_summary', { attemptid }, FROM_SITE);
   }
 
   /** @param page -1 for all of them. */
@@ -160,15 +168,11 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptReviewRecord> {
     const site = await this.site(siteId);
 
-    return site.read(
-      'mod_quiz_get_attempt_review',
-      { attemptid, page },
-      { cacheKey: `AddonModQuiz:review:${attemptid}`, ...preSets },
-    );
+    return site.read('mod_quiz_get_attempt_review', { attemptid, page }, preSets);
   }
 
-  async invalidateAttemptReview(attemptId: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidateWsCacheForKey(`AddonModQuiz:review:${attemptId}`);
+  async invalidateAttemptReview(attemptid: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidate('mod_quiz_get_attempt_review', { attemptid });
   }
 
   /** Saves answers while the user goes on answering. What it resolves with is that of `processAttempt`. */
@@ -253,7 +257,7 @@ export class AddonModQuizProvider {
     const { quizzes } = await site.read(
       'mod_quiz_get_quizzes_by_courses',
       { courseids: [courseId] },
-      { cacheKey: `AddonModQuiz:quizzes:${courseId}`, updateFrequency: 3600000, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
     );
     const quiz = quizzes.find(isWanted);
     if (!quiz) {
@@ -266,12 +270,4 @@ export class AddonModQuizProvider {
   private site(siteId?: string): Promise<CoreSite> {
     return this.sites.getSite(siteId);
   }
-}
-
-function ofQuiz(quizId: number, preSets: CoreSiteWSPreSets = {}): CoreSiteWSPreSets {
-  return { cacheKey: `AddonModQuiz:user:${quizId}`, ...preSets };
-}
-
-function fromSite(attemptId: number): CoreSiteWSPreSets {
-  return { cacheKey: `AddonModQuiz:attempt:${attemptId}`, getFromCache: false, heedsRefusal: true, timeout: PATIENCE };
 }

@@ -11,6 +11,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { CoreSiteInfoRecord } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
@@ -34,6 +35,7 @@ declare module '@classes/pages' {
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonContent,
     IonHeader,
     IonItem,
