@@ -67,7 +67,7 @@ export function refreshAnswers(
 
 /** Whether two forms say the same of a question. An empty field and a missing one do. */
 export function isSameAnswer(first: CoreQuestionAnswers, second: CoreQuestionAnswers): boolean {
-  const isContent = (name: string): boolean => !/:\w+$/.test(name) && !name.endsWith('-seen');
+  const isContent = (name: string): boolean => !/:[a-z]+$/.test(name) && !name.endsWith('-seen');
 
   return [...new Set([...Object.keys(first), ...Object.keys(second)])]
     .filter(isContent)

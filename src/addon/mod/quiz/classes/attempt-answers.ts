@@ -86,7 +86,7 @@ export class AddonModQuizAttemptAnswers {
         const known = groupByQuestion(this.unsent).get(prefix) ?? saved;
         for (const name of Object.keys(known)) {
           // A field that isn't drawn yet says nothing.
-          if (!(name in answers) && !/:\w+$/.test(name) && !host.querySelector(`[name="${CSS.escape(name)}"]`)) {
+          if (!(name in answers) && !/:[a-z]+$/.test(name) && !host.querySelector(`[name="${CSS.escape(name)}"]`)) {
             answers[name] = known[name];
           }
         }

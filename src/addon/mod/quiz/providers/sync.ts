@@ -65,7 +65,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
 
   describe({ name, answers }: AddonModQuizWork): CoreOfflineDescription {
     const words = Object.entries(answers)
-      .filter(([field, value]) => !/:\w+$/.test(field) && /\p{L}/u.test(value))
+      .filter(([field, value]) => !/:[a-z]+$/.test(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
 
     return { name, text: words.join('\n\n') };
