@@ -16,7 +16,7 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { OfflineRows, type OfflineWork } from './rows';
-import type { CoreSyncBaseProvider } from './sync-base';
+import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
 /** Work of the user that the site doesn't have yet. */
@@ -138,11 +138,30 @@ export class CoreOfflineQueue {
     return found.map((row) => toItem(row, siteId));
   }
 
+  /** Everything of an account that the site doesn't have. */
+  async getAll(siteId: string): Promise<CoreOfflineItem[]> {
+    const rows = await (await this.rowsOf(siteId)).get({ removed: 0 });
+
+    return rows.map((row) => toItem(row, siteId));
+  }
+
+  /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
+  async describe({ component, siteId, work, problem }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+    if (problem?.name) {
+      return problem;
+    }
+
+    return (await (await this.features.getSync(component))?.describe(work, siteId)) ?? {};
+  }
+
   /** Sends again what the site did not take. */
   async retry({ siteId, localId }: CoreOfflineItem): Promise<any> {
     const rows = await this.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
+    if (row) {
+      this.changed(row, siteId);
+    }
 
     return row && this.deliver(siteId, row);
   }
