@@ -1,5 +1,5 @@
 import type { Injector } from '@angular/core';
-import { afterAll, afterEach, beforeAll, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
@@ -21,7 +21,7 @@ const COURSE = 2;
 
 type Read = (
   services: Injector,
-  page: { id: number; instance?: number },
+  page: { id: number; instance: number },
   siteId: string,
   preSets: CoreSiteWSPreSets,
 ) => Promise<unknown>;
