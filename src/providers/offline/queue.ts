@@ -414,11 +414,16 @@ export class CoreOfflineQueue {
             throw new Error('A piece of work changes one thing on the site');
           }
           call.isMade = true;
+          try {
+            const answer = await site.write(name, params, { callid });
+            call.answer = answer ?? null;
 
-          const answer = await site.write(name, params, { callid });
-          call.answer = answer ?? null;
-
-          return answer;
+            return answer;
+          } catch (error) {
+            // What the site refuses it hasn't done, so the feature may mend it.
+            call.isMade = !isRefusal(error);
+            throw error;
+          }
         },
       });
     } catch (error) {
