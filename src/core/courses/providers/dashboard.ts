@@ -17,8 +17,6 @@ export interface CoreDashboardBlockHost {
   doRefresh?(): Promise<unknown>;
 }
 
-const BLOCKS_KEY = 'CoreCoursesDashboard:blocks';
-
 /**
  * The user's dashboard. The features that show a site home and blocks name their components here when they are
  * constructed; without them the dashboard page shows the user's courses.
@@ -46,10 +44,10 @@ export class CoreCoursesDashboardProvider {
   async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, ...preSets })).blocks;
+    return (await site.read('core_courses_get_dashboard_blocks', {}, preSets)).blocks;
   }
 
   async invalidateDashboardBlocks(siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(BLOCKS_KEY);
+    await (await this.sites.getSite(siteId)).invalidate('core_courses_get_dashboard_blocks');
   }
 }

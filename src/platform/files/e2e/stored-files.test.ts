@@ -104,7 +104,7 @@ test('stored pages come with their styles, but no scripts, and stored sounds pla
 
 test('pictures that were seen are there without the site', async ({ app, site, signIn }) => {
   await signIn();
-  const picture = app.locator('core-external-content, img[core-external-content], .core-avatar img').first();
+  const picture = app.locator('page-core-mainmenu-more .core-user-avatar img');
   const open = async (): Promise<void> => {
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(picture).toBeVisible();
