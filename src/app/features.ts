@@ -11,6 +11,9 @@ import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
+import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
+import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -49,6 +52,9 @@ export const FEATURES = [
   CorePushNotificationsModule,
   AddonModLabelModule,
   AddonModPageModule,
+  AddonModQuizModule,
+  AddonQbehaviourModule,
+  AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
   CoreUserModule,

@@ -1,3 +1,4 @@
+import { isRefusal } from './errors';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
 
 /** How long an answer counts as current where the request doesn't say it, in milliseconds. */
@@ -19,6 +20,12 @@ export interface CoreSiteWSPreSets {
   onNewer?: () => void;
   /** An old answer is better than none. */
   emergencyCache?: boolean | number;
+  /** A refusal of the site is an answer too, so no old one stands in for it. */
+  heedsRefusal?: boolean;
+  /** Called when the answer is a stored one. */
+  onStored?: () => void;
+  /** Further parameters, such as a password, which don't stand beside the stored answer. */
+  unstored?: object;
   /** How long the site may be silent, in milliseconds. */
   timeout?: number;
 }
@@ -64,6 +71,7 @@ export class CoreSiteCache {
     const cached = takesStored ? await this.find(id) : undefined;
 
     if (cached && (cached.isCurrent || preSets.acceptStale)) {
+      preSets.onStored?.();
       if (preSets.onNewer && !cached.isCurrent) {
         void this.renew(name, params, preSets, ask, JSON.stringify(cached.data)).catch(() => undefined);
       }
@@ -76,10 +84,12 @@ export class CoreSiteCache {
     try {
       return joined ? structuredClone(await joined.answer) : await this.start({ name, id, preSets }, ask);
     } catch (error) {
-      const old = isOn(preSets.emergencyCache) ? await this.find(id) : undefined;
+      const mayBeOld = isOn(preSets.emergencyCache) && !(preSets.heedsRefusal && isRefusal(error));
+      const old = mayBeOld ? await this.find(id) : undefined;
       if (!old) {
         throw error;
       }
+      preSets.onStored?.();
 
       return old.data;
     }

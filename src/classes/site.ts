@@ -201,7 +201,7 @@ export class CoreSite {
 
   /** @param name Known at run time only. */
   readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
-    return this.cache.read(name, data, preSets, () => this.call(name, data, preSets));
+    return this.cache.read(name, data, preSets, () => this.call(name, { ...data, ...preSets.unstored }, preSets));
   }
 
   /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */

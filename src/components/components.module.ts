@@ -21,6 +21,7 @@ import { CoreMarkRequiredComponent } from './mark-required/mark-required';
 import { CoreNavComponent } from './nav/nav';
 import { CoreNavBarButtonsComponent } from './navbar-buttons/navbar-buttons';
 import { CoreNavigationBarComponent } from './navigation-bar/navigation-bar';
+import { CoreOfflineItemComponent } from './offline-item/offline-item';
 import { CoreProgressBarComponent } from './progress-bar/progress-bar';
 import { CoreRecaptchaComponent } from './recaptcha/recaptcha';
 import { CoreRefresherComponent } from './refresher/refresher';
@@ -60,6 +61,7 @@ export const CoreComponentsModule = [
   CoreNavComponent,
   CoreNavBarButtonsComponent,
   CoreNavigationBarComponent,
+  CoreOfflineItemComponent,
   CoreProgressBarComponent,
   CoreRecaptchaComponent,
   CoreRefresherComponent,

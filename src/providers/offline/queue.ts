@@ -1,13 +1,21 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreError, CoreNetworkError, CoreRefusedError, canSendLater, isRefusal } from '@classes/errors';
+import {
+  CoreError,
+  CoreNetworkError,
+  CoreRefusedError,
+  type CoreWSError,
+  canSendLater,
+  isRefusal,
+} from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 
 import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
+import { CoreFileUploaderProvider, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
@@ -16,7 +24,7 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { OfflineRows, type OfflineWork } from './rows';
-import type { CoreSyncBaseProvider } from './sync-base';
+import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
 /** Work of the user that the site doesn't have yet. */
@@ -59,6 +67,12 @@ export interface CoreOfflineSending {
   /** Calls the one function that changes the site. The site knows it when it comes again. */
   write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
+  /**
+   * Brings the files to the site, each of them once, however often the work has to be sent.
+   *
+   * @returns The id of their area, for the function that takes them.
+   */
+  uploadFiles(): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
 }
@@ -105,6 +119,7 @@ export class CoreOfflineQueue {
   private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
 
   private readonly running = new Map<string, Promise<boolean>>();
   /** Whoever waits for a version to be sent, by its id. */
@@ -138,11 +153,30 @@ export class CoreOfflineQueue {
     return found.map((row) => toItem(row, siteId));
   }
 
+  /** Everything of an account that the site doesn't have. */
+  async getAll(siteId: string): Promise<CoreOfflineItem[]> {
+    const rows = await (await this.rowsOf(siteId)).get({ removed: 0 });
+
+    return rows.map((row) => toItem(row, siteId));
+  }
+
+  /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
+  async describe({ component, siteId, work, problem }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+    if (problem?.name) {
+      return problem;
+    }
+
+    return (await (await this.features.getSync(component))?.describe(work, siteId)) ?? {};
+  }
+
   /** Sends again what the site did not take. */
   async retry({ siteId, localId }: CoreOfflineItem): Promise<any> {
     const rows = await this.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
+    if (row) {
+      this.changed(row, siteId);
+    }
 
     return row && this.deliver(siteId, row);
   }
@@ -342,13 +376,27 @@ export class CoreOfflineQueue {
         return false;
       }
     }
+    const files = JSON.parse(row.files);
+    const memory: CoreUploadMemory = {
+      get: () => parse(row.area),
+      set: (current) => {
+        row.area = current ? JSON.stringify(current) : null;
+
+        return rows.keepArea(callid, row.area);
+      },
+    };
     // The answers to older versions were lost. Until it is known what became of them, the site could get both.
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.write('core_site_withdraw_call', { callid: former });
       const text = answer === undefined ? undefined : JSON.stringify(answer);
       await rows.settle(former, text);
       row.earlier ??= text ?? null;
+      if (text) {
+        // It has taken their files too.
+        await memory.set();
+      }
     }
+    const { area } = row;
     if (!(await rows.claim(callid))) {
       return false;
     }
@@ -358,21 +406,33 @@ export class CoreOfflineQueue {
       await this.perform(row, feature, {
         site,
         siteId,
-        files: JSON.parse(row.files),
+        files,
+        uploadFiles: () => this.uploader.uploadFiles(files, siteId, {}, memory),
         parent: parse(row.parentanswer),
         write: async (name, params) => {
           if (call.isMade) {
             throw new Error('A piece of work changes one thing on the site');
           }
           call.isMade = true;
+          try {
+            const answer = await site.write(name, params, { callid });
+            call.answer = answer ?? null;
 
-          const answer = await site.write(name, params, { callid });
-          call.answer = answer ?? null;
-
-          return answer;
+            return answer;
+          } catch (error) {
+            // What the site refuses it hasn't done, so the feature may mend it.
+            call.isMade = !isRefusal(error);
+            throw error;
+          }
         },
       });
     } catch (error) {
+      if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
+        // The site doesn't keep files for ever that nothing has taken.
+        await memory.set();
+
+        return this.sendRow(row, rows, siteId, feature);
+      }
       if (call.answer === undefined) {
         return this.fail(row, rows, siteId, feature, error);
       }

@@ -1,0 +1,46 @@
+import { NgModule, inject } from '@angular/core';
+
+import {
+  CoreQuestionBehaviourDelegate,
+  type CoreQuestionBehaviourHandler,
+} from '@core/question/providers/behaviour-delegate';
+
+type Components = CoreQuestionBehaviourHandler['getQuestionComponents'];
+
+/** Buttons and feedback belong to every question, so most behaviours add nothing. */
+const nothing: Components = () => [];
+const certainty: Components = async (_, question) => {
+  const { AddonQbehaviourDeferredCBMComponent, loadCertainty } = await import('./deferredcbm/deferredcbm');
+  loadCertainty(question);
+
+  return [AddonQbehaviourDeferredCBMComponent];
+};
+
+const BEHAVIOURS: Record<string, Components> = {
+  adaptive: nothing,
+  adaptivenopenalty: nothing,
+  deferredcbm: certainty,
+  deferredfeedback: nothing,
+  immediatecbm: certainty,
+  immediatefeedback: nothing,
+  informationitem: async (_, question) => {
+    const { AddonQbehaviourInformationItemComponent, loadSeenInput } =
+      await import('./informationitem/informationitem');
+    loadSeenInput(question);
+
+    return [AddonQbehaviourInformationItemComponent];
+  },
+  interactive: nothing,
+  manualgraded: nothing,
+};
+
+/** The ways of answering and marking that every site has. */
+@NgModule()
+export class AddonQbehaviourModule {
+  constructor() {
+    const delegate = inject(CoreQuestionBehaviourDelegate);
+    Object.entries(BEHAVIOURS).forEach(([type, getQuestionComponents]) =>
+      delegate.registerHandler({ name: `AddonQbehaviour:${type}`, type, getQuestionComponents }),
+    );
+  }
+}
