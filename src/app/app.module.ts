@@ -6,6 +6,7 @@ import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CorePackagesProvider } from '@providers/packages/packages';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
@@ -49,5 +50,6 @@ export class AppModule {
     void init.ready().then(() => filepool.resumeDownloads());
     // It has to hear of taps and of deleted accounts, also while no feature asks for it.
     void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
+    void init.ready().then(() => injector.get(CorePackagesProvider).start());
   }
 }

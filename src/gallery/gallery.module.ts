@@ -1,7 +1,9 @@
 import { NgModule, inject } from '@angular/core';
 
 import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
+import { CoreConfigProvider } from '@providers/config';
 import { CorePagesProvider } from '@providers/nav/pages';
+import { CorePackagesProvider } from '@providers/packages/packages';
 
 import { DETAIL_PAGES, GALLERY_PAGES } from './pages';
 
@@ -9,12 +11,17 @@ import { DETAIL_PAGES, GALLERY_PAGES } from './pages';
 export class GalleryModule {
   constructor() {
     const menu = inject(CoreMainMenuDelegate);
+    const config = inject(CoreConfigProvider);
 
     inject(CorePagesProvider).register({
       ...GALLERY_PAGES,
       ...DETAIL_PAGES,
       GalleryIndexPage: () => import('./pages/index').then((m) => m.GalleryIndexPage),
     });
+    inject(CorePackagesProvider).registerResults(
+      'lesson',
+      async () => (values, setting) => config.set(setting, JSON.stringify(values)),
+    );
     menu.registerHandler({
       name: 'Gallery',
       priority: 100,
