@@ -19,7 +19,7 @@ async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, 
 test('a hostile text shows its words, runs nothing and stays in its place', async ({ app, site, signIn }) => {
   site.world.addFile(
     'text/game.html',
-    '<p></p><script>document.querySelector("p").textContent = "A game"; top.ran = 8</script>',
+    '<p></p><script>document.querySelector("p").textContent = "A game"; try { top.ran = 8 } catch {}</script>',
     'text/html',
   );
   await show(
