@@ -651,7 +651,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** What the site says of the attempt each time: its state, its end, and what time it is. */
   private takeProgress({ attempt, timenow, endtime }: AddonModQuizProgress): AddonModQuizAttemptRecord {
     if (timenow) {
-      this.clockError = Date.now() - timenow;
+      const error = Date.now() - timenow;
+      // Answers that were longer on their way make it look larger than it is.
+      this.clockError =
+        this.knowsTime && Math.abs(error - this.clockError) < PATIENCE ? Math.min(error, this.clockError) : error;
       this.knowsTime = true;
       this.end = endtime;
     } else {
