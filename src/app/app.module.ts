@@ -1,10 +1,11 @@
-import { NgModule, inject } from '@angular/core';
+import { Injector, NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
@@ -15,6 +16,7 @@ import { FEATURES } from './features';
 export class AppModule {
   constructor() {
     const init = inject(CoreInitDelegate);
+    const injector = inject(Injector);
     const platform = inject(Platform);
     const sites = inject(CoreSitesProvider);
     const drafts = inject(CoreDraftsProvider);
@@ -45,5 +47,7 @@ export class AppModule {
     void init.executeInitProcesses();
     // The first screen has the connection for itself.
     void init.ready().then(() => filepool.resumeDownloads());
+    // It has to hear of taps and of deleted accounts, also while no feature asks for it.
+    void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
   }
 }

@@ -2,7 +2,7 @@ import { PracticeError, type PracticeContext, definePractice, enterCourse, may }
 import type { PracticeRole, PracticeUser, PracticeWorld } from '@site/world';
 
 import { PROFILE_FIELDS } from '../login/practice';
-import type { CoreUserRecord, CoreUserSummaryRecord } from './server';
+import type { CoreUserParticipantRecord, CoreUserRecord, CoreUserSummaryRecord } from './server';
 
 declare module '@site/world' {
   interface PracticeUser {
@@ -30,7 +30,10 @@ export function summaryOf(user: PracticeUser, { site }: Pick<PracticeContext, 's
 }
 
 export default definePractice({
-  rights: { 'user:viewdetails': ['assistant', 'teacher'] },
+  rights: {
+    'user:viewdetails': ['assistant', 'teacher'],
+    'user:viewparticipants': ['student', 'assistant', 'teacher'],
+  },
 
   functions: {
     core_user_get_profile: ({ userid, courseid }, context) => {
@@ -49,6 +52,17 @@ export default definePractice({
       }
 
       return {};
+    },
+
+    core_user_get_participants: ({ courseid, from, count }, context) =>
+      listOf(participantsOf(courseid, context), courseid, from, count, context),
+
+    core_user_search_participants: ({ courseid, search, from, count }, context) => {
+      const found = participantsOf(courseid, context).filter(({ firstname, lastname }) =>
+        `${firstname} ${lastname}`.toLowerCase().includes(search.toLowerCase()),
+      );
+
+      return listOf(found, courseid, from, count, context);
     },
 
     core_user_update_picture: ({ userid, draftitemid }, { site, world, user }) => {
@@ -82,6 +96,48 @@ export default definePractice({
   content: addPeople,
 });
 
+function participantsOf(courseid: number, context: PracticeContext): PracticeUser[] {
+  const course = enterCourse(courseid, context);
+  if (!may('user:viewparticipants', { course }, context)) {
+    throw new PracticeError('nopermissions', 'You may not see who is in this course.');
+  }
+
+  return [...course.participants]
+    .filter(([, { suspended }]) => !suspended || may('user:viewdetails', { course }, context))
+    .map(([id]) => context.world.getUser(id)!)
+    .filter(({ deleted }) => !deleted)
+    .sort((a, b) => nameOf(a).localeCompare(nameOf(b)) || a.id - b.id);
+}
+
+function listOf(
+  users: PracticeUser[],
+  courseid: number,
+  from: number,
+  count: number,
+  context: PracticeContext,
+): { users: CoreUserParticipantRecord[]; total: number } {
+  const { courses } = context.world;
+  const lastVisit = (userId: number, courseId = 0): number =>
+    Math.max(
+      ...courses.map(({ id, participants }) =>
+        !courseId || id === courseId ? (participants.get(userId)?.lastaccess ?? 0) : 0,
+      ),
+    );
+
+  return {
+    users: users.slice(from, from + count).map((user) => ({
+      ...summaryOf(user, context),
+      lastaccess: lastVisit(user.id),
+      lastcourseaccess: lastVisit(user.id, courseid),
+    })),
+    total: users.length,
+  };
+}
+
+function nameOf({ lastname, firstname }: PracticeUser): string {
+  return `${lastname} ${firstname}`;
+}
+
 function recordOf(user: PracticeUser, courseid: number, context: PracticeContext): CoreUserRecord {
   const { world, user: viewer } = context;
   const course = courseid && courseid !== world.siteCourseId ? enterCourse(courseid, context) : undefined;
@@ -109,10 +165,10 @@ function recordOf(user: PracticeUser, courseid: number, context: PracticeContext
   }
 
   const { phone1, phone2, address, customprofilefields } = user;
-  const customfields = PROFILE_FIELDS.flatMap(({ datatype, shortname, name }) => {
+  const customfields = PROFILE_FIELDS.flatMap(({ datatype, shortname, name, includetime }) => {
     const own = customprofilefields?.find((field) => field.name === `profile_field_${shortname}`);
 
-    return own ? [{ type: datatype, shortname, name, value: String(own.value) }] : [];
+    return own ? [{ type: datatype, shortname, name, includetime, value: String(own.value) }] : [];
   });
 
   return { ...record, phone1, phone2, address, customfields };
@@ -151,9 +207,13 @@ function addPeople(world: PracticeWorld): void {
       email: `${person.username}@example.org`,
     }),
   );
-  world.addCourse({
+  const choir = world.addCourse({
     fullname: 'Choir',
     summary: '<p>Every Tuesday at six in the hall. Everybody can sing.</p>',
     students: ['mina', 'omar', 'lea', ...people.map(({ username }) => username)],
+  });
+  const visits: Record<string, number> = { ada: 0, ingrid: 0, kofi: 3 / 24, omar: 1.2, lea: 45 };
+  Object.entries(visits).forEach(([name, days]) => {
+    choir.participants.get(world.getUser(name)!.id)!.lastaccess = world.inDays(-days);
   });
 }

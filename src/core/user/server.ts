@@ -47,6 +47,16 @@ declare module '@classes/server' {
     core_user_get_profile: { params: { userid: number; courseid: number }; answer: { user?: CoreUserRecord } };
     /** Says that a profile was looked at. Refused with "userdeleted" and "notenrolledprofile". */
     core_user_view_profile: { params: { userid: number; courseid: number }; answer: Record<string, never> };
+    /** In the order of their names. `total` counts them all. */
+    core_user_get_participants: {
+      params: { courseid: number; from: number; count: number };
+      answer: { users: CoreUserParticipantRecord[]; total: number };
+    };
+    /** The same for those whose full names hold a text, whatever its case. */
+    core_user_search_participants: {
+      params: { courseid: number; search: string; from: number; count: number };
+      answer: { users: CoreUserParticipantRecord[]; total: number };
+    };
     /** Takes the picture from the files of a draft area. */
     core_user_update_picture: { params: { userid: number; draftitemid: number }; answer: { profileimageurl: string } };
     /** `disablenotifications` switches all notifications of the user off or on. */

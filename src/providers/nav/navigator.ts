@@ -66,6 +66,11 @@ export class CoreNavigatorProvider {
     return this.root;
   }
 
+  /** The page of the root stack, once one has come to the screen. */
+  getPage(): CorePageView | undefined {
+    return this.root?.getActive();
+  }
+
   setRoot<N extends CorePageName>(
     page: N,
     ...rest: CorePageArguments<N, [options?: CoreNavOptions]>

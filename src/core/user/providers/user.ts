@@ -2,10 +2,11 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
-import type { CoreUserRecord, CoreUserSummaryRecord } from '../server';
+import type { CoreUserParticipantRecord, CoreUserRecord, CoreUserSummaryRecord } from '../server';
 
 /** Names and pictures of users whose profiles were seen, for when there is no connection. */
 export const USERS_TABLE: CoreSiteTableSchema = {
@@ -21,6 +22,7 @@ export const USERS_TABLE: CoreSiteTableSchema = {
 /** Gives the users of a site, and changes what is the user's own. */
 @Injectable({ providedIn: 'root' })
 export class CoreUserProvider {
+  static readonly PARTICIPANTS_PER_PAGE = 50;
   /** A page has renewed a profile; `user` is what it shows now. */
   static readonly PROFILE_REFRESHED = 'core_user_profile_refreshed' as CoreSiteEvent<{
     courseId?: number;
@@ -55,11 +57,7 @@ export class CoreUserProvider {
       }
     }
 
-    const { user } = await site.read(
-      'core_user_get_profile',
-      { userid: userId, courseid: courseId ?? 0 },
-      { cacheKey: profileKey(userId), ...preSets },
-    );
+    const { user } = await site.read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets);
     if (!user) {
       return Promise.reject();
     }
@@ -75,7 +73,37 @@ export class CoreUserProvider {
   }
 
   async invalidateUserCache(userId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(profileKey(userId));
+    await (await this.sites.getSite(siteId)).invalidate('core_user_get_profile', { userid: userId });
+  }
+
+  /** @param search Only those whose names hold the text. */
+  async getParticipants(
+    courseId: number,
+    from = 0,
+    count = CoreUserProvider.PARTICIPANTS_PER_PAGE,
+    search = '',
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<CoreUserParticipantRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const params = { courseid: courseId, from, count };
+    const { users, total } = search
+      ? await site.read('core_user_search_participants', { ...params, search }, preSets)
+      : await site.read('core_user_get_participants', params, preSets);
+
+    return { items: users, total, canLoadMore: from + users.length < total };
+  }
+
+  async invalidateParticipants(courseId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_user_get_participants', { courseid: courseId }),
+      site.invalidate('core_user_search_participants', { courseid: courseId }),
+    ]);
+  }
+
+  canSearchParticipantsInSite(site: CoreSite): boolean {
+    return site.wsAvailable('core_user_search_participants');
   }
 
   /** @returns Address of the new picture. */
@@ -121,8 +149,4 @@ export class CoreUserProvider {
       ? new Intl.DisplayNames(this.translate.locale, { type: 'region' }).of(country)
       : country;
   }
-}
-
-function profileKey(userId: number): string {
-  return `CoreUser:profile:${userId}`;
 }

@@ -12,7 +12,6 @@ import {
 
 import { type Flag, flag, flagOn } from '@classes/flag';
 import { CoreEventsProvider } from '@providers/events';
-import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreUserProvider } from '../../providers/user';
@@ -66,7 +65,6 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
     },
     this.siteId,
   );
-  private readonly canOpen = inject(CorePagesProvider).has('CoreUserProfilePage');
   private picture?: ComponentRef<CoreUserPictureComponent>;
 
   private get shownUserId(): number {
@@ -94,7 +92,7 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
     const inputs: Partial<CoreUserPictureComponent> = {
       address: this.profileUrl || user?.profileimageurl || user?.userpictureurl || user?.profileimageurlsmall || '',
       name: this.fullname || user?.fullname || user?.userfullname || '',
-      userId: linkProfile && this.canOpen ? this.shownUserId : 0,
+      userId: linkProfile ? this.shownUserId : 0,
       courseId: Number(courseId) || undefined,
       isOnline: !!this.checkOnline && isOnline(user),
       extraIcon: extraIcon ?? '',

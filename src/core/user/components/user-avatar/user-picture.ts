@@ -22,7 +22,7 @@ export class CoreUserPictureComponent implements OnChanges {
   @Input() courseId?: number;
   @Input() isOnline = false;
   @Input() extraIcon = '';
-  /** The row that holds the picture is what the keyboard reaches. */
+  /** The row that holds the picture says whose it is, and is what the keyboard reaches. */
   @Input() isInRow = false;
 
   protected failed = false;
