@@ -219,3 +219,24 @@ test('a password is asked once for an attempt, and one that is wrong can be mend
   await app.getByRole('button', { name: 'Continue your attempt' }).click();
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
 });
+
+test('leaving without a connection asks, and the answers follow later', async ({ app, context, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'Every kind of question');
+  await expect(player(app).getByRole('region')).not.toHaveCount(0);
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+  await app.goBack();
+
+  await begin(app, 'How sure are you?');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await question(app, 1).getByRole('radio', { name: /^Very/ }).check();
+  await context.setOffline(true);
+  await app.goBack();
+  await expect(app.getByText('Your answers stay on this device')).toBeVisible();
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(app.getByText('Answers on this device, not sent yet')).toBeVisible();
+  await context.setOffline(false);
+  const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
+  await expect.poll(response, { timeout: 30000 }).toBe('1');
+});

@@ -488,7 +488,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const sent = { ...answers!.unsent };
     const data = button ? { ...sent, [button.name]: button.value } : sent;
     const sending = this.quizProvider
-      .processAttempt(quiz!, attempt!, data, preflightData, userFinish || timeUp, timeUp, offline, siteId, button?.name)
+      .processAttempt(quiz!, attempt!, data, preflightData, userFinish, timeUp, offline, siteId, button?.name)
       .then((progress) => progress && this.takeProgress(progress));
     const isSent = await this.settle(sending);
     if (isSent) {
