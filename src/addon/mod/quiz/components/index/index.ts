@@ -157,6 +157,12 @@ export class AddonModQuizIndexComponent
     });
   }
 
+  /** An attempt may have begun with it. */
+  override async prefetch(done?: unknown): Promise<void> {
+    await super.prefetch(done);
+    await this.content.reload(true);
+  }
+
   private async getContent({ siteId, preSets }: CoreLoad): Promise<QuizContent> {
     const record = await this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets);
     const [access, userAttempts, result, options, items, syncTime] = await Promise.all([
@@ -201,11 +207,13 @@ export class AddonModQuizIndexComponent
       gradebookFeedback: result.gradebookfeedback ?? '',
       overallFeedback: result.overallfeedback ?? '',
       preventMessages: [...access.preventaccessreasons, ...(open ? [] : access.preventnewattemptreasons)],
-      nextStep: open
-        ? 'addon.mod_quiz.continueattemptquiz'
-        : attempts.length
-          ? 'addon.mod_quiz.reattemptquiz'
-          : 'addon.mod_quiz.attemptquiznow',
+      nextStep: open?.finishedOffline
+        ? ''
+        : open
+          ? 'addon.mod_quiz.continueattemptquiz'
+          : attempts.length
+            ? 'addon.mod_quiz.reattemptquiz'
+            : 'addon.mod_quiz.attemptquiznow',
     };
   }
 
