@@ -33,7 +33,7 @@ test('templates find every name that they may use, though a build has no names o
       ...offered,
     ],
     pipes: [...find('pipes', /name: '(\w+)'/g), 'async', 'date', 'json', 'slice', 'titlecase'],
-    services: [...find('core/compile', /^ {2}(Core\w+):/gm), ...['FormControl', 'FormGroup', 'Validators']],
+    services: [...find('core/compile', /^ {2}(Core\w+):/gm), 'FormControl', 'FormGroup', 'Validators'],
   };
   expect(Math.min(...Object.values(names).map(({ length }) => length))).toBeGreaterThan(8);
   await open('Templates of sites');
