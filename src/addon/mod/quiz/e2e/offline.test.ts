@@ -1,6 +1,6 @@
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt } from '../practice/quizzes';
-import { begin, handIn, next, openAgain, player, question } from './steps';
+import { handIn, next, openAgain, player, question } from './steps';
 
 test('a quiz is taken along, answered and handed in on the way, and arrives once', async ({
   app,
@@ -16,9 +16,11 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
   await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
 
   await context.setOffline(true);
-  await openAgain(app);
-  await begin(app, 'For the train');
-  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await app
+    .locator('page-addon-mod-quiz-preflight-modal')
+    .getByRole('button', { name: 'Continue your attempt' })
+    .click();
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
   await next(app);
   await question(app, 4).getByLabel('Answer').fill('2');
@@ -38,6 +40,6 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
   await context.setOffline(false);
   const [attempt] = attemptsAt(site.world);
   await expect.poll(() => attempt.timefinish, { timeout: 30000 }).toBeGreaterThan(0);
-  expect(attempt.questions.map(({ response }) => response['answer'])).toEqual(['1', '', '', '2']);
+  expect(attempt.questions.map(({ response }) => response['answer'])).toEqual(['1', undefined, undefined, '2']);
   expect(site.calls.filter((name) => name === 'mod_quiz_process_attempt')).toHaveLength(1);
 });

@@ -82,7 +82,9 @@ test('lost answers of the site start no second attempt, cost no try and call no 
   await expect(question(app, 2)).toContainText('Mark 0.67 out of 1');
 
   await next(app);
+  await expect(question(app, 3)).toBeVisible();
   await next(app);
+  await expect(player(app).getByText('Summary of your attempt')).toBeVisible();
   site.faults.set('mod_quiz_process_attempt', { kind: 'lost' });
   await handIn(app);
   await expect(app.getByText('Your grade: 2.22 out of 10')).toBeVisible();

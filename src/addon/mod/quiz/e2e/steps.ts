@@ -4,6 +4,7 @@ import { findService } from '../../../../testing/application';
 import { expect } from '../../../../testing/e2e';
 
 export const COURSE = 'Exams without fear';
+export const AWKWARD = 'Exams that nobody hopes for';
 
 export const player = (app: Page) => app.locator('page-addon-mod-quiz-player');
 export const question = (app: Page, number: number) => player(app).getByRole('region', { name: `Question ${number}` });

@@ -269,6 +269,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
           return { attempt };
         },
         siteId,
+        { title: open && 'addon.mod_quiz.continueattemptquiz' },
       );
     } catch (error) {
       this.attempt = undefined;
