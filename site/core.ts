@@ -21,13 +21,17 @@ export default definePractice({
       ...site.publicConfig,
     }),
 
-    core_auth_create_token: ({ username, password }, { site, world }) => {
-      const user = world.getUser(String(username).toLowerCase());
-      if (!user || user.password !== password || user.suspended) {
-        throw new PracticeError('invalidlogin', 'Your user name or password is wrong. Try again.');
-      }
+    core_auth_create_token: ({ username, password }, { site }) => {
+      const user = site.passwords.check(String(username), password);
 
       return { token: site.createToken(user), privatetoken: site.createToken(user, site.privateTokens) };
+    },
+
+    core_auth_end_login: ({ privatetoken }, { site, token = '' }) => {
+      site.tokens.delete(token);
+      site.privateTokens.delete(privatetoken);
+
+      return {};
     },
 
     core_site_withdraw_call: ({ callid }, { site, user }) => site.withdrawCall(user, callid),

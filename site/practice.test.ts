@@ -61,6 +61,25 @@ test('strange requests end neither the site nor reach what they should not', asy
   expect(answer.get('location')).toBe('/');
 });
 
+test('passwords can be neither tried out quickly nor got around', async () => {
+  const site = await start();
+  const signIn = async (password: string, callid = 'same'): Promise<any> => {
+    const params = { username: 'mina', password, service: 'app' };
+    const body = JSON.stringify({ function: 'core_auth_create_token', params, callid });
+
+    return (await fetch(`${site.url}/app/call`, { method: 'POST', body })).json();
+  };
+  expect((await signIn('practice')).data.token).toBeTruthy();
+  const errors = [];
+  for (let attempt = 0; attempt < 8; attempt++) {
+    errors.push((await signIn(`guess ${attempt}`)).error.errorcode);
+  }
+  expect(errors).toEqual([...Array(5).fill('invalidlogin'), ...Array(3).fill('toomanyattempts')]);
+  expect((await signIn('practice', 'new')).error.errorcode).toBe('toomanyattempts');
+  site.world.pass(60);
+  expect((await signIn('practice', 'new')).data.token).toBeTruthy();
+});
+
 describe('rights', () => {
   test('follow role, group, dates and what is open at the moment', async () => {
     const site = await start();

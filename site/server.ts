@@ -9,6 +9,7 @@ import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/serve
 
 import core from './core';
 import { PracticeDrafts } from './drafts';
+import { PracticePasswords } from './passwords';
 import { type Practice, type PracticeContext, PracticeError, enterModule } from './practice';
 import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
@@ -33,6 +34,7 @@ export interface PracticeOptions {
 
 /** What an account needs to do first whatever the site demands of it. */
 const ALWAYS_ALLOWED = new Set([
+  'core_auth_end_login',
   'core_site_get_info',
   'core_user_agree_site_policy',
   'tool_mobile_create_autologin_key',
@@ -59,6 +61,7 @@ const SOURCES = join(import.meta.dirname, '../src');
 export class PracticeSite {
   readonly world = new PracticeWorld();
   readonly drafts = new PracticeDrafts(this);
+  readonly passwords = new PracticePasswords(this.world);
   readonly tokens = new Map<string, PracticeUser>();
   readonly privateTokens = new Map<string, PracticeUser>();
   /** Keys that open files in addresses, and nothing else. */
@@ -216,7 +219,7 @@ export class PracticeSite {
       return;
     }
 
-    const text = JSON.stringify(await this.receive(body, this.userOf(request)));
+    const text = JSON.stringify(await this.receive(body, this.userOf(request), tokenOf(request)));
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
@@ -240,14 +243,15 @@ export class PracticeSite {
   }
 
   /** The same call of the same user is carried out once. One that has failed may be tried again. */
-  async receive(call: PracticeCall, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+  async receive(call: PracticeCall, user: PracticeUser | undefined, token?: string): Promise<PracticeAnswer> {
     const answers = call.lasting ? this.lastingAnswers : this.answers;
-    const id = callKey(user, call.callid);
+    // Strangers get no answer that was meant for another one, such as a token: all of their call has to be the same.
+    const id = callKey(user, user ? call.callid : JSON.stringify(call));
     const known = call.callid && answers.get(id);
     if (known) {
       return known;
     }
-    const running = this.run(call.function, call.params ?? {}, user);
+    const running = this.run(call.function, call.params ?? {}, user, token);
     if (call.callid) {
       answers.set(id, running);
     }
@@ -262,9 +266,14 @@ export class PracticeSite {
     return answer;
   }
 
-  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+  private async run(
+    name: string,
+    params: any,
+    user: PracticeUser | undefined,
+    token?: string,
+  ): Promise<PracticeAnswer> {
     try {
-      return { data: (await this.perform(name, params, user)) ?? null };
+      return { data: (await this.perform(name, params, user, token)) ?? null };
     } catch (error) {
       return {
         error:
@@ -275,7 +284,7 @@ export class PracticeSite {
     }
   }
 
-  private async perform(name: string, params: any, user: PracticeUser | undefined): Promise<unknown> {
+  private async perform(name: string, params: any, user: PracticeUser | undefined, token?: string): Promise<unknown> {
     const run = this.practices
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
@@ -287,7 +296,7 @@ export class PracticeSite {
       this.checkAccount(user, name);
     }
 
-    return run(params, { site: this, world: this.world, user } as PracticeContext);
+    return run(params, { site: this, world: this.world, user, token } as PracticeContext);
   }
 
   /** Refuses whoever may not use the site, or has to do something else first. */
@@ -334,7 +343,7 @@ export class PracticeSite {
   }
 
   private userOf(request: IncomingMessage): PracticeUser | undefined {
-    return this.tokens.get(/^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '');
+    return this.tokens.get(tokenOf(request));
   }
 
   private async sendFile(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
@@ -391,6 +400,10 @@ export class PracticeSite {
       );
     }
   }
+}
+
+function tokenOf(request: IncomingMessage): string {
+  return /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
 }
 
 function callKey(user: PracticeUser | undefined, callid = ''): string {

@@ -70,7 +70,8 @@ export default definePractice({
 
       return {
         modules: tocheck.flatMap(({ cmid, since }) => {
-          const timeupdated = context.world.getModule(cmid)?.module.timemodified ?? 0;
+          const found = context.world.getModule(cmid);
+          const timeupdated = (found?.course.id === Number(courseid) && found.module.timemodified) || 0;
 
           return timeupdated > since ? [{ cmid, updates: [{ name: 'configuration', timeupdated }] }] : [];
         }),
