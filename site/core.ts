@@ -27,16 +27,15 @@ export default definePractice({
       return { token: site.createToken(user), privatetoken: site.createToken(user, site.privateTokens) };
     },
 
-    core_auth_end_login: ({ privatetoken }, { site, token = '' }) => {
-      site.tokens.delete(token);
-      site.privateTokens.delete(privatetoken);
+    core_auth_end_login: ({ privatetoken }, { site, user, token = '' }) => {
+      site.endLogin(user, token, privatetoken);
 
       return {};
     },
 
     core_site_withdraw_call: ({ callid }, { site, user }) => site.withdrawCall(user, callid),
 
-    core_site_get_info: (_, { site, world, user }) => ({
+    core_site_get_info: (_, { site, world, user, token }) => ({
       siteurl: site.url,
       sitename: world.siteName,
       siteid: world.siteCourseId,
@@ -55,7 +54,7 @@ export default definePractice({
       uploadfiles: !user.mayNotUpload,
       usermaxuploadfilesize: world.maxUploadSize,
       advancedfeatures: [],
-      filekey: site.createToken(user, site.fileKeys),
+      filekey: site.fileKeys.create(user, token),
       userissiteadmin: !!user.isAdmin,
     }),
 
@@ -70,12 +69,12 @@ export default definePractice({
       ].join('\n'),
     }),
 
-    tool_mobile_create_autologin_key: ({ privatetoken }, { site, user }) => {
+    tool_mobile_create_autologin_key: ({ privatetoken }, { site, user, token }) => {
       if (site.privateTokens.get(privatetoken) !== user) {
         throw new PracticeError('invalidprivatetoken', "The site can't sign you in automatically.");
       }
 
-      return { autologinurl: `${site.url}/app/autologin`, key: site.createToken(user, site.fileKeys) };
+      return { autologinurl: `${site.url}/app/autologin`, key: site.loginKeys.create(user, token) };
     },
 
     core_group_get_course_user_groups: ({ courseid, userid }, context) => {

@@ -54,6 +54,8 @@ test('a new password and the policy are asked for before anything else', async (
   await popup.getByText('has been changed').waitFor();
   await popup.close();
   await app.getByRole('button', { name: 'Log in again' }).click();
+  await app.getByPlaceholder('Password').fill('practice2');
+  await app.getByRole('button', { name: 'Log in', exact: true }).click();
 
   await app.getByRole('button', { name: 'I agree' }).click();
   await expect(app.getByText('Cell biology').first()).toBeVisible();
