@@ -8,6 +8,7 @@ export class CoreMainMenuModule {
     inject(CorePagesProvider).register({
       CoreMainMenuPage: () => import('./pages/menu/menu').then((m) => m.CoreMainMenuPage),
       CoreMainMenuMorePage: () => import('./pages/more/more').then((m) => m.CoreMainMenuMorePage),
+      CoreMainMenuUnsentPage: () => import('./pages/unsent/unsent').then((m) => m.CoreMainMenuUnsentPage),
     });
   }
 }

@@ -34,3 +34,17 @@ test('what the site has refused says why, and can be tried again, changed, copie
   await question.getByRole('button', { name: 'Discard' }).click();
   await expect(cards).toHaveCount(2);
 });
+
+test('refused work can be reached without the screen that it was written on', async ({ app, open }) => {
+  await open('Offline work');
+  await expect(app.getByText('Could not be sent')).toHaveCount(4);
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByRole('button', { name: 'Not sent yet 2' }).click();
+  const page = app.locator('page-core-mainmenu-unsent');
+  await expect(page.getByRole('article')).toHaveCount(4);
+  await page.getByRole('button', { name: 'Discard' }).first().click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(page.getByRole('article')).toHaveCount(3);
+  await page.getByRole('button', { name: 'Close' }).click();
+  await expect(app.getByRole('button', { name: 'Not sent yet 1' })).toBeVisible();
+});

@@ -17,6 +17,7 @@ import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
 import { CoreFileUploaderProvider, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
+import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
@@ -116,6 +117,7 @@ export class CoreOfflineQueue {
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineQueue');
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -153,11 +155,12 @@ export class CoreOfflineQueue {
     return found.map((row) => toItem(row, siteId));
   }
 
-  /** Everything of an account that the site doesn't have. */
+  /** Everything that the user may miss on a site. What has no name goes unnoticed. */
   async getAll(siteId: string): Promise<CoreOfflineItem[]> {
-    const rows = await (await this.rowsOf(siteId)).get({ removed: 0 });
+    const items = (await (await this.rowsOf(siteId)).get({ removed: 0 })).map((row) => toItem(row, siteId));
+    const descriptions = await Promise.all(items.map((item) => this.describe(item).catch(() => undefined)));
 
-    return rows.map((row) => toItem(row, siteId));
+    return items.filter((_, index) => descriptions[index]?.name);
   }
 
   /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
@@ -221,16 +224,31 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** What the site did not take while the user was away. */
+  /** What the site did not take while the user was away, and the way to what is left of it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
-    if (warnings.length) {
-      this.domUtils.showAlert(this.translate.instant('core.offline.nottaken'), warnings.join('\n\n'));
+    if (!warnings.length) {
+      return;
+    }
+    const title = this.translate.instant('core.offline.nottaken');
+    const text = warnings.join('\n\n');
+    if (await this.hasRefused(siteId)) {
+      // Nothing else waits until the user has read it.
+      void this.domUtils
+        .showConfirm(text, title, this.translate.instant('core.view'), this.translate.instant('core.close'))
+        .then(() => this.navigator.openModal('CoreMainMenuUnsentPage'))
+        .catch(() => undefined);
+    } else {
+      this.domUtils.showAlert(title, text);
     }
   }
 
   async forgetSite(siteId: string): Promise<void> {
     await this.files.removeAll(siteId);
+  }
+
+  private async hasRefused(siteId: string): Promise<boolean> {
+    return !!(await (await this.rowsOf(siteId)).get({ refused: 1, removed: 0 })).length;
   }
 
   private async store(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { Subject } from 'rxjs';
 
+import { CoreNetworkError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -133,9 +134,11 @@ export class CoreCourseProvider {
 
       return { ...module };
     } catch (error) {
+      // Who has waited for a silent site doesn't wait for it again.
+      const acceptStale = preSets.acceptStale || error instanceof CoreNetworkError;
       const sections =
-        courseId && preSets !== ONLY_FROM_SITE
-          ? await this.getSections(courseId, false, false, site.getId()).catch(() => [])
+        courseId && preSets.emergencyCache !== false
+          ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, acceptStale }).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
@@ -168,8 +171,8 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      module.contents =
-        (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
+      const preSets = ignoreCache ? ONLY_FROM_SITE : { acceptStale: preferCache };
+      module.contents = (await this.getModule(module.id, courseId, siteId, preSets)).contents ?? [];
     }
   }
 
