@@ -8,7 +8,6 @@ test('every grade is reached by keyboard, stands under its heading and is there 
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Grades' }).press('Enter');
-  await expectAccessible(app, 'Courses');
   await app.getByRole('button', { name: /^A year of chemistry/ }).press('Enter');
   const table = app.getByRole('table');
   await expect(table.getByRole('button', { name: 'Examination' })).toHaveCount(15);
@@ -36,10 +35,11 @@ test('every grade is reached by keyboard, stands under its heading and is there 
 
   await app.goBack();
   await app.getByRole('button', { name: /^Statistics/ }).press('Enter');
+  await expect(app.getByRole('button', { name: 'Lab report' })).toBeVisible();
+  await expectAccessible(app, 'Grades of a course');
   await app.getByRole('button', { name: 'Lab report' }).press('Enter');
   const grade = app.locator('page-core-grades-grade');
   await expect(grade.getByText('0.0', { exact: true })).toBeVisible();
-  await expectAccessible(app, 'Grade');
 
   await app.goBack();
   await context.setOffline(true);
