@@ -22,6 +22,8 @@ import { createServices } from '../testing/services';
 const COURSE = 2;
 /** Mina herself. */
 const USER = 2;
+/** Less than the application waits for a silent site, in milliseconds. */
+const AT_ONCE = 20000;
 
 type Read = (
   services: Injector,
@@ -114,4 +116,5 @@ it.each(Object.entries(READS))(
     server.faults.set('*', { kind: 'stall' });
     await read(services, page, siteId, { acceptStale: true });
   },
+  AT_ONCE,
 );
