@@ -11,6 +11,7 @@ import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -54,6 +55,13 @@ const READS: Record<string, Read> = {
     services.get(CoreGroupsProvider).getUserGroupsInCourse(COURSE, siteId, preSets),
   'the groups of an activity': (services, { id }, siteId, preSets) =>
     services.get(CoreGroupsProvider).getActivityGroupInfo(id, siteId, preSets),
+  'the people of a course': (services, _, siteId, preSets) =>
+    services.get(CoreUserProvider).getParticipants(COURSE, 0, 20, '', siteId, preSets),
+  'a profile': async (services, _, siteId, preSets) => {
+    const site = await services.get(CoreSitesProvider).getSite(siteId);
+
+    return services.get(CoreUserProvider).getProfile(site.getUserId(), COURSE, false, siteId, preSets);
+  },
   blocks: (services, _, siteId, preSets) =>
     Promise.all([
       services.get(CoreBlockHelperProvider).getBlocksOfCourse(COURSE, siteId, preSets),
