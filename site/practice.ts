@@ -18,6 +18,8 @@ export interface PracticeContext {
   world: PracticeWorld;
   /** Whoever calls. Functions that need no account get nobody. */
   user: PracticeUser;
+  /** With which they call. */
+  token?: string;
 }
 
 /** Refuses a call, as a site refuses what is wrong or not allowed. */
@@ -150,6 +152,15 @@ export function enterInstance(
   const module = context.world.getModules(modname).find(({ instance: candidate }) => candidate === Number(instance));
 
   return enterModule(module?.id ?? 0, context, right);
+}
+
+/** Whether the user may know of an activity where lists name it. */
+export function mayOpen(cmid: number, context: PracticeContext): boolean {
+  try {
+    return !!enterModule(cmid, context);
+  } catch {
+    return false;
+  }
 }
 
 /** The groups that the user may choose in an activity. Nobody chooses where there are no groups. */

@@ -5,6 +5,7 @@ import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CorePackagesProvider } from '@providers/packages/packages';
 import { CoreSitesProvider } from '@providers/sites';
@@ -47,9 +48,12 @@ export class AppModule {
 
     void init.executeInitProcesses();
     // The first screen has the connection for itself.
-    void init.ready().then(() => filepool.resumeDownloads());
-    // It has to hear of taps and of deleted accounts, also while no feature asks for it.
-    void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
-    void init.ready().then(() => injector.get(CorePackagesProvider).start());
+    void init.ready().then(() => {
+      void filepool.resumeDownloads();
+      void injector.get(CoreEndedLoginsProvider).send();
+      void injector.get(CorePackagesProvider).start();
+      // It has to hear of taps and of deleted accounts, also while no feature asks for it.
+      injector.get(CoreLocalNotificationsProvider);
+    });
   }
 }

@@ -3,6 +3,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 
 import { GalleryModule } from './gallery.module';
@@ -14,6 +15,7 @@ export const FEATURES = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CoreUserModule,
   CoreViewerModule,
   GalleryModule,
 ];

@@ -3,7 +3,6 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
-import type { CoreSite } from '@classes/site';
 
 import type { CorePackageStatusChange } from './filepool/types';
 import { CoreLoggerProvider } from './logger';
@@ -23,7 +22,7 @@ export class CoreEventsProvider {
   static readonly LOGIN = 'login' as CoreSiteEvent;
   static readonly LOGOUT = 'logout' as CoreSiteEvent;
   static readonly SITE_UPDATED = 'site_updated' as CoreSiteEvent;
-  static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent<{ site?: CoreSite }>;
+  static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
   /** The account has to sign in again; the error says why. */
@@ -79,11 +78,12 @@ export class CoreEventsProvider {
     const [data, siteId] = sent as unknown[] as [data: any, siteId?: string];
     const payload = siteId ? { ...data, siteId } : data;
 
-    // An observer may register or release others: only those of this moment receive the event.
-    const registrations = Array.from(this.registrations.get(name) ?? []);
+    const registrations = this.registrations.get(name) ?? new Set();
 
-    for (const { callback, siteId: wanted } of registrations) {
-      if (!wanted || wanted === siteId) {
+    // An observer may register others, which wait for the next event, and release others, which hear nothing more.
+    for (const registration of Array.from(registrations)) {
+      const { callback, siteId: wanted } = registration;
+      if (registrations.has(registration) && (!wanted || wanted === siteId)) {
         try {
           callback(payload);
         } catch (error) {

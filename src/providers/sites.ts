@@ -12,6 +12,7 @@ import { CoreSecrets } from '@platform/secrets';
 
 import { CoreAppProvider } from './app';
 import { CoreDbProvider } from './db';
+import { CoreEndedLoginsProvider } from './ended-logins';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
@@ -92,6 +93,7 @@ export class CoreSitesProvider {
   private readonly checker = inject(CoreSiteChecker);
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly endedLogins = inject(CoreEndedLoginsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
@@ -266,7 +268,10 @@ export class CoreSitesProvider {
     const info = this.checkInfo(answer, siteUrl);
 
     const id = await this.createSiteId(siteUrl, info.username);
-    await mayOpen?.(id, info);
+    await mayOpen?.(id, info).catch((error) => {
+      this.endedLogins.add({ siteUrl, token, privateToken });
+      throw error;
+    });
     const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
       ? readSiteConfig(offeredConfig)
       : undefined;
@@ -382,7 +387,7 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
-    // Whoever has to tell the server needs its tokens, but a broken account must go as well.
+    // Its tokens are needed to tell the server, but a broken account must go as well.
     const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.logout();
@@ -401,7 +406,13 @@ export class CoreSitesProvider {
         }),
       ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
-    this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
+    if (site) {
+      this.endedLogins.add({ siteUrl: site.getURL(), token: site.getToken(), privateToken: site.getPrivateToken() });
+    }
+    await this.db
+      .wipeDeleted()
+      .catch((error) => this.logger.warn('Deleted values may still be in the database', error));
   }
 
   /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */

@@ -1,4 +1,13 @@
-import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, may } from '@site/practice';
+import { escape, page } from '@core/login/practice';
+import {
+  type PracticeContext,
+  PracticeError,
+  definePractice,
+  enterCourse,
+  enterModule,
+  may,
+  mayOpen,
+} from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
@@ -70,7 +79,7 @@ export default definePractice({
 
       return {
         modules: tocheck.flatMap(({ cmid, since }) => {
-          const timeupdated = context.world.getModule(cmid)?.module.timemodified ?? 0;
+          const timeupdated = (mayOpen(cmid, context) && context.world.getModule(cmid)?.module.timemodified) || 0;
 
           return timeupdated > since ? [{ cmid, updates: [{ name: 'configuration', timeupdated }] }] : [];
         }),
@@ -89,12 +98,15 @@ export default definePractice({
   },
 
   pages: {
-    '/module': (_, response, { world }, url) => {
-      const found = world.getModule(Number(url.searchParams.get('id')));
-      response.writeHead(found ? 200 : 404, { 'Content-Type': 'text/html; charset=utf-8' });
-      response.end(
-        `<!doctype html><title>${world.siteName}</title><h1>${found?.module.name ?? 'There is no such activity'}</h1>`,
-      );
+    '/module': (request, response, { site, world }, url) => {
+      const user = site.signedIn(request);
+      let title = 'You are not signed in.';
+      try {
+        title = user ? enterModule(Number(url.searchParams.get('id')), { site, world, user }).module.name : title;
+      } catch (error) {
+        title = (error as Error).message;
+      }
+      page(response, escape(title), '');
     },
   },
 
@@ -156,7 +168,10 @@ function addThousandSteps(world: PracticeWorld): void {
 function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
   const listed = context.world.getModule(Number(cmid));
   const isClosed =
-    listed?.module.availabilityinfo && listed.module.visible !== false && enterCourse(listed.course.id, context);
+    listed?.module.availabilityinfo &&
+    listed.module.visible !== false &&
+    listed.section.visible !== false &&
+    enterCourse(listed.course.id, context);
   const { course, section, module } = isClosed ? listed : enterModule(cmid, context);
 
   return moduleRecord(course, section, module, context);

@@ -2,7 +2,6 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
 
-import type { CoreSite } from '@classes/site';
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
@@ -64,7 +63,9 @@ export class CorePushNotificationsProvider {
       this.start();
       void this.register(siteId);
     });
-    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => void this.forget(siteId, site));
+    // The site drops the device with the login that had listed it.
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, ({ siteId }) => void this.register(siteId));
+    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forget(siteId));
     void this.startForStoredAccounts();
   }
 
@@ -134,13 +135,10 @@ export class CorePushNotificationsProvider {
     }
   }
 
-  private async forget(siteId: string, site?: CoreSite): Promise<void> {
+  private async forget(siteId: string): Promise<void> {
     await this.ready;
     await this.db.deleteRecords(COUNTERS_TABLE.name, { siteId });
     await this.showTotal();
-    if (this.pushId && site?.wsAvailable('core_user_remove_device')) {
-      await site.write('core_user_remove_device', { pushid: this.pushId }).catch(() => undefined);
-    }
   }
 
   private async received({ title, message, additionalData }: NotificationEventResponse): Promise<void> {
