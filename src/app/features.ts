@@ -23,9 +23,10 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
+import type { CoreFeature } from '@providers/features';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
-export const FEATURES = [
+export const FEATURES: CoreFeature[] = [
   AddonBlockActivityModulesModule,
   AddonBlockCourseListModule,
   AddonBlockHtmlModule,

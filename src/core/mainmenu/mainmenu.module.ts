@@ -1,13 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CorePagesProvider } from '@providers/nav/pages';
-
-@NgModule()
-export class CoreMainMenuModule {
-  constructor() {
-    inject(CorePagesProvider).register({
-      CoreMainMenuPage: () => import('./pages/menu/menu').then((m) => m.CoreMainMenuPage),
-      CoreMainMenuMorePage: () => import('./pages/more/more').then((m) => m.CoreMainMenuMorePage),
-    });
-  }
-}
+export const CoreMainMenuModule: CoreFeature = {
+  pages: {
+    CoreMainMenuPage: () => import('./pages/menu/menu').then((m) => m.CoreMainMenuPage),
+    CoreMainMenuMorePage: () => import('./pages/more/more').then((m) => m.CoreMainMenuMorePage),
+  },
+};

@@ -54,8 +54,10 @@ describe('the tab that opens', () => {
     ['list of courses, when there is neither', {}, [false, false, 0]],
   ])('is the %s', async (_, { siteHome, blocks, userhomepage }: any, expected) => {
     info.userhomepage = userhomepage;
-    dashboard.registerSiteHome(siteHome && { isAvailable: siteHome, component });
-    dashboard.registerBlockHost(blocks && { component });
+    Object.assign(dashboard, {
+      siteHome: siteHome && { isAvailable: siteHome, component },
+      blockHost: blocks && { component },
+    });
     const page = await open();
 
     expect([page.siteHomeEnabled, page.dashboardEnabled, page.firstSelectedTab]).toEqual(expected);
