@@ -45,7 +45,7 @@ describe('the content of features', () => {
 
 test('strange requests end neither the site nor reach what they should not', async () => {
   const site = await start();
-  const launch = `${site.url}/app/launch.php?passport=a&proof=b&returnurl=calvenor://login`;
+  const launch = `${site.url}/app/launch.php?passport=a&proofhash=b&returnurl=calvenor://login`;
   expect((await fetch(launch, { method: 'POST', body: 'x'.repeat(2e6) })).status).toBe(500);
   await fetch(`${site.url}/pluginfile/%ff`);
 

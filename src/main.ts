@@ -4,6 +4,7 @@ import { initialize } from '@ionic/core/components';
 
 import { TarnelMobileApp } from '@app/app.component';
 import { AppModule } from '@app/app.module';
+import { showStartFailure } from '@app/start-failure';
 import { registerIcons } from '@components/icon/icons';
 import { collectLaunches } from '@platform/launches';
 import { CoreAppearanceProvider } from '@providers/appearance';
@@ -23,4 +24,7 @@ export const application = bootstrapApplication(TarnelMobileApp, {
     importProvidersFrom(AppModule),
   ],
 });
-application.catch((error) => console.error(error));
+application.catch((error) => {
+  console.error(error);
+  showStartFailure();
+});

@@ -45,7 +45,7 @@ const server = serveApplication(gallery ? GALLERY : WWW).listen(0, '127.0.0.1');
 const browser = await chromium.launch({ executablePath: findChromium() });
 
 for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {
-  const site = await PracticeSite.start();
+  const site = await PracticeSite.start({ content: 'all' });
   const context = await browser.newContext({ viewport: { width, height }, colorScheme });
   const page = await context.newPage();
   page.on('console', (message) => message.type() === 'error' && console.log(`${form}: ${message.text()}`));

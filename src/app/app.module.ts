@@ -1,4 +1,4 @@
-import { NgModule, inject } from '@angular/core';
+import { Injector, NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
 import { CoreDraftsProvider } from '@providers/drafts';
@@ -6,6 +6,7 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
@@ -20,6 +21,7 @@ export class AppModule {
     inject(CoreFeaturesProvider).add(FEATURES);
     inject(CoreOfflineFeatures);
     const init = inject(CoreInitDelegate);
+    const injector = inject(Injector);
     const platform = inject(Platform);
     const sites = inject(CoreSitesProvider);
     const drafts = inject(CoreDraftsProvider);
@@ -50,5 +52,7 @@ export class AppModule {
     void init.executeInitProcesses();
     // The first screen has the connection for itself.
     void init.ready().then(() => filepool.resumeDownloads());
+    // It has to hear of taps and of deleted accounts, also while no feature asks for it.
+    void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
   }
 }

@@ -11,6 +11,9 @@ import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
+import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
+import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -22,6 +25,7 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
 
@@ -49,7 +53,11 @@ export const FEATURES: CoreFeature[] = [
   CorePushNotificationsModule,
   AddonModLabelModule,
   AddonModPageModule,
+  AddonModQuizModule,
+  AddonQbehaviourModule,
+  AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
+  CoreUserModule,
   CoreViewerModule,
 ];

@@ -33,16 +33,15 @@ describe('CoreSite', () => {
   const fail = () => server.faults.set('*', { kind: 'drop' });
 
   it('answers from what it has stored, and falls back on it when the server fails', async () => {
-    const preSets = { cacheKey: 'info' };
-    const answer = await site.read(INFO, {}, preSets);
-    expect(await site.read(INFO, {}, preSets)).toEqual(answer);
+    const answer = await site.read(INFO);
+    expect(await site.read(INFO)).toEqual(answer);
     expect(server.calls).toEqual([INFO]);
 
-    await site.invalidateWsCacheForKey('info');
+    await site.invalidate(INFO);
     fail();
-    expect(await site.read(INFO, {}, preSets)).toEqual(answer);
+    expect(await site.read(INFO)).toEqual(answer);
     expect(server.calls).toEqual([INFO, INFO]);
-    await expect(site.read(INFO, {}, { ...preSets, getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({
+    await expect(site.read(INFO, {}, { getFromCache: 0, emergencyCache: 0 })).rejects.toMatchObject({
       errorcode: 'networkerror',
     });
   });
@@ -58,11 +57,11 @@ describe('CoreSite', () => {
     const COURSES = 'core_courses_get_user_courses';
     const onNewer = vi.fn();
     const readOld = async () => {
-      await site.invalidateWsCacheForKey('courses');
+      await site.invalidate(COURSES);
 
-      return (await site.read(COURSES, {}, { cacheKey: 'courses', acceptStale: true, onNewer })).courses[0].fullname;
+      return (await site.read(COURSES, {}, { acceptStale: true, onNewer })).courses[0].fullname;
     };
-    const { courses } = await site.read(COURSES, {}, { cacheKey: 'courses' });
+    const { courses } = await site.read(COURSES);
     server.faults.set(COURSES, { kind: 'stall' });
     expect(await readOld()).toBe(courses[0].fullname);
     await vi.waitFor(() => expect(server.calls).toHaveLength(2));
@@ -74,24 +73,79 @@ describe('CoreSite', () => {
 
     expect(await readOld()).toBe('Another name');
     await vi.waitFor(() => expect(server.calls).toHaveLength(4));
-    await site.read(COURSES, {}, { cacheKey: 'courses' });
+    await site.read(COURSES);
     expect(onNewer).toHaveBeenCalledTimes(1);
   });
 
   it('asks again for an answer that was on its way when it became stale', async () => {
     server.faults.set(INFO, { kind: 'late', ms: 50 });
-    const early = site.read(INFO, {}, { cacheKey: 'info' });
+    const early = site.read(INFO);
     await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
     server.world.getUser('mina')!.city = 'Kyoto';
-    await site.invalidateWsCacheForKey('info');
+    await site.invalidate(INFO);
 
-    await Promise.all([early, site.read(INFO, {}, { cacheKey: 'info' })]);
+    await Promise.all([early, site.read(INFO)]);
     expect(server.calls).toEqual([INFO, INFO]);
+  });
+
+  describe('marks answers stale', () => {
+    const CATEGORIES = 'core_courses_get_categories';
+    const REQUESTS = [
+      { categoryid: 0, addsubcategories: true },
+      { categoryid: 0, addsubcategories: false },
+      { categoryid: 1, addsubcategories: true },
+    ];
+    /** The requests, by their position, whose answers the site was asked for again. */
+    const askedAgain = async (account: CoreSite, keys: string[] = []) => {
+      const asked: number[] = [];
+      for (const [index, request] of REQUESTS.entries()) {
+        const before = server.calls.length;
+        await account.read(CATEGORIES, request, { cacheKey: keys[index] });
+        asked.push(...(server.calls.length > before ? [index] : []));
+      }
+
+      return asked;
+    };
+
+    it.each<[object | undefined, number[]]>([
+      [undefined, [0, 1, 2]],
+      [{ categoryid: 0 }, [0, 1]],
+      [{ addsubcategories: true, categoryid: 0 }, [0]],
+      [{ categoryid: undefined, addsubcategories: true }, [0, 2]],
+      [{ categoryid: 7 }, []],
+    ])('of requests with the parameters %o', async (params, expected) => {
+      await askedAgain(site);
+      await site.invalidate(CATEGORIES, params);
+      expect(await askedAgain(site)).toEqual(expected);
+    });
+
+    it('of one account, and of one function', async () => {
+      const sites = services.get(CoreSitesProvider);
+      const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'omar', 'practice');
+      await sites.newSite(siteUrl, token, privateToken);
+      const other = sites.getCurrentSite()!;
+      await askedAgain(site);
+      await askedAgain(other);
+
+      await site.invalidate(CATEGORIES);
+      await other.invalidate('core_courses_get_courses');
+      expect(await askedAgain(other)).toEqual([]);
+      expect(await askedAgain(site)).toEqual([0, 1, 2]);
+    });
+
+    it('by the keys that scripts of a site have given them', async () => {
+      const keys = ['menu', 'menu:1', 'other'];
+      await askedAgain(site, keys);
+      await site.invalidateWsCacheForKey('menu');
+      expect(await askedAgain(site, keys)).toEqual([0]);
+      await site.invalidateWsCacheForKeyStartingWith('menu');
+      expect(await askedAgain(site, keys)).toEqual([0, 1]);
+    });
   });
 
   it('gives and keeps the newer answer when an older one comes late', async () => {
     const COURSES = 'core_courses_get_user_courses';
-    const read = async () => (await site.read(COURSES, {}, { cacheKey: 'courses' })).courses[0];
+    const read = async () => (await site.read(COURSES)).courses[0];
     const ws = services.get(CoreWSProvider);
     const { callByName } = ws;
     let arrive!: () => void;
@@ -105,10 +159,10 @@ describe('CoreSite', () => {
     const late = read();
     await vi.waitFor(() => expect(server.calls).toHaveLength(1));
 
-    await site.invalidateWsCacheForKey('courses');
+    await site.invalidate(COURSES);
     const { id } = await read();
     server.world.getCourse(id)!.fullname = 'Another name';
-    await site.invalidateWsCacheForKey('courses');
+    await site.invalidate(COURSES);
     await read();
     arrive();
     expect((await late).fullname).toBe('Another name');

@@ -16,24 +16,13 @@ import type {
   ServerFunctionName,
   ServerParams,
 } from './server';
-import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
+import { CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
+import type { SQLiteDB } from './sqlitedb';
 
-/** How a request is answered. Flags may be given as 1 and 0, as templates of sites write them; they are on by default. */
-export interface CoreSiteWSPreSets {
-  /** Groups cached answers, to mark them stale together. */
-  cacheKey?: string;
-  updateFrequency?: number;
-  getFromCache?: boolean | number;
-  saveToCache?: boolean | number;
-  /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
-  acceptStale?: boolean;
-  /**
-   * Has an old answer that was accepted renewed in the background. Called when the site's answer is another one; it is
-   * stored by then.
-   */
-  onNewer?: () => void;
-  /** An old answer is better than none. */
-  emergencyCache?: boolean | number;
+export type { CoreSiteWSPreSets } from './site-cache';
+
+export interface CoreSiteCallOptions {
+  /** How long the site may be silent, in milliseconds. */
   timeout?: number;
   /** The site carries out what comes under one id once, however often it is sent. */
   callid?: string;
@@ -60,33 +49,11 @@ export interface CoreSiteServices {
   eventNames: typeof CoreEventsProvider;
 }
 
-export const WS_CACHE_TABLE: CoreDbTableSchema = {
-  name: 'wscache',
-  columns: [
-    { name: 'id', type: 'TEXT', primaryKey: true },
-    { name: 'data', type: 'TEXT' },
-    { name: 'key', type: 'TEXT' },
-    { name: 'expirationTime', type: 'INTEGER' },
-  ],
-};
-
-interface CacheRow {
-  data: string;
-  expirationTime: number;
-}
-
-/** A request whose answer has not come yet. */
-interface Call {
-  id: string;
-  /** What is stored is newer than the answer will be. */
-  isOvertaken: boolean;
-}
-
 /** A stored site account with its session. */
 export class CoreSite {
   /** How long a cached answer counts as current, in milliseconds. */
   static readonly FREQUENCY_OFTEN = 120000;
-  static readonly FREQUENCY_USUALLY = 420000;
+  static readonly FREQUENCY_USUALLY = USUAL_FREQUENCY;
   static readonly FREQUENCY_SOMETIMES = 3600000;
   static readonly FREQUENCY_RARELY = 43200000;
 
@@ -99,11 +66,7 @@ export class CoreSite {
   private readonly siteUrl: string;
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
-  private readonly ongoing = new Map<string, Promise<unknown>>();
-  /** In the order in which they were sent. */
-  private readonly calls = new Set<Call>();
-  /** Grows when cached answers are marked stale: an answer that is under way at that time may be stale as well. */
-  private invalidations = 0;
+  private readonly cache: CoreSiteCache;
 
   constructor(
     private readonly services: CoreSiteServices,
@@ -117,6 +80,7 @@ export class CoreSite {
     this.config = values.config;
     this.loggedOut = !!values.loggedOut;
     this.db = services.db.getDB(CoreSite.databaseName(values.id));
+    this.cache = new CoreSiteCache(this.db);
   }
 
   static databaseName(siteId: string): string {
@@ -236,49 +200,21 @@ export class CoreSite {
   }
 
   /** @param name Known at run time only. */
-  async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
-    const id = requestId(name, data);
-
-    if (!isOn(preSets.getFromCache)) {
-      return this.fetch(name, data, preSets, id);
-    }
-    const cached = await this.cachedAnswer(id, !preSets.acceptStale);
-    if (cached) {
-      if (preSets.onNewer && !cached.isCurrent) {
-        void this.renew(name, data, preSets, JSON.stringify(cached.data)).catch(() => undefined);
-      }
-
-      return cached.data;
-    }
-    // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
-    const ongoing = this.ongoing.get(id);
-    if (ongoing) {
-      return structuredClone(await ongoing);
-    }
-
-    const answer = this.fetch(name, data, preSets, id);
-    this.ongoing.set(id, answer);
-
-    try {
-      return await answer;
-    } finally {
-      if (this.ongoing.get(id) === answer) {
-        this.ongoing.delete(id);
-      }
-    }
+  readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
+    return this.cache.read(name, data, preSets, () => this.call(name, { ...data, ...preSets.unstored }, preSets));
   }
 
   /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
   write<N extends ServerFunctionName>(
     name: N,
-    ...[data, preSets]: CoreParams<ServerParams<N>, [preSets?: CoreSiteWSPreSets]>
+    ...[data, options]: CoreParams<ServerParams<N>, [options?: CoreSiteCallOptions]>
   ): Promise<ServerAnswer<N>> {
-    return this.writeByName(name, data, preSets);
+    return this.writeByName(name, data, options);
   }
 
   /** @param name Known at run time only. */
-  async writeByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
-    return this.fetch(name, data, { ...preSets, saveToCache: false, emergencyCache: false }, '');
+  writeByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
+    return this.call(name, data, options);
   }
 
   /** Sends a file to the site. What it answers depends on the parameters (docs/server-interface.md). */
@@ -292,42 +228,44 @@ export class CoreSite {
     }
   }
 
-  /** Marks the answers of a key stale. They stay, for the time when the server can't be reached. */
-  async invalidateWsCacheForKey(key: string): Promise<void> {
-    this.forgetOngoing();
-    await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 }, { key });
+  /**
+   * Marks the answers of a function stale. They stay, for the time when the site can't be reached.
+   *
+   * @param params Only answers to requests that had these parameters; they may have had others too.
+   */
+  invalidate<N extends ServerFunctionName>(name: N, params?: Partial<ServerParams<N>>): Promise<void> {
+    return this.cache.invalidate(name, params);
   }
 
-  async invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
-    this.forgetOngoing();
-    await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, 'substr(key, 1, ?) = ?', [
-      prefix.length,
-      prefix,
-    ]);
+  /** @param name Known at run time only. */
+  invalidateByName(name: string, params?: object): Promise<void> {
+    return this.cache.invalidate(name, params);
   }
 
-  async invalidateWsCache(): Promise<void> {
-    this.forgetOngoing();
-    await this.db.updateRecords(WS_CACHE_TABLE.name, { expirationTime: 0 });
+  /** @param key The `cacheKey` that a script of the site has given its requests. */
+  invalidateWsCacheForKey(key: string): Promise<void> {
+    return this.cache.invalidateKey(key);
+  }
+
+  /** @param prefix What the `cacheKey` begins with that a script of the site has given its requests. */
+  invalidateWsCacheForKeyStartingWith(prefix: string): Promise<void> {
+    return this.cache.invalidateKeysStartingWith(prefix);
+  }
+
+  invalidateWsCache(): Promise<void> {
+    return this.cache.invalidateAll();
   }
 
   /**
    * Takes what the site has accepted into an answer that was stored before, so that the user still sees it when the site
    * can't be asked again. More may hang on the change, so the answer has to be marked stale as well.
    */
-  async amendWsCache<N extends ServerFunctionName>(
+  amendWsCache<N extends ServerFunctionName>(
     name: N,
     data: ServerParams<N>,
     amend: (answer: ServerAnswer<N>) => void,
   ): Promise<void> {
-    const id = requestId(name, data);
-    const cached = await this.cachedAnswer(id, false);
-
-    if (cached) {
-      amend(cached.data);
-      this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
-      await this.db.updateRecords(WS_CACHE_TABLE.name, { data: JSON.stringify(cached.data) }, { id });
-    }
+    return this.cache.amend(name, data, amend);
   }
 
   /** What the server says about the site and the user, now. */
@@ -404,79 +342,14 @@ export class CoreSite {
     return this.services.file.removeDir(CoreSite.folderPath(this.id));
   }
 
-  private async fetch(name: string, data: object, preSets: CoreSiteWSPreSets, id: string): Promise<any> {
-    const { token, invalidations } = this;
-    const saves = isOn(preSets.saveToCache) && !!id;
-    const call: Call = { id, isOvertaken: false };
-    let answer: unknown;
-    this.calls.add(call);
-
+  private async call(name: string, data: object, { timeout, callid }: CoreSiteCallOptions): Promise<unknown> {
+    const { token } = this;
     try {
-      answer = await this.services.ws.callByName(this.siteUrl, token, name, data, preSets.timeout, preSets.callid);
-      if (saves) {
-        this.overtakeOlder(call);
-      }
+      return await this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid);
     } catch (error) {
       this.treatSessionError(error, token);
-      const cached = isOn(preSets.emergencyCache) && id && (await this.cachedAnswer(id, false));
-      if (cached) {
-        return cached.data;
-      }
       throw error;
-    } finally {
-      this.calls.delete(call);
     }
-
-    if (!saves) {
-      return answer;
-    }
-    if (call.isOvertaken) {
-      // A screen that has asked twice must not end with the older answer.
-      return (await this.cachedAnswer(id, false))?.data ?? answer;
-    }
-    await this.db
-      .insertRecord(WS_CACHE_TABLE.name, {
-        id,
-        data: JSON.stringify(answer),
-        key: preSets.cacheKey ?? null,
-        expirationTime:
-          invalidations === this.invalidations
-            ? Date.now() + (preSets.updateFrequency ?? CoreSite.FREQUENCY_USUALLY)
-            : 0,
-      })
-      // A full disk must not take away an answer that has arrived.
-      .catch(() => undefined);
-
-    return answer;
-  }
-
-  private async renew(name: string, data: object, preSets: CoreSiteWSPreSets, old: string): Promise<void> {
-    const answer = await this.readByName(name, data, { ...preSets, acceptStale: false });
-    if (JSON.stringify(answer) !== old) {
-      preSets.onNewer!();
-    }
-  }
-
-  private overtakeOlder(call: Call): void {
-    for (const other of this.calls) {
-      if (other === call) {
-        return;
-      }
-      other.isOvertaken ||= other.id === call.id;
-    }
-  }
-
-  private forgetOngoing(): void {
-    this.invalidations++;
-    this.ongoing.clear();
-  }
-
-  /** @param onlyCurrent An old answer doesn't count. */
-  private async cachedAnswer(id: string, onlyCurrent: boolean): Promise<{ data: any; isCurrent: boolean } | undefined> {
-    const [row] = await this.db.getRecords<CacheRow>(WS_CACHE_TABLE.name, { id }).catch(() => []);
-    const isCurrent = !!row && row.expirationTime > Date.now();
-
-    return row && (isCurrent || !onlyCurrent) ? { data: JSON.parse(row.data), isCurrent } : undefined;
   }
 
   private treatSessionError(error: unknown, token: string): void {
@@ -495,20 +368,6 @@ export class CoreSite {
       events.trigger(eventNames.SITE_POLICY_NOT_AGREED, { error }, this.id);
     }
   }
-}
-
-/** Flags are on unless they are switched off. */
-function isOn(flag: boolean | number | undefined): boolean {
-  return flag === undefined || !!Number(flag);
-}
-
-/** The same for the same function and parameters, whatever the order in which the parameters were written. */
-function requestId(name: string, data: unknown): string {
-  return `${name}:${JSON.stringify(data, (_, value) =>
-    value && typeof value === 'object' && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value,
-  )}`;
 }
 
 /** A build for one organisation may name it. */

@@ -1,4 +1,5 @@
 import { CoreCanceledError } from './errors';
+import { columnSql, setUpTables } from './table-setup';
 
 export interface CoreDbColumnSchema {
   name: string;
@@ -66,6 +67,7 @@ export interface SQLiteDBPlatform {
  */
 export class SQLiteDB {
   private opening: Promise<SQLiteDBConnection>;
+  private tables: Promise<unknown> = Promise.resolve();
 
   constructor(
     readonly name: string,
@@ -91,36 +93,42 @@ export class SQLiteDB {
     this.opening.catch(() => undefined);
   }
 
-  execute(sql: string, params: unknown[] = []): Promise<SQLiteDBResult> {
-    return this.opening.then((connection) => connection.executeSql(sql, params.map(storable)));
+  async execute(sql: string, params: unknown[] = []): Promise<SQLiteDBResult> {
+    await this.tables;
+
+    return this.run(sql, params);
   }
 
   /** Runs the statements in one transaction: either all of them take effect or none. */
   async executeBatch(statements: SQLiteDBStatement[]): Promise<void> {
-    if (statements.length) {
-      await (
-        await this.opening
-      ).sqlBatch(statements.map(([sql, params = []]) => [sql, params.map(storable)] as SQLiteDBStatement));
-    }
+    await this.tables;
+    await this.runBatch(statements);
   }
 
-  async createTableFromSchema(schema: CoreDbTableSchema): Promise<void> {
-    const sql = this.buildCreateTableSql(
-      schema.name,
-      schema.columns,
-      schema.primaryKeys,
-      schema.uniqueKeys,
-      schema.foreignKeys,
-      schema.tableCheck,
-    );
-
-    if (sql) {
-      await this.execute(sql);
-    }
+  /** Creates a table, or adds the columns that it lacks. */
+  createTableFromSchema(schema: CoreDbTableSchema): Promise<void> {
+    return this.createTablesFromSchema([schema]);
   }
 
   async createTablesFromSchema(schemas: CoreDbTableSchema[]): Promise<void> {
-    await Promise.all(schemas.map((schema) => this.createTableFromSchema(schema)));
+    const work = this.tables.then(() =>
+      setUpTables(schemas, {
+        select: async (sql, params) => rowsOf(await this.run(sql, params)),
+        batch: (statements) => this.runBatch(statements),
+        createSql: (schema) =>
+          this.buildCreateTableSql(
+            schema.name,
+            schema.columns,
+            schema.primaryKeys,
+            schema.uniqueKeys,
+            schema.foreignKeys,
+            schema.tableCheck,
+          ),
+      }),
+    );
+    // Callers needn't wait: what they ask for from now on comes after the tables.
+    this.tables = work.catch(() => undefined);
+    await work;
   }
 
   /** The statement, or nothing when a foreign key names no column. */
@@ -136,19 +144,7 @@ export class SQLiteDB {
       return undefined;
     }
 
-    const parts = columns.map((column) =>
-      [
-        column.name || '',
-        column.type,
-        column.primaryKey && (column.autoIncrement ? 'PRIMARY KEY AUTOINCREMENT' : 'PRIMARY KEY'),
-        column.notNull && 'NOT NULL',
-        column.unique && 'UNIQUE',
-        column.check && `CHECK (${column.check})`,
-        column.default !== undefined && `DEFAULT ${column.default}`,
-      ]
-        .filter((part, index) => index === 0 || part)
-        .join(' '),
-    );
+    const parts = columns.map(columnSql);
 
     if (primaryKeys?.length) {
       parts.push(`PRIMARY KEY (${primaryKeys.join(', ')})`);
@@ -254,9 +250,8 @@ export class SQLiteDB {
     const from = wholeNumber(limitFrom);
     const count = wholeNumber(limitNum);
     const limit = from || count ? ` LIMIT ${from}, ${count < 1 ? -1 : count}` : '';
-    const { rows } = await this.execute(sql + limit, params);
 
-    return Array.from({ length: rows.length }, (_, index) => rows.item(index));
+    return rowsOf(await this.execute(sql + limit, params));
   }
 
   async countRecords(table: string, conditions?: SQLiteDBRecord | null): Promise<number> {
@@ -358,6 +353,22 @@ export class SQLiteDB {
 
     return [`${field} ${comparison}`, params];
   }
+
+  private async run(sql: string, params: unknown[]): Promise<SQLiteDBResult> {
+    return (await this.opening).executeSql(sql, params.map(storable));
+  }
+
+  private async runBatch(statements: SQLiteDBStatement[]): Promise<void> {
+    if (statements.length) {
+      await (
+        await this.opening
+      ).sqlBatch(statements.map(([sql, params = []]) => [sql, params.map(storable)] as SQLiteDBStatement));
+    }
+  }
+}
+
+function rowsOf({ rows }: SQLiteDBResult): any[] {
+  return Array.from({ length: rows.length }, (_, index) => rows.item(index));
 }
 
 /** Databases store no booleans and no absent values. */

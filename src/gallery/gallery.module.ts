@@ -8,6 +8,9 @@ export const GalleryModule: CoreFeature = {
     ...DETAIL_PAGES,
     GalleryIndexPage: () => import('./pages/index').then((m) => m.GalleryIndexPage),
   },
+  offline: {
+    GalleryNotes: () => import('./notes').then((m) => m.GalleryNotesSync),
+  },
   handlers: {
     CoreMainMenuDelegate: [
       {

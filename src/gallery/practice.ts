@@ -1,4 +1,4 @@
-import { definePractice } from '@site/practice';
+import { PracticeError, definePractice } from '@site/practice';
 
 const PDF = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -11,8 +11,17 @@ const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 360" w
 const PAGE = `<!doctype html><html lang="en"><title>A page of the site</title><meta name="viewport" content="width=device-width">
   <body style="font: 1rem sans-serif; padding: 1rem"><h1>A page of the site</h1><p>It stands in a frame.</p><a href="/" target="_top">Leave the application</a>`;
 
-/** Files that the gallery shows. */
+/** Files that the gallery shows, and a board for its notes. */
 export default definePractice({
+  functions: {
+    gallery_add_note: ({ text }) => {
+      if (text.includes('!')) {
+        throw new PracticeError('gallery_loud', 'Notes on this board have no exclamation marks.');
+      }
+
+      return null;
+    },
+  },
   setup(world) {
     world.addFile('gallery/notes.pdf', PDF, 'application/pdf');
     world.addFile('gallery/leaf.svg', PICTURE, 'image/svg+xml');

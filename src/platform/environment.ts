@@ -13,6 +13,7 @@ declare global {
     cordova?: unknown;
     desktopShell?: DesktopShell;
     handleOpenURL?: (url: string) => void;
+    skipLocalNotificationReady?: boolean;
   }
 }
 

@@ -3,9 +3,13 @@ import { isDevice } from './environment';
 const NAME = 'calvenor-launch';
 const early: string[] = [];
 
-/** The device hands over the link that starts the application once, long before a screen could act on it. */
+/**
+ * The device hands over the link that starts the application once, long before a screen could act on it. Its plugin for
+ * notifications keeps a tap that does the same until `fireQueuedEvents` is called.
+ */
 export function collectLaunches(): void {
   window.handleOpenURL = (url) => void early.push(url);
+  window.skipLocalNotificationReady = true;
 }
 
 /** Receives the links that open the application, from the device's plugin and the desktop shell. */

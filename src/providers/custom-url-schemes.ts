@@ -44,13 +44,16 @@ export class CoreCustomURLSchemesProvider {
     }
   }
 
-  /** The start page decides where the application opens; what opens before that would be replaced. */
+  /**
+   * The start page decides where the application opens; what opens before that would be replaced. Over a bad connection
+   * not even the start page is there for a while.
+   */
   async applicationIsOpen(): Promise<void> {
     await this.init.ready();
     await firstValueFrom(
       this.navigator.changes.pipe(
         startWith(undefined),
-        filter(() => this.navigator.getRoot().getActive()?.name !== 'CoreLoginInitPage'),
+        filter(() => ![undefined, 'CoreLoginInitPage'].includes(this.navigator.getPage()?.name)),
       ),
     );
   }

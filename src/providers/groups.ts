@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreGroupRecord } from '@classes/server';
-import { CoreSite } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 
 import { CoreSitesProvider } from './sites';
 import { CoreTranslateProvider } from './translate';
@@ -28,20 +28,28 @@ export class CoreGroupsProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
-  async getUserGroupsInCourse(courseId: number, siteId?: string): Promise<CoreGroupRecord[]> {
+  async getUserGroupsInCourse(
+    courseId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreGroupRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { groups } = await site.read(
       'core_group_get_course_user_groups',
       { courseid: courseId, userid: site.getUserId() },
-      { cacheKey: `CoreGroups:course:${courseId}`, updateFrequency: CoreSite.FREQUENCY_RARELY },
+      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
 
     return groups;
   }
 
   /** Everything that a screen needs to offer a choice of groups. */
-  async getActivityGroupInfo(cmId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreGroupInfoRecord> {
-    const mode = await this.getActivityGroupMode(cmId, siteId);
+  async getActivityGroupInfo(
+    cmId: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreGroupInfoRecord> {
+    const mode = await this.getActivityGroupMode(cmId, siteId, preSets);
     const info = {
       groups: [] as CoreGroupRecord[],
       separateGroups: mode === CoreGroupMode.Separate,
@@ -49,7 +57,7 @@ export class CoreGroupsProvider {
     };
 
     if (mode !== CoreGroupMode.None) {
-      const { groups, canaccessallgroups } = await this.readAllowedGroups(cmId, siteId);
+      const { groups, canaccessallgroups } = await this.readAllowedGroups(cmId, siteId, preSets);
       const all = { id: 0, name: this.translate.instant('core.allparticipants') };
       info.groups = info.visibleGroups || canaccessallgroups || !groups.length ? [all, ...groups] : groups;
     }
@@ -57,19 +65,23 @@ export class CoreGroupsProvider {
     return info;
   }
 
-  async getActivityGroupMode(cmId: number, siteId?: string): Promise<CoreGroupMode> {
+  async getActivityGroupMode(cmId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreGroupMode> {
     const site = await this.sites.getSite(siteId);
     const { groupmode } = await site.read(
       'core_group_get_activity_groupmode',
       { cmid: cmId },
-      { cacheKey: this.modeKey(cmId), updateFrequency: CoreSite.FREQUENCY_RARELY },
+      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
 
     return groupmode;
   }
 
-  async getActivityAllowedGroups(cmId: number, siteId?: string): Promise<CoreGroupRecord[]> {
-    return (await this.readAllowedGroups(cmId, siteId)).groups;
+  async getActivityAllowedGroups(
+    cmId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreGroupRecord[]> {
+    return (await this.readAllowedGroups(cmId, siteId, preSets)).groups;
   }
 
   /** The group itself when the user may choose it, else the first that is offered; 0 when there is none. */
@@ -78,15 +90,15 @@ export class CoreGroupsProvider {
   }
 
   async invalidateUserGroupsInCourse(courseId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(`CoreGroups:course:${courseId}`);
+    await (await this.sites.getSite(siteId)).invalidate('core_group_get_course_user_groups', { courseid: courseId });
   }
 
   async invalidateActivityGroupMode(cmId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(this.modeKey(cmId));
+    await (await this.sites.getSite(siteId)).invalidate('core_group_get_activity_groupmode', { cmid: cmId });
   }
 
   async invalidateActivityAllowedGroups(cmId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(this.allowedKey(cmId));
+    await (await this.sites.getSite(siteId)).invalidate('core_group_get_activity_allowed_groups', { cmid: cmId });
   }
 
   async invalidateActivityGroupInfo(cmId: number, siteId?: string): Promise<void> {
@@ -96,21 +108,13 @@ export class CoreGroupsProvider {
     ]);
   }
 
-  private async readAllowedGroups(cmId: number, siteId?: string) {
+  private async readAllowedGroups(cmId: number, siteId: string | undefined, preSets: CoreSiteWSPreSets) {
     const site = await this.sites.getSite(siteId);
 
     return site.read(
       'core_group_get_activity_allowed_groups',
       { cmid: cmId, userid: site.getUserId() },
-      { cacheKey: this.allowedKey(cmId), updateFrequency: CoreSite.FREQUENCY_RARELY },
+      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
-  }
-
-  private modeKey(cmId: number): string {
-    return `CoreGroups:mode:${cmId}`;
-  }
-
-  private allowedKey(cmId: number): string {
-    return `CoreGroups:allowed:${cmId}`;
   }
 }

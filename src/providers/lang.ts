@@ -31,24 +31,27 @@ export class CoreLangProvider {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLangProvider');
   private readonly load = createTranslateLoader();
-  private fallback: Record<string, string> = {};
+  private readonly texts = new Map<string, Promise<Record<string, string>>>();
   private current = CoreConfigConstants.default_lang;
+  /** Changes are numbered, since the texts of an earlier one may arrive later. */
+  private lastChange = 0;
+  private lastInUse = 0;
 
   /**
    * Makes texts available before anything is shown. The chosen language stands in the database, which may take a moment
    * or be out of reach, so the first texts are in the language of the device.
    */
   async start(): Promise<void> {
-    this.fallback = await this.load(CoreConfigConstants.default_lang);
     await this.use(this.deviceLanguage()).catch((error) => {
       this.logger.warn('Falling back to the default language', error);
 
       return this.use(CoreConfigConstants.default_lang);
     });
 
+    const change = ++this.lastChange;
     void this.config
       .get<string>(SETTING, this.current)
-      .then((code) => (code === this.current ? undefined : this.use(code)))
+      .then((code) => (code === this.current ? undefined : this.use(code, change)))
       .catch((error) => this.logger.warn('The chosen language could not be used', error));
   }
 
@@ -58,20 +61,38 @@ export class CoreLangProvider {
 
   /** Whoever calls it tells the screens, with `CoreEventsProvider.LANGUAGE_CHANGED` and the code as its data. */
   async changeCurrentLanguage(code: string): Promise<void> {
-    await this.use(code);
-    await this.config.set(SETTING, code);
+    if (await this.use(code)) {
+      await this.config.set(SETTING, code);
+    }
   }
 
-  private async use(code: string): Promise<void> {
-    const [texts] = await Promise.all([
-      code === CoreConfigConstants.default_lang ? this.fallback : this.load(code),
+  /** Resolves with whether the language is in use: the user may have chosen another one meanwhile. */
+  private async use(code: string, change = ++this.lastChange): Promise<boolean> {
+    const [texts, fallback] = await Promise.all([
+      this.getTexts(code),
+      // It is only there for what the language lacks.
+      this.getTexts(CoreConfigConstants.default_lang).catch(() => ({})),
       loadDateNames(code),
     ]);
+    if (change < this.lastInUse) {
+      return false;
+    }
 
+    this.lastInUse = change;
     this.current = code;
-    this.translate.use(texts, this.fallback, code);
+    this.translate.use(texts, fallback, code);
     document.documentElement.lang = code;
     document.documentElement.dir = RIGHT_TO_LEFT.test(code) ? 'rtl' : 'ltr';
+
+    return true;
+  }
+
+  private getTexts(code: string): Promise<Record<string, string>> {
+    const texts = this.texts.get(code) ?? this.load(code);
+    this.texts.set(code, texts);
+    texts.catch(() => this.texts.delete(code));
+
+    return texts;
   }
 
   private deviceLanguage(): string {

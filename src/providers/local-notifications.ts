@@ -93,6 +93,9 @@ export class CoreLocalNotificationsProvider {
         .on('click')
         .pipe(intoZone(zone))
         .subscribe((notification) => void this.tapped(notification));
+      if (this.app.isMobile()) {
+        void this.plugin.fireQueuedEvents();
+      }
     }
   }
 

@@ -115,6 +115,22 @@ describe('CoreSitesProvider', () => {
     expect(updated).toHaveBeenCalledOnce();
   });
 
+  it('lists every account under its own address, whatever a site says of itself', async () => {
+    const id = await signIn();
+    await signIn('omar');
+    const info = { ...sites.getCurrentSite()!.getInfo(), siteurl: 'https://school.example.org', fullname: {}, lang: 5 };
+    const answer = { kind: 'text', text: JSON.stringify({ data: info }) } as const;
+    site.faults.set('core_site_get_info', answer);
+    await sites.updateSiteInfo(id);
+    const db = services.get(CoreAppProvider).getDB();
+    await db.updateRecords('sites', { info: JSON.stringify({ siteurl: 5, username: {}, functions: 'all' }) }, { id });
+
+    expect((await sites.getSortedSites()).map(({ siteUrl }) => siteUrl)).toEqual([site.url, site.url]);
+    expect((await sites.getSite(id)).getInfo()).toMatchObject({ siteurl: site.url, lang: '5' });
+    await sites.deleteSite(id);
+    expect(await sites.getSitesIds()).toEqual([sites.getCurrentSiteId()]);
+  });
+
   it('ends the session of a site that asks for a newer application', async () => {
     await signIn();
     await sites.checkRequiredMinimumVersion({});

@@ -1,15 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreFileErrorCode } from '@classes/errors';
+import { hashText } from '@classes/hash';
 import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigRecord } from '@classes/server';
-import {
-  CoreSite,
-  type CoreSiteValues,
-  WS_CACHE_TABLE,
-  comparableUrl,
-  compareVersions,
-  siteNameOf,
-} from '@classes/site';
+import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
+import { readSiteConfig, readSiteInfo } from '@classes/site-answers';
+import { WS_CACHE_TABLE } from '@classes/site-cache';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -197,14 +193,14 @@ export class CoreSitesProvider {
 
   async getSortedSites(): Promise<CoreStoredSiteRecord[]> {
     const sites = (await this.getRows()).map(({ id, siteUrl, info }) => {
-      const infos = this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(info, {}) ?? {};
+      const infos = readSiteInfo(this.textUtils.parseJSON(info, {}), siteUrl);
 
       return {
         id,
-        siteUrl: infos.siteurl ?? siteUrl,
+        siteUrl,
         siteName: siteNameOf(infos),
-        fullName: infos.fullname ?? '',
-        avatar: infos.userpictureurl ?? '',
+        fullName: infos?.fullname ?? '',
+        avatar: infos?.userpictureurl ?? '',
       };
     });
 
@@ -257,17 +253,29 @@ export class CoreSitesProvider {
     return { siteUrl, token, privateToken: privatetoken };
   }
 
-  /** Stores an account and opens its session. */
-  async newSite(siteUrl: string, token: string, privateToken?: string): Promise<string> {
-    const [info, offeredConfig] = await Promise.all([
+  /**
+   * Stores an account and opens its session.
+   *
+   * @param mayOpen Rejects to leave everything as it is.
+   */
+  async newSite(
+    siteUrl: string,
+    token: string,
+    privateToken?: string,
+    mayOpen?: (siteId: string, info: CoreSiteInfoRecord) => Promise<void>,
+  ): Promise<string> {
+    const [answer, offeredConfig] = await Promise.all([
       this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
       // Without it the account works, and it is fetched again with the site's information.
       this.ws.call(siteUrl, token, 'tool_mobile_get_config', {}, LOGIN_TIMEOUT).catch(() => undefined),
     ]);
-    this.checkInfo(info);
+    const info = this.checkInfo(answer, siteUrl);
 
     const id = await this.createSiteId(siteUrl, info.username);
-    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config') ? offeredConfig : undefined;
+    await mayOpen?.(id, info);
+    const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
+      ? readSiteConfig(offeredConfig)
+      : undefined;
     await this.addSite(id, siteUrl, token, info, privateToken, config);
     await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }));
 
@@ -318,12 +326,11 @@ export class CoreSitesProvider {
 
   async updateSiteInfo(siteId?: string): Promise<void> {
     const site = await this.getSite(siteId);
-    const info = await site.fetchInfo();
-    this.checkInfo(info);
+    const info = this.checkInfo(await site.fetchInfo(), site.getURL());
     site.setInfo(info);
 
     const config = site.wsAvailable('tool_mobile_get_config')
-      ? await site.getConfig().catch(() => site.config)
+      ? await site.getConfig().then(readSiteConfig, () => site.config)
       : site.config;
     site.config = config;
 
@@ -404,9 +411,10 @@ export class CoreSitesProvider {
   }
 
   /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */
-  async storeSiteConfig(siteId: string, config: CoreSiteConfigRecord): Promise<void> {
+  async storeSiteConfig(siteId: string, answer: CoreSiteConfigRecord): Promise<void> {
+    const config = readSiteConfig(answer);
     await this.ready;
-    await this.db.updateRecords(SITES_TABLE.name, { config: JSON.stringify(config) }, { id: siteId });
+    await this.db.updateRecords(SITES_TABLE.name, { config: config ? JSON.stringify(config) : '' }, { id: siteId });
     const site = await this.sites.get(siteId)?.catch(() => undefined);
     if (site) {
       site.config = config;
@@ -419,26 +427,26 @@ export class CoreSitesProvider {
     const stored = (await this.getRows()).find(
       (row) =>
         comparableUrl(row.siteUrl) === comparableUrl(siteUrl) &&
-        this.textUtils.parseJSON<Partial<CoreSiteInfoRecord>>(row.info, {})?.username?.toLowerCase() ===
+        readSiteInfo(this.textUtils.parseJSON(row.info, {}), row.siteUrl)?.username?.toLowerCase() ===
           username.toLowerCase(),
     );
     if (stored) {
       return stored.id;
     }
 
-    const text = `${comparableUrl(siteUrl)}\n${username.toLowerCase()}`;
-    const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
-
-    return Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join('');
+    return (await hashText(`${comparableUrl(siteUrl)}\n${username.toLowerCase()}`)).slice(0, 32);
   }
 
-  private checkInfo(info: CoreSiteInfoRecord): void {
-    if (!info?.username || !Array.isArray(info.functions)) {
+  private checkInfo(answer: unknown, siteUrl: string): CoreSiteInfoRecord {
+    const info = readSiteInfo(answer, siteUrl);
+    if (!info?.username || !info.functions.length) {
       throw this.ws.invalidAnswer();
     }
     if (this.isLegacyTarnelByInfo(info)) {
       throw new CoreError(this.translate.instant('core.login.invalidversion', { $a: MINIMUM_RELEASE }));
     }
+
+    return info;
   }
 
   private async openStoredSite(siteId: string): Promise<CoreSite> {
@@ -457,8 +465,8 @@ export class CoreSitesProvider {
       siteUrl: row.siteUrl,
       token,
       privateToken,
-      info: this.textUtils.parseJSON(row.info, undefined),
-      config: this.textUtils.parseJSON(row.config, undefined),
+      info: readSiteInfo(this.textUtils.parseJSON(row.info, undefined), row.siteUrl),
+      config: readSiteConfig(this.textUtils.parseJSON(row.config, undefined)),
       // Without its token the account has to sign in again; everything else that it has stored is still there.
       loggedOut: !!row.loggedOut || lostKey,
     });

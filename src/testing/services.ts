@@ -63,6 +63,7 @@ export function fakeNavigator() {
     changes: new Subject<void>(),
     getRoot: () => stack,
     setRoot,
+    canLeave: vi.fn(async () => true),
     openModal,
     openModalByName: openModal,
     openPopover: vi.fn(async () => ({})),

@@ -45,7 +45,7 @@ export const AddonUserProfileFieldModule: CoreFeature = {
   },
 };
 
-/** The date that the user has chosen, in the user's own time; 0 for none. */
+/** The date that the user has chosen; 0 for none. With a time of day it is meant in the user's own time. */
 function toSeconds(value?: string): number {
-  return value ? Math.floor(new Date(value.includes('T') ? value : `${value}T00:00`).getTime() / 1000) : 0;
+  return value ? Math.floor(Date.parse(value.includes('T') ? value : `${value}T12:00Z`) / 1000) : 0;
 }

@@ -1,6 +1,6 @@
 import {
-  type AfterViewInit,
   Component,
+  type DoCheck,
   ElementRef,
   EventEmitter,
   Input,
@@ -50,7 +50,7 @@ const AHEAD = '50%';
     }
   `,
 })
-export class CoreInfiniteLoadingComponent implements AfterViewInit, OnChanges, OnDestroy {
+export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestroy {
   /** There is more to load. */
   @Input({ transform: flag }) enabled: Flag = false;
   /** The last load failed: the next one is up to the user. */
@@ -70,21 +70,14 @@ export class CoreInfiniteLoadingComponent implements AfterViewInit, OnChanges, O
   private near = false;
   /** The last load brought nothing; another one by itself would bring the same. */
   private stalled = false;
+  private watching = false;
   private destroyed = false;
 
-  async ngAfterViewInit(): Promise<void> {
-    const scroller = await findScroller(this.element);
-    if (!this.destroyed) {
-      this.scroller = scroller;
-      this.observer = new IntersectionObserver(
-        (entries) => {
-          this.near = entries[entries.length - 1].isIntersecting;
-          this.stalled &&= this.near;
-          this.loadWhenNear();
-        },
-        { root: scroller, rootMargin: `${AHEAD} 0px` },
-      );
-      this.observer.observe(this.element);
+  /** An element that waits behind a loading area is in no page yet, so it looks again until it is. */
+  ngDoCheck(): void {
+    if (!this.watching && this.element.isConnected) {
+      this.watching = true;
+      void this.watch();
     }
   }
 
@@ -115,6 +108,22 @@ export class CoreInfiniteLoadingComponent implements AfterViewInit, OnChanges, O
         setTimeout(() => this.settle(before.height, (after.top === before.top ? before : after).fromEnd));
       }
     });
+  }
+
+  private async watch(): Promise<void> {
+    const scroller = await findScroller(this.element);
+    if (!this.destroyed) {
+      this.scroller = scroller;
+      this.observer = new IntersectionObserver(
+        (entries) => {
+          this.near = entries[entries.length - 1].isIntersecting;
+          this.stalled &&= this.near;
+          this.loadWhenNear();
+        },
+        { root: scroller, rootMargin: `${AHEAD} 0px` },
+      );
+      this.observer.observe(this.element);
+    }
   }
 
   private measure(): { height: number; top: number; fromEnd: number } {

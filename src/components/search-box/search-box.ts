@@ -50,6 +50,8 @@ export class CoreSearchBoxComponent implements OnInit {
     event.preventDefault();
     if (this.canSubmit) {
       this.searched = this.query;
+      // The keyboard of a phone would cover what is found.
+      (document.activeElement as HTMLElement | null)?.blur();
       this.onSubmit.emit(this.searched);
     }
   }

@@ -11,6 +11,7 @@ const TYPES: Record<string, string> = {
   imscp: 'Content package',
   lti: 'External tool',
   page: 'Page',
+  quiz: 'Quiz',
   resource: 'File',
   scorm: 'Learning package',
   url: 'Link',

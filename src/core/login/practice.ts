@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
-import type { CoreUserProfileFieldData } from '@core/user/providers/profile-field-delegate';
+import { hashText } from '@classes/hash';
+import type { CoreUserProfileFieldData, CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
 import { type PracticeSite, readBody } from '@site/server';
 import type { PracticeUser } from '@site/world';
@@ -17,7 +18,7 @@ declare module '@site/world' {
 /** A login that has ended on a page of the site and waits to be redeemed. */
 interface Ticket {
   user: PracticeUser;
-  proof: string;
+  proofHash: string;
   expires: number;
 }
 
@@ -32,6 +33,42 @@ const COUNTRIES = [
   { code: 'LB', name: 'Lebanon' },
   { code: 'NG', name: 'Nigeria' },
   { code: 'SE', name: 'Sweden' },
+];
+
+/** Fields that the school has added to the profiles of its users. */
+export const PROFILE_FIELDS: CoreUserProfileFieldRecord[] = [
+  {
+    datatype: 'text',
+    shortname: 'studentnumber',
+    name: 'Student number',
+    categoryname: 'School',
+    required: 1,
+    maxlength: 8,
+  },
+  {
+    datatype: 'menu',
+    shortname: 'house',
+    name: 'House',
+    categoryname: 'School',
+    options: ['Amber', 'Birch', 'Cliff'],
+  },
+  {
+    datatype: 'datetime',
+    shortname: 'birthday',
+    name: 'Birthday',
+    categoryname: 'You',
+    startyear: 1920,
+    endyear: 2026,
+  },
+  {
+    datatype: 'checkbox',
+    shortname: 'news',
+    name: 'Send me the newsletter',
+    categoryname: 'You',
+    defaultdata: '1',
+  },
+  { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
+  { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
 ];
 
 export function escape(text: string): string {
@@ -76,8 +113,8 @@ async function launch(
   { site, world }: PracticeContext,
   url: URL,
 ): Promise<void> {
-  const { passport = '', proof = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
-  if (!passport || !proof || !isAllowed(returnurl)) {
+  const { passport = '', proofhash: proofHash = '', returnurl = '', provider } = Object.fromEntries(url.searchParams);
+  if (!passport || !proofHash || !isAllowed(returnurl)) {
     response.writeHead(400, { 'Content-Type': 'text/plain' }).end('This address does not lead into the application.');
 
     return;
@@ -87,7 +124,7 @@ async function launch(
   const user = world.getUser(form.get('username') ?? '');
   if (user && !user.suspended && user.password === form.get('password')) {
     const code = randomBytes(16).toString('hex');
-    tickets.set(code, { user, proof, expires: Date.now() + TICKET_LIFETIME });
+    tickets.set(code, { user, proofHash, expires: Date.now() + TICKET_LIFETIME });
     response
       .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
       .end();
@@ -113,10 +150,10 @@ export default definePractice({
     'auth_email_signup_user',
   ],
   functions: {
-    core_auth_redeem_login: ({ code, proof }, { site }) => {
+    core_auth_redeem_login: async ({ code, proof }, { site }) => {
       const ticket = tickets.get(code);
       tickets.delete(code);
-      if (!ticket || ticket.proof !== proof || ticket.expires < Date.now()) {
+      if (!ticket || ticket.proofHash !== (await hashText(proof)) || ticket.expires < Date.now()) {
         throw new PracticeError('invalidlogin', 'This login is not valid any more. Log in again.');
       }
 
@@ -158,40 +195,7 @@ export default definePractice({
       defaultcity: '',
       country: 'SE',
       countries: COUNTRIES,
-      profilefields: [
-        {
-          datatype: 'text',
-          shortname: 'studentnumber',
-          name: 'Student number',
-          categoryname: 'School',
-          required: 1,
-          maxlength: 8,
-        },
-        {
-          datatype: 'menu',
-          shortname: 'house',
-          name: 'House',
-          categoryname: 'School',
-          options: ['Amber', 'Birch', 'Cliff'],
-        },
-        {
-          datatype: 'datetime',
-          shortname: 'birthday',
-          name: 'Birthday',
-          categoryname: 'You',
-          startyear: 1920,
-          endyear: 2026,
-        },
-        {
-          datatype: 'checkbox',
-          shortname: 'news',
-          name: 'Send me the newsletter',
-          categoryname: 'You',
-          defaultdata: '1',
-        },
-        { datatype: 'textarea', shortname: 'about', name: 'About you', categoryname: 'You' },
-        { datatype: 'retinascan', shortname: 'eye', name: 'Only other clients know this field', categoryname: 'You' },
-      ],
+      profilefields: PROFILE_FIELDS,
       agedigitalconsentverification: true,
       supportname: `Office of ${world.siteName}`,
       supportemail: 'office@example.org',

@@ -2,7 +2,7 @@ import { Component, type ElementRef, ViewChild, inject } from '@angular/core';
 import { FormControl, Validators } from '@angular/forms';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreFileUploaderProvider } from '@core/fileuploader/providers/fileuploader';
+import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 

@@ -1,4 +1,5 @@
 import type { CoreEvent } from '@classes/events';
+import { hashText } from '@classes/hash';
 import type { CoreSite } from '@classes/site';
 import { decodePath } from '@platform/files/addresses';
 
@@ -25,12 +26,8 @@ export async function identify(site: CoreSite, fileUrl: string): Promise<FileIde
     address.protocol = new URL(site.getURL()).protocol;
     PASSING_PARAMETERS.forEach((name) => address.searchParams.delete(name));
   }
-  const hash = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(address.href));
 
-  return {
-    url: address.href,
-    id: Array.from(new Uint8Array(hash).slice(0, 16), (byte) => byte.toString(16).padStart(2, '0')).join(''),
-  };
+  return { url: address.href, id: (await hashText(address.href)).slice(0, 32) };
 }
 
 export function fileEventName(siteId: string, fileId: string): CoreEvent<CoreFileEventData> {

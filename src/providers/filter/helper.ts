@@ -95,7 +95,6 @@ export class CoreFilterHelperProvider {
             GET_FILTERS,
             {},
             {
-              cacheKey: GET_FILTERS,
               updateFrequency: CoreSite.FREQUENCY_RARELY,
               acceptStale: true,
               onNewer: () => (this.known = undefined),

@@ -20,6 +20,8 @@ export interface CoreModalOptions {
   backdropDismiss?: boolean;
   enterAnimation?: string;
   leaveAnimation?: string;
+  /** Neither going back nor a tap beside it closes the modal: only its page does. */
+  stays?: boolean;
 }
 
 export interface CoreModalResult<T = any> {
@@ -45,7 +47,11 @@ export class CoreNavigatorProvider {
   private readonly history = inject(CoreHistoryProvider);
   private readonly rootInjector = inject(Injector);
   private readonly zone = inject(NgZone);
-  private readonly open: { element: OverlayElement; close(data?: unknown, role?: string): Promise<boolean> }[] = [];
+  private readonly open: {
+    element: OverlayElement;
+    close(data?: unknown, role?: string): Promise<boolean>;
+    canLeave(): Promise<boolean>;
+  }[] = [];
   private root?: CoreNavController;
 
   registerRoot(controller: CoreNavController): void {
@@ -58,6 +64,11 @@ export class CoreNavigatorProvider {
     }
 
     return this.root;
+  }
+
+  /** The page of the root stack, once one has come to the screen. */
+  getPage(): CorePageView | undefined {
+    return this.root?.getActive();
   }
 
   setRoot<N extends CorePageName>(
@@ -87,8 +98,7 @@ export class CoreNavigatorProvider {
     injector: Injector = this.rootInjector,
   ): Promise<CoreModalResult> {
     const lateral = options.enterAnimation === CoreModalLateralTransition.NAME;
-
-    return this.present(page, params, injector, async (overlay) => {
+    const create = async (overlay: { component: string }): Promise<HTMLIonModalElement> => {
       (await import('@ionic/core/components/ion-modal.js')).defineCustomElement();
 
       return modalController.create({
@@ -97,7 +107,9 @@ export class CoreNavigatorProvider {
         backdropDismiss: options.backdropDismiss ?? false,
         ...(lateral && { enterAnimation: lateralAnimation(false), leaveAnimation: lateralAnimation(true) }),
       });
-    });
+    };
+
+    return this.present(page, params, injector, create, options.stays);
   }
 
   /** Opens a page as a small panel beside the element that was tapped. */
@@ -129,6 +141,17 @@ export class CoreNavigatorProvider {
     await this.open[this.open.length - 1]?.close();
   }
 
+  /** Asks everything that closes when the user leaves the account: the pages over the application first. */
+  async canLeave(): Promise<boolean> {
+    for (const { canLeave } of [...this.open].reverse()) {
+      if (!(await canLeave())) {
+        return false;
+      }
+    }
+
+    return this.getRoot().canLeave();
+  }
+
   /** Closes every modal page and popover, because what they belong to is gone. */
   async closeAll(): Promise<void> {
     await Promise.all([...this.open].reverse().map(({ element }) => element.dismiss()));
@@ -144,6 +167,7 @@ export class CoreNavigatorProvider {
     params: object,
     injector: Injector,
     create: (overlay: any) => Promise<OverlayElement>,
+    stays = false,
   ): Promise<CoreModalResult> {
     let element: OverlayElement;
     let view: CorePageView | undefined;
@@ -152,6 +176,7 @@ export class CoreNavigatorProvider {
     setTimeout(release, OPENING_PATIENCE);
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
+    const canLeave = async (): Promise<boolean> => (await view?.canLeave()) !== false;
     const modalRef: CoreModalRef = { dismiss: close };
 
     try {
@@ -184,7 +209,7 @@ export class CoreNavigatorProvider {
 
     if ('canDismiss' in element) {
       // Tapping beside a modal leaves its page like going back does.
-      element.canDismiss = async (_data, role) => role !== 'backdrop' || (await view?.canLeave()) !== false;
+      element.canDismiss = async (_data, role) => role !== 'backdrop' || (!stays && (await canLeave()));
 
       if (!element.backdropDismiss) {
         // The framework then ignores the escape key too.
@@ -198,9 +223,9 @@ export class CoreNavigatorProvider {
       closeWhenTurned(element);
     }
 
-    const entry = { element, close };
+    const entry = { element, close, canLeave };
     this.open.push(entry);
-    const step = this.history.add(async () => (await view?.canLeave()) !== false && element.dismiss(undefined, 'back'));
+    const step = this.history.add(async () => !stays && (await canLeave()) && element.dismiss(undefined, 'back'));
 
     await element.present().finally(release);
     view?.didEnter();

@@ -11,6 +11,7 @@ import {
   createComponent,
   inject,
 } from '@angular/core';
+import { Subject } from 'rxjs';
 
 import type { CorePageName, CorePageParams } from '@classes/pages';
 
@@ -36,6 +37,21 @@ export class CoreNavParams<N extends CorePageName> {
   }
 }
 
+/** Tells the parts of a page whether the page is on the screen. */
+export class CorePageVisibility {
+  readonly changes = new Subject<boolean>();
+  private shown = false;
+
+  get isShown(): boolean {
+    return this.shown;
+  }
+
+  set(shown: boolean): void {
+    this.shown = shown;
+    this.changes.next(shown);
+  }
+}
+
 /** A page that exists on the screen or behind another one. */
 export class CorePageView {
   readonly element: HTMLElement;
@@ -48,6 +64,7 @@ export class CorePageView {
     readonly name: string,
     readonly params: object,
     private readonly component: ComponentRef<unknown>,
+    private readonly visibility: CorePageVisibility,
     private readonly errorHandler: ErrorHandler,
     private readonly onDestroy: () => void,
   ) {
@@ -84,6 +101,7 @@ export class CorePageView {
   willEnter(): void {
     if (this.state === 'hidden') {
       this.state = 'entering';
+      this.visibility.set(true);
       // The page's own start comes first.
       this.check();
       this.markTitle();
@@ -111,6 +129,7 @@ export class CorePageView {
       this.page.ionViewDidLeave?.();
       this.check();
       this.state = 'hidden';
+      this.visibility.set(false);
     }
   }
 
@@ -172,14 +191,19 @@ export class CorePageViewFactory {
     injector: Injector,
     providers: StaticProvider[] = [],
   ): CorePageView {
+    const visibility = new CorePageVisibility();
     const component = createComponent(type, {
       environmentInjector: this.environmentInjector,
       elementInjector: Injector.create({
         parent: injector,
-        providers: [{ provide: CoreNavParams, useValue: new CoreNavParams(params) }, ...providers],
+        providers: [
+          { provide: CoreNavParams, useValue: new CoreNavParams(params) },
+          { provide: CorePageVisibility, useValue: visibility },
+          ...providers,
+        ],
       }),
     });
-    const view: CorePageView = new CorePageView(name, params, component, this.errorHandler, () =>
+    const view: CorePageView = new CorePageView(name, params, component, visibility, this.errorHandler, () =>
       this.views.delete(view),
     );
     view.element.classList.add('ion-page');

@@ -9,6 +9,7 @@ import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreAppProvider } from '../app';
 import { type CoreFeature, CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
+import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreDomUtilsProvider } from '../utils/dom';
@@ -190,7 +191,8 @@ describe('offline work', () => {
     expect(onSite()).toEqual(['First', 'Third']);
     const [refused] = await offline.getItems(1);
     expect(refused).toMatchObject({ isRefused: true, problem: { message: 'Speak softly.', text: 'Second!' } });
-    expect(services.get(CoreDomUtilsProvider).showAlert).toHaveBeenCalledOnce();
+    expect(services.get(CoreDomUtilsProvider).showConfirm).toHaveBeenCalledOnce();
+    expect(services.get(CoreNavigatorProvider).openModal).toHaveBeenCalledWith('CoreMainMenuUnsentPage');
 
     site.calls.length = 0;
     await services.get(CoreOfflineQueue).sendAll();

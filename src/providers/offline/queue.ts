@@ -1,14 +1,23 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreError, CoreNetworkError, CoreRefusedError, canSendLater, isRefusal } from '@classes/errors';
+import {
+  CoreError,
+  CoreNetworkError,
+  CoreRefusedError,
+  type CoreWSError,
+  canSendLater,
+  isRefusal,
+} from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 import type { CoreSite } from '@classes/site';
 
 import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
+import { CoreFileUploaderProvider, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
+import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
@@ -16,7 +25,7 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { OfflineRows, type OfflineWork } from './rows';
-import type { CoreSyncBaseProvider } from './sync-base';
+import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
 /** Work of the user that the site doesn't have yet. */
@@ -59,6 +68,12 @@ export interface CoreOfflineSending {
   /** Calls the one function that changes the site. The site knows it when it comes again. */
   write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
+  /**
+   * Brings the files to the site, each of them once, however often the work has to be sent.
+   *
+   * @returns The id of their area, for the function that takes them.
+   */
+  uploadFiles(): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
 }
@@ -102,9 +117,11 @@ export class CoreOfflineQueue {
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineQueue');
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
 
   private readonly running = new Map<string, Promise<boolean>>();
   /** Whoever waits for a version to be sent, by its id. */
@@ -138,11 +155,31 @@ export class CoreOfflineQueue {
     return found.map((row) => toItem(row, siteId));
   }
 
+  /** Everything that the user may miss on a site. What has no name goes unnoticed. */
+  async getAll(siteId: string): Promise<CoreOfflineItem[]> {
+    const items = (await (await this.rowsOf(siteId)).get({ removed: 0 })).map((row) => toItem(row, siteId));
+    const descriptions = await Promise.all(items.map((item) => this.describe(item).catch(() => undefined)));
+
+    return items.filter((_, index) => descriptions[index]?.name);
+  }
+
+  /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
+  async describe({ component, siteId, work, problem }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+    if (problem?.name) {
+      return problem;
+    }
+
+    return (await (await this.features.getSync(component))?.describe(work, siteId)) ?? {};
+  }
+
   /** Sends again what the site did not take. */
   async retry({ siteId, localId }: CoreOfflineItem): Promise<any> {
     const rows = await this.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
+    if (row) {
+      this.changed(row, siteId);
+    }
 
     return row && this.deliver(siteId, row);
   }
@@ -187,16 +224,31 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** What the site did not take while the user was away. */
+  /** What the site did not take while the user was away, and the way to what is left of it. */
   async tellCurrentUser(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const warnings = siteId ? await this.sync.takeWarnings(siteId) : [];
-    if (warnings.length) {
-      this.domUtils.showAlert(this.translate.instant('core.offline.nottaken'), warnings.join('\n\n'));
+    if (!warnings.length) {
+      return;
+    }
+    const title = this.translate.instant('core.offline.nottaken');
+    const text = warnings.join('\n\n');
+    if (await this.hasRefused(siteId)) {
+      // Nothing else waits until the user has read it.
+      void this.domUtils
+        .showConfirm(text, title, this.translate.instant('core.view'), this.translate.instant('core.close'))
+        .then(() => this.navigator.openModal('CoreMainMenuUnsentPage'))
+        .catch(() => undefined);
+    } else {
+      this.domUtils.showAlert(title, text);
     }
   }
 
   async forgetSite(siteId: string): Promise<void> {
     await this.files.removeAll(siteId);
+  }
+
+  private async hasRefused(siteId: string): Promise<boolean> {
+    return !!(await (await this.rowsOf(siteId)).get({ refused: 1, removed: 0 })).length;
   }
 
   private async store(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
@@ -342,13 +394,27 @@ export class CoreOfflineQueue {
         return false;
       }
     }
+    const files = JSON.parse(row.files);
+    const memory: CoreUploadMemory = {
+      get: () => parse(row.area),
+      set: (current) => {
+        row.area = current ? JSON.stringify(current) : null;
+
+        return rows.keepArea(callid, row.area);
+      },
+    };
     // The answers to older versions were lost. Until it is known what became of them, the site could get both.
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.write('core_site_withdraw_call', { callid: former });
       const text = answer === undefined ? undefined : JSON.stringify(answer);
       await rows.settle(former, text);
       row.earlier ??= text ?? null;
+      if (text) {
+        // It has taken their files too.
+        await memory.set();
+      }
     }
+    const { area } = row;
     if (!(await rows.claim(callid))) {
       return false;
     }
@@ -358,21 +424,33 @@ export class CoreOfflineQueue {
       await this.perform(row, feature, {
         site,
         siteId,
-        files: JSON.parse(row.files),
+        files,
+        uploadFiles: () => this.uploader.uploadFiles(files, siteId, {}, memory),
         parent: parse(row.parentanswer),
         write: async (name, params) => {
           if (call.isMade) {
             throw new Error('A piece of work changes one thing on the site');
           }
           call.isMade = true;
+          try {
+            const answer = await site.write(name, params, { callid });
+            call.answer = answer ?? null;
 
-          const answer = await site.write(name, params, { callid });
-          call.answer = answer ?? null;
-
-          return answer;
+            return answer;
+          } catch (error) {
+            // What the site refuses it hasn't done, so the feature may mend it.
+            call.isMade = !isRefusal(error);
+            throw error;
+          }
         },
       });
     } catch (error) {
+      if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
+        // The site doesn't keep files for ever that nothing has taken.
+        await memory.set();
+
+        return this.sendRow(row, rows, siteId, feature);
+      }
       if (call.answer === undefined) {
         return this.fail(row, rows, siteId, feature, error);
       }

@@ -88,6 +88,10 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
   }
 
+  async keepArea(callid: string, area: string | null): Promise<void> {
+    await this.db.updateRecords(TABLE, { area }, { callid });
+  }
+
   async retry(id: number): Promise<void> {
     await this.db.updateRecords(TABLE, { problem: null, refused: 0 }, { id });
   }

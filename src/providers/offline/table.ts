@@ -11,6 +11,8 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'key', type: 'TEXT' },
     { name: 'work', type: 'TEXT', notNull: true },
     { name: 'files', type: 'TEXT', notNull: true },
+    // How far they have come on their way to the site.
+    { name: 'area', type: 'TEXT' },
     // When it was last changed, in milliseconds.
     { name: 'time', type: 'INTEGER', notNull: true },
     // The site knows each version of the work by an id of its own.
@@ -40,6 +42,7 @@ export interface OfflineRow {
   key: string | null;
   work: string;
   files: string;
+  area: string | null;
   time: number;
   callid: string;
   tried: number;

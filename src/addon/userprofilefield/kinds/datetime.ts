@@ -15,12 +15,23 @@ import { AddonUserProfileFieldBase } from './base';
   templateUrl: 'datetime.html',
 })
 export class AddonUserProfileFieldDatetimeComponent extends AddonUserProfileFieldBase {
+  get hasTimeOfDay(): boolean {
+    return !!Number(this.field?.includetime);
+  }
+
+  /** 0 when no date was given. */
   get time(): number {
-    return Number(this.field?.value) * 1000;
+    const time = Number(this.field?.value) * 1000;
+    const date = new Date(time);
+
+    // A day without a time is the same one for whoever reads it, wherever they are.
+    return time && !this.hasTimeOfDay
+      ? new Date(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate()).getTime()
+      : time;
   }
 
   protected override prepare(field: CoreUserProfileFieldRecord): void {
-    const time = (clock: string): string => (Number(field.includetime) ? `T${clock}` : '');
+    const time = (clock: string): string => (this.hasTimeOfDay ? `T${clock}` : '');
     field['min'] = field.startyear && `${field.startyear}-01-01${time('00:00')}`;
     field['max'] = field.endyear && `${field.endyear}-12-31${time('23:59')}`;
   }

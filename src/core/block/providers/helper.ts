@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreBlockRecord } from '../server';
@@ -10,20 +11,19 @@ export class CoreBlockHelperProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   /** A site without this function has no blocks to give. */
-  async getBlocksOfCourse(courseId: number, siteId?: string): Promise<CoreBlockRecord[]> {
+  async getBlocksOfCourse(
+    courseId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite(siteId);
 
     return site.wsAvailable('core_block_get_course_blocks')
-      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, { cacheKey: blocksKey(courseId) }))
-          .blocks
+      ? (await site.read('core_block_get_course_blocks', { courseid: courseId }, preSets)).blocks
       : [];
   }
 
   async invalidateBlocksOfCourse(courseId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(blocksKey(courseId));
+    await (await this.sites.getSite(siteId)).invalidate('core_block_get_course_blocks', { courseid: courseId });
   }
-}
-
-function blocksKey(courseId: number): string {
-  return `CoreBlock:course:${courseId}`;
 }

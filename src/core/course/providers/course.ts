@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreNetworkError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -91,7 +92,7 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
     const [{ sections }, marks] = await Promise.all([
-      site.read('core_course_get_contents', { courseid: courseId }, { cacheKey: sectionsKey(courseId), ...preSets }),
+      site.read('core_course_get_contents', { courseid: courseId }, preSets),
       this.offline.getItems(courseId, site.getId()),
     ]);
     const contents = { siteId: site.getId(), courseId, modules: sections.flatMap(({ modules }) => modules ?? []) };
@@ -119,7 +120,7 @@ export class CoreCourseProvider {
   }
 
   async invalidateSections(courseId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(sectionsKey(courseId));
+    await (await this.sites.getSite(siteId)).invalidate('core_course_get_contents', { courseid: courseId });
   }
 
   /** @param courseId Lets the module be found in its course when the site can't be reached. */
@@ -132,17 +133,15 @@ export class CoreCourseProvider {
     const site = await this.sites.getSite(siteId);
 
     try {
-      const { module } = await site.read(
-        'core_course_get_module',
-        { cmid: moduleId },
-        { cacheKey: moduleKey(moduleId), ...preSets },
-      );
+      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, preSets);
 
       return { ...module };
     } catch (error) {
+      // Who has waited for a silent site doesn't wait for it again.
+      const acceptStale = preSets.acceptStale || error instanceof CoreNetworkError;
       const sections =
-        courseId && preSets !== ONLY_FROM_SITE
-          ? await this.getSections(courseId, false, false, site.getId()).catch(() => [])
+        courseId && preSets.emergencyCache !== false
+          ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, acceptStale }).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
@@ -154,7 +153,7 @@ export class CoreCourseProvider {
   }
 
   async invalidateModule(moduleId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(moduleKey(moduleId));
+    await (await this.sites.getSite(siteId)).invalidate('core_course_get_module', { cmid: moduleId });
   }
 
   /**
@@ -175,8 +174,8 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      module.contents =
-        (await this.getModule(module.id, courseId, siteId, ignoreCache ? ONLY_FROM_SITE : {})).contents ?? [];
+      const preSets = ignoreCache ? ONLY_FROM_SITE : { acceptStale: preferCache };
+      module.contents = (await this.getModule(module.id, courseId, siteId, preSets)).contents ?? [];
     }
   }
 
@@ -185,13 +184,10 @@ export class CoreCourseProvider {
     instance: number,
     modname: string,
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    const { module } = await site.read(
-      'core_course_get_module_by_instance',
-      { modname, instance },
-      { cacheKey: `${CACHE_KEY}instance:${modname}:${instance}` },
-    );
+    const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
 
     return { ...module };
   }
@@ -376,20 +372,11 @@ export class CoreCourseProvider {
   }
 }
 
-const CACHE_KEY = 'CoreCourse:';
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
 
 function downloadKey(siteId: string, courseId: number): string {
   return `${siteId}:${courseId}`;
-}
-
-function sectionsKey(courseId: number): string {
-  return `${CACHE_KEY}sections:${courseId}`;
-}
-
-function moduleKey(moduleId: number): string {
-  return `${CACHE_KEY}module:${moduleId}`;
 }
 
 /** The site completes the activity by itself, and has not done so yet. */

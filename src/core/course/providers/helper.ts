@@ -132,7 +132,7 @@ export class CoreCourseHelperProvider {
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
-        (await this.course.getSections(courseId, true, true, siteId).then(
+        (await this.course.getSections(courseId, true, true, siteId, { acceptStale: true }).then(
           () => true,
           () => false,
         ));
@@ -342,14 +342,15 @@ export class CoreCourseHelperProvider {
     files?: CoreCourseModuleContentRecord[],
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
+    const status = await this.prefetchDelegate.getModuleStatus(module, courseId, siteId);
     if (!files?.length) {
-      await this.course.loadModuleContents(module, courseId, undefined, false, false, siteId);
+      const isCurrent = status === CoreConstants.DOWNLOADED;
+      await this.course.loadModuleContents(module, courseId, undefined, isCurrent, false, siteId);
     }
     const [file] = files?.length ? files : (module.contents ?? []);
     if (!file) {
       throw new CoreError(this.translate.instant('core.course.nofile'));
     }
-    const status = await this.prefetchDelegate.getModuleStatus(module, courseId, siteId);
     if (status === CoreConstants.OUTDATED) {
       // An old copy is replaced as a whole, so that the module counts as current again.
       await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId).catch(() => undefined);
@@ -421,7 +422,7 @@ export class CoreCourseHelperProvider {
   private async getCourse(courseId: number, siteId: string): Promise<CoreCourseRecord> {
     const own = await this.courses.getUserCourses(siteId, { acceptStale: true }).catch(() => []);
 
-    return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId);
+    return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId, { acceptStale: true });
   }
 
   /** A second tap waits for what the first has started. */

@@ -1,5 +1,5 @@
 import type { Injector } from '@angular/core';
-import { type Mock, afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type Mock, afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -40,6 +40,7 @@ beforeAll(async () => {
   site = await PracticeSite.start();
 });
 afterAll(() => site.stop());
+afterEach(() => site.faults.clear());
 
 beforeEach(async () => {
   services = createServices();
@@ -260,4 +261,19 @@ test('with a course come the pictures of its sections, and with the main file of
   const module = { id: 9999, name: 'Files', modname: 'unknown', contents };
   await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(module, COURSE, 'Test');
   expect(await filepool.getFilesByComponent(siteId, 'Test', 9999)).toHaveLength(2);
+});
+
+test('a file that is on the device opens while the site is silent', async () => {
+  const sites = services.get(CoreSitesProvider);
+  const course = services.get(CoreCourseProvider);
+  site.world.addFile('stored.txt', 'stored', 'text/plain');
+  const { id } = site.world.addModule(COURSE, 1, { modname: 'page', name: 'File', files: ['stored.txt'] });
+  const module = await course.getModule(id);
+  await delegate.prefetchModule(module, COURSE);
+  await services.get(CoreFilepoolProvider).downloadFiles(sites.getCurrentSiteId(), module.contents!, 'Test', id);
+  await sites.getCurrentSite()!.invalidateWsCache();
+
+  site.faults.set('*', { kind: 'stall' });
+  const listed = { ...module, contents: undefined };
+  await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(listed, COURSE, 'Test');
 });

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
+import type { ServerFunctionName, ServerParams } from '@classes/server';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -30,12 +31,6 @@ export interface CoreCoursesSearchResult {
   /** Number of matches over all pages. */
   total: number;
 }
-
-const CACHE_KEY = 'CoreCourses:';
-const USER_COURSES_KEY = `${CACHE_KEY}user`;
-const NAVIGATION_OPTIONS_KEY = `${CACHE_KEY}navigation`;
-const ADMINISTRATION_OPTIONS_KEY = `${CACHE_KEY}administration`;
-const CATEGORIES_KEY = `${CACHE_KEY}categories`;
 
 /** Gives the site's courses and categories, and what the user may do with them. */
 @Injectable({ providedIn: 'root' })
@@ -79,11 +74,7 @@ export class CoreCoursesProvider {
   /** The user's courses, as the site orders them. */
   async getUserCourses(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { courses } = await site.read(
-      'core_courses_get_user_courses',
-      {},
-      { cacheKey: USER_COURSES_KEY, ...preSets },
-    );
+    const { courses } = await site.read('core_courses_get_user_courses', {}, preSets);
     this.noticeChanges(site.getId(), courses);
 
     return courses.map(withImage);
@@ -99,7 +90,7 @@ export class CoreCoursesProvider {
   }
 
   async invalidateUserCourses(siteId?: string): Promise<void> {
-    await this.invalidate(USER_COURSES_KEY, siteId);
+    await this.invalidate('core_courses_get_user_courses', {}, siteId);
   }
 
   /** Rejects when there is no such course, or none that the user may know of. */
@@ -124,26 +115,29 @@ export class CoreCoursesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { courses } = await site.read('core_courses_get_courses', field ? { field, value: String(value) } : {}, {
-      cacheKey: fieldKey(field, value),
-      ...preSets,
-    });
+    const { courses } = await site.read('core_courses_get_courses', byField(field, value), preSets);
 
     return courses.map(withImage);
   }
 
   async invalidateCoursesByField(field = '', value: string | number = '', siteId?: string): Promise<void> {
-    await this.invalidate(fieldKey(field, value), siteId);
+    await this.invalidate('core_courses_get_courses', byField(field, value), siteId);
   }
 
   /** @param page Counted from 0. */
-  async search(text: string, page = 0, siteId?: string): Promise<CoreCoursesSearchResult> {
+  async search(
+    text: string,
+    page = 0,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+    perPage = CoreCoursesProvider.SEARCH_PER_PAGE,
+  ): Promise<CoreCoursesSearchResult> {
     const site = await this.sites.getSite(siteId);
-    const { courses, total } = await site.read('core_courses_search_courses', {
-      text,
-      page,
-      perpage: CoreCoursesProvider.SEARCH_PER_PAGE,
-    });
+    const { courses, total } = await site.read(
+      'core_courses_search_courses',
+      { text, page, perpage: perPage },
+      preSets,
+    );
 
     return { courses: courses.map(withImage), total };
   }
@@ -159,14 +153,14 @@ export class CoreCoursesProvider {
     const { categories } = await site.read(
       'core_courses_get_categories',
       { categoryid: categoryId, addsubcategories: addSubcategories },
-      { cacheKey: CATEGORIES_KEY, updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
     );
 
     return categories;
   }
 
   async invalidateCategories(siteId?: string): Promise<void> {
-    await this.invalidate(CATEGORIES_KEY, siteId);
+    await this.invalidate('core_courses_get_categories', {}, siteId);
   }
 
   async getCourseEnrolmentMethods(
@@ -178,14 +172,14 @@ export class CoreCoursesProvider {
     const { methods } = await site.read(
       'core_courses_get_enrolment_methods',
       { courseid: courseId },
-      { cacheKey: `${CACHE_KEY}methods:${courseId}`, updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
 
     return methods;
   }
 
   async invalidateCourseEnrolmentMethods(courseId: number, siteId?: string): Promise<void> {
-    await this.invalidate(`${CACHE_KEY}methods:${courseId}`, siteId);
+    await this.invalidate('core_courses_get_enrolment_methods', { courseid: courseId }, siteId);
   }
 
   async getCourseGuestEnrolmentInfo(
@@ -198,12 +192,12 @@ export class CoreCoursesProvider {
     return site.read(
       'core_courses_get_guest_info',
       { instanceid: instanceId },
-      { cacheKey: `${CACHE_KEY}guest:${instanceId}`, updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
     );
   }
 
   async invalidateCourseGuestEnrolmentInfo(instanceId: number, siteId?: string): Promise<void> {
-    await this.invalidate(`${CACHE_KEY}guest:${instanceId}`, siteId);
+    await this.invalidate('core_courses_get_guest_info', { instanceid: instanceId }, siteId);
   }
 
   /** Rejects with the code `ENROL_INVALID_KEY` when the method wants another key. */
@@ -238,17 +232,11 @@ export class CoreCoursesProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions(
-      'core_courses_get_navigation_options',
-      NAVIGATION_OPTIONS_KEY,
-      courseIds,
-      siteId,
-      preSets,
-    );
+    return this.getUserOptions('core_courses_get_navigation_options', courseIds, siteId, preSets);
   }
 
   async invalidateUserNavigationOptions(siteId?: string): Promise<void> {
-    await this.invalidate(NAVIGATION_OPTIONS_KEY, siteId);
+    await this.invalidate('core_courses_get_navigation_options', {}, siteId);
   }
 
   /** What the user may do to courses, by course id. */
@@ -257,17 +245,11 @@ export class CoreCoursesProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<Record<number, CoreCourseUserOptions>> {
-    return this.getUserOptions(
-      'core_courses_get_administration_options',
-      ADMINISTRATION_OPTIONS_KEY,
-      courseIds,
-      siteId,
-      preSets,
-    );
+    return this.getUserOptions('core_courses_get_administration_options', courseIds, siteId, preSets);
   }
 
   async invalidateUserAdministrationOptions(siteId?: string): Promise<void> {
-    await this.invalidate(ADMINISTRATION_OPTIONS_KEY, siteId);
+    await this.invalidate('core_courses_get_administration_options', {}, siteId);
   }
 
   async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean, siteId?: string): Promise<void> {
@@ -296,7 +278,6 @@ export class CoreCoursesProvider {
 
   private async getUserOptions(
     name: 'core_courses_get_navigation_options' | 'core_courses_get_administration_options',
-    cacheKey: string,
     courseIds: number[],
     siteId: string | undefined,
     preSets: CoreSiteWSPreSets,
@@ -305,7 +286,7 @@ export class CoreCoursesProvider {
     const { courses }: { courses: CoreCourseUserOptionsRecord[] } = await site.read(
       name,
       { courseids: [...courseIds].sort((a, b) => a - b) },
-      { cacheKey, ...preSets },
+      preSets,
     );
 
     return Object.fromEntries(
@@ -335,8 +316,12 @@ export class CoreCoursesProvider {
     }
   }
 
-  private async invalidate(key: string, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(key);
+  private async invalidate<N extends ServerFunctionName>(
+    name: N,
+    params: Partial<ServerParams<N>>,
+    siteId?: string,
+  ): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate(name, params);
   }
 }
 
@@ -344,8 +329,9 @@ function isDisabled(feature: string, site: CoreSite | undefined): boolean {
   return !!site?.isFeatureDisabled(feature);
 }
 
-function fieldKey(field: string, value: string | number): string {
-  return `${CACHE_KEY}field:${field}:${value}`;
+/** Without a field, the parameters of a request for all courses. */
+function byField(field: string, value: string | number): { field?: string; value?: string } {
+  return field ? { field, value: String(value) } : {};
 }
 
 /** The first picture among the files that present a course stands for it. */

@@ -18,8 +18,6 @@ export interface CoreDashboardBlockHost {
   doRefresh?(): Promise<unknown>;
 }
 
-const BLOCKS_KEY = 'CoreCoursesDashboard:blocks';
-
 /** What other features show on the dashboard. Without them it lists the user's courses. */
 export interface CoreDashboardParts {
   siteHome?: { isAvailable(): Promise<boolean>; component(): Promise<Type<CoreDashboardSiteHome>> };
@@ -52,10 +50,10 @@ export class CoreCoursesDashboardProvider {
   async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('core_courses_get_dashboard_blocks', {}, { cacheKey: BLOCKS_KEY, ...preSets })).blocks;
+    return (await site.read('core_courses_get_dashboard_blocks', {}, preSets)).blocks;
   }
 
   async invalidateDashboardBlocks(siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(BLOCKS_KEY);
+    await (await this.sites.getSite(siteId)).invalidate('core_courses_get_dashboard_blocks');
   }
 }

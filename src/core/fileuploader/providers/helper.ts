@@ -8,6 +8,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileChooser } from '@providers/file-chooser';
+import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -15,7 +16,6 @@ import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { CoreFileUploadResult } from '../server';
-import { CoreFileUploaderProvider } from './fileuploader';
 import { type CoreChosenFile, CoreFileSources } from './sources';
 
 /** Shorter uploads are over before anybody has read how far they are. */

@@ -67,7 +67,7 @@ test('a person registers, after the site has refused a name and a password', asy
     customprofilefields: [
       { type: 'text', name: 'profile_field_studentnumber', value: '1234' },
       { type: 'menu', name: 'profile_field_house', value: 'Birch' },
-      { type: 'datetime', name: 'profile_field_birthday', value: new Date(2007, 1, 3).getTime() / 1000 },
+      { type: 'datetime', name: 'profile_field_birthday', value: Date.UTC(2007, 1, 3, 12) / 1000 },
       { type: 'checkbox', name: 'profile_field_news', value: '1' },
       { type: 'textarea', name: 'profile_field_about', value: '' },
     ],

@@ -21,7 +21,8 @@ import { CoreLoginSitePage } from './site/site';
 const build = CoreConfigConstants as { siteurl: typeof CoreConfigConstants.siteurl; multisitesdisplay: string };
 const event = { preventDefault: vi.fn(), stopPropagation: vi.fn() } as unknown as Event;
 const setRoot = vi.fn(async () => true);
-const nav = { setRoot, push: vi.fn(async () => true), canLeave: async () => true, canGoBack: () => false };
+const nav = { setRoot, push: vi.fn(async () => true), canGoBack: () => false };
+const canLeave = vi.fn(async () => true);
 
 let services: Injector;
 let sites: CoreSitesProvider;
@@ -31,7 +32,7 @@ const open = (params: object = {}): void => {
   services = createServices([
     { provide: CoreNavController, useValue: nav },
     { provide: CoreNavParams, useValue: new CoreNavParams({ ...params }) },
-    { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, setRoot } },
+    { provide: CoreNavigatorProvider, useValue: { getRoot: () => nav, setRoot, canLeave } },
   ]);
   sites = services.get(CoreSitesProvider);
   dialogs = services.get(CoreDomUtilsProvider) as never;
@@ -181,7 +182,7 @@ describe('the page for the policy of a site', () => {
       invalidateWsCache: async () => undefined,
     };
     vi.spyOn(sites, 'getSite').mockResolvedValue(site as never);
-    vi.spyOn(nav, 'canLeave').mockResolvedValueOnce(mayLeave);
+    canLeave.mockResolvedValueOnce(mayLeave);
     const page = inServices(services, () => new CoreLoginSitePolicyPage());
     await page.ngOnInit();
     expect(page.sitePolicy).toBe('https://one.example.org/policy');

@@ -1,6 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreCanceledError, isSilentError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
@@ -15,6 +16,7 @@ describe('a login in a browser', () => {
   let site: PracticeSite;
   let services: Injector;
   const setRoot = vi.fn(async () => true);
+  const canLeave = vi.fn(async () => true);
 
   beforeEach(async () => {
     setRoot.mockClear();
@@ -23,20 +25,21 @@ describe('a login in a browser', () => {
     services = createServices([
       {
         provide: CoreNavigatorProvider,
-        useValue: { getRoot: () => ({ setRoot, canLeave: async () => true }), changes: { subscribe: () => undefined } },
+        useValue: { getRoot: () => ({ setRoot }), canLeave, changes: { subscribe: () => undefined } },
       },
     ]);
   });
 
   afterEach(async () => {
     vi.unstubAllGlobals();
+    vi.restoreAllMocks();
     await site.stop();
   });
 
   /** Signs the user in on the site's page, as a browser does, and gives what the site sends back. */
-  async function signInAt(address: string): Promise<URLSearchParams> {
-    const body = new URLSearchParams({ username: 'mina', password: 'practice' });
-    const { headers } = await fetch(address, { method: 'POST', body, redirect: 'manual' });
+  async function signInAt(address: Promise<string>, username = 'mina'): Promise<URLSearchParams> {
+    const body = new URLSearchParams({ username, password: 'practice' });
+    const { headers } = await fetch(await address, { method: 'POST', body, redirect: 'manual' });
 
     return new URLSearchParams(new URL(headers.get('location')!).hash.slice(1));
   }
@@ -57,15 +60,44 @@ describe('a login in a browser', () => {
     expect(services.get(CoreDomUtilsProvider).showErrorModal).not.toHaveBeenCalled();
   });
 
-  it('keeps the secret of a login that is under way out of the database', async () => {
-    const launch = services.get(CoreLoginLaunchProvider);
-    const proof = new URL(launch.prepare(site.url, 'app')).searchParams.get('proof')!;
+  it('shows its secret neither in the address nor in the database', async () => {
+    const [passport, proof] = [crypto.randomUUID(), crypto.randomUUID()];
+    vi.spyOn(crypto, 'randomUUID').mockReturnValueOnce(passport).mockReturnValueOnce(proof);
+    const address = await services.get(CoreLoginLaunchProvider).prepare(site.url, 'app');
     const db = services.get(CoreAppProvider).getDB();
 
     await vi.waitFor(async () =>
       expect(await db.getRecords('core_config', { name: 'login_launches' })).toHaveLength(1),
     );
-    expect(JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
+    expect(address).toContain(passport);
+    expect(address + JSON.stringify(await db.getAllRecords('core_config'))).not.toContain(proof);
+  });
+
+  it('changes the account only when the user wants it and no open page holds work', async () => {
+    const login = async (username: string) =>
+      services
+        .get(CoreLoginBrowserProvider)
+        .complete(await signInAt(services.get(CoreLoginLaunchProvider).prepare(site.url, 'app'), username));
+    const sites = services.get(CoreSitesProvider);
+    const { showConfirm, showErrorModalDefault } = vi.mocked(services.get(CoreDomUtilsProvider));
+    await login('mina');
+    services.get(CoreAppProvider).setMainMenuOpen(1, true);
+    setRoot.mockClear();
+
+    showConfirm.mockRejectedValueOnce(new CoreCanceledError());
+    await login('omar');
+    canLeave.mockResolvedValueOnce(false);
+    await login('omar');
+    expect(sites.getCurrentSite()?.getInfo()?.username).toBe('mina');
+    expect(await sites.getSitesIds()).toHaveLength(1);
+    expect(setRoot).not.toHaveBeenCalled();
+
+    await login('mina');
+    expect(showConfirm).toHaveBeenCalledTimes(2);
+    await login('omar');
+    expect(sites.getCurrentSite()?.getInfo()?.username).toBe('omar');
+    expect(setRoot).toHaveBeenCalledOnce();
+    expect(showErrorModalDefault.mock.calls.every(([error]) => isSilentError(error))).toBe(true);
   });
 
   it('gives nothing to a site that has sent its user on to the login page of another one', async () => {

@@ -1,8 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
-import { comparableUrl } from '@classes/site';
+import { CoreCanceledError } from '@classes/errors';
+import type { CoreSiteInfoRecord } from '@classes/server';
+import { comparableUrl, siteNameOf } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreWSProvider } from '@providers/ws';
 
@@ -16,7 +20,9 @@ export class CoreLoginBrowserProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly launch = inject(CoreLoginLaunchProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly ws = inject(CoreWSProvider);
   /** Some systems hand the same address over twice. */
   private readonly seen = new Set<string>();
@@ -42,7 +48,12 @@ export class CoreLoginBrowserProvider {
     try {
       const { token, privatetoken } = await this.ws.callAjax('core_auth_redeem_login', { code, proof }, { siteUrl });
       const before = this.sites.getCurrentSiteId();
-      const siteId = await this.sites.newSite(siteUrl, token, privatetoken);
+      const siteId = await this.sites.newSite(siteUrl, token, privatetoken, async (id, info) => {
+        if (id !== before && this.app.isMainMenuOpen()) {
+          loading.dismiss();
+          await this.confirmChange(info);
+        }
+      });
 
       // Who has only renewed the session goes on where it had ended.
       if (siteId !== before || !this.app.isMainMenuOpen()) {
@@ -52,6 +63,15 @@ export class CoreLoginBrowserProvider {
       this.loginHelper.treatUserTokenError(siteUrl, error);
     } finally {
       loading.dismiss();
+    }
+  }
+
+  /** The login may come back long after its start, or be somebody else's: the user has gone on in another account. */
+  private async confirmChange(info: CoreSiteInfoRecord): Promise<void> {
+    const names = { fullname: info.fullname, sitename: siteNameOf(info) || info.siteurl };
+    await this.domUtils.showConfirm(this.translate.instant('core.login.confirmchangeaccount', names));
+    if (!(await this.navigator.canLeave())) {
+      throw new CoreCanceledError();
     }
   }
 }

@@ -112,15 +112,14 @@ export class CoreLoginHelperProvider {
     if (!provider?.url || !/^https?:\/\//i.test(provider.url)) {
       return false;
     }
-    const address = new URL(this.launch.prepare(siteUrl, this.sites.determineService(siteUrl), launchUrl, target));
-    address.searchParams.set('provider', provider.url);
-    this.launch.open(address.href);
+    const service = this.sites.determineService(siteUrl);
+    this.launch.open(this.launch.prepare(siteUrl, service, launchUrl, target, provider.url));
 
     return true;
   }
 
   /** The address at which a login in the browser begins, and comes back from into the application. */
-  prepareForSSOLogin(siteUrl: string, service: string, launchUrl?: string): string {
+  prepareForSSOLogin(siteUrl: string, service: string, launchUrl?: string): Promise<string> {
     return this.launch.prepare(siteUrl, service, launchUrl);
   }
 
@@ -174,7 +173,7 @@ export class CoreLoginHelperProvider {
     urlToOpen?: string,
   ): Promise<void> {
     // The page that is open may hold something that the user would lose.
-    if (this.app.isMainMenuOpen() && !(await this.navigator.getRoot().canLeave())) {
+    if (this.app.isMainMenuOpen() && !(await this.navigator.canLeave())) {
       return;
     }
     const loading = this.domUtils.showModalLoading();
@@ -207,14 +206,14 @@ export class CoreLoginHelperProvider {
 
   /** Builds the pages of the current site anew, unless an open one holds work that the user would rather keep. */
   async reopenSite(): Promise<void> {
-    if (await this.navigator.getRoot().canLeave()) {
+    if (await this.navigator.canLeave()) {
       await this.goToSiteInitialPage();
     }
   }
 
   /** Ends the session for a user who wants to, unless an open page holds work that the user would rather keep. */
   async leaveSite(): Promise<void> {
-    if (await this.navigator.getRoot().canLeave()) {
+    if (await this.navigator.canLeave()) {
       await this.sites.logout();
     }
   }

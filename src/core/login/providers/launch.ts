@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Platform } from '@ionic/angular/platform';
 
+import { hashText } from '@classes/hash';
 import type { CorePageName } from '@classes/pages';
 import { CoreConfigConstants } from '@configconstants';
 import { desktopShell, isDevice } from '@platform/environment';
@@ -53,15 +54,29 @@ export class CoreLoginLaunchProvider {
   private launches: CorePendingLaunch[] = [];
   private closeWindow?: () => void;
 
-  /** The address at which a login begins. */
-  prepare(siteUrl: string, service: string, launchUrl?: string, target: CoreLaunchTarget = {}): string {
+  /**
+   * The address at which a login begins.
+   *
+   * @param provider Address of the identity provider with which the user signs in.
+   */
+  async prepare(
+    siteUrl: string,
+    service: string,
+    launchUrl?: string,
+    target: CoreLaunchTarget = {},
+    provider?: string,
+  ): Promise<string> {
     const launch = { ...target, siteUrl, passport: crypto.randomUUID(), proof: crypto.randomUUID(), time: Date.now() };
     const named = /^https?:\/\//i.test(launchUrl ?? '') && URL.canParse(launchUrl!) ? launchUrl! : undefined;
     const address = new URL(named ?? this.textUtils.concatenatePaths(siteUrl, 'app/launch.php'));
     address.searchParams.set('service', service);
     address.searchParams.set('passport', launch.passport);
-    address.searchParams.set('proof', launch.proof);
+    // Others may read the address, in the history of the browser or the records of a server.
+    address.searchParams.set('proofhash', await hashText(launch.proof));
     address.searchParams.set('returnurl', this.getReturnUrl());
+    if (provider) {
+      address.searchParams.set('provider', provider);
+    }
 
     this.launches = [...this.launches, launch].slice(-MOST_LAUNCHES);
     void this.store();
@@ -69,12 +84,15 @@ export class CoreLoginLaunchProvider {
     return address.href;
   }
 
-  /** @param embedded The site wants the login in a window of the application. */
-  open(address: string, embedded = false): void {
+  /**
+   * @param address Not awaited before: the browser only lets a tap open a window.
+   * @param embedded The site wants the login in a window of the application.
+   */
+  open(address: Promise<string>, embedded = false): void {
     this.app.startSSOAuthentication();
 
     if (desktopShell() || (isDevice() && embedded)) {
-      this.openInApp(address);
+      void address.then((url) => this.openInApp(url));
     } else if (isDevice()) {
       void openExternally(address);
       const resumed = this.platform.resume.subscribe(() => {

@@ -78,7 +78,7 @@ export class CoreLoginSessionProvider {
         parent: this.injector,
         providers: [{ provide: CoreNavController, useValue: this.navigator.getRoot() }],
       });
-      await this.navigator.openModal('CoreLoginGatePage', { page, params }, {}, injector);
+      await this.navigator.openModal('CoreLoginGatePage', { page, params }, { stays: true }, injector);
       if (siteId === this.sites.getCurrentSiteId()) {
         this.events.trigger(CoreEventsProvider.SESSION_RENEWED, {}, siteId);
       }

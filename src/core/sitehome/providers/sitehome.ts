@@ -9,7 +9,6 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreSiteHomeItemsRecord } from '../server';
 
-const ITEMS_KEY = 'CoreSiteHome:items';
 /** The sections of the site home: its menu, and what its front page shows. */
 const MENU_SECTION = 0;
 const FRONT_PAGE_SECTION = 1;
@@ -87,14 +86,14 @@ export class CoreSiteHomeProvider {
   async invalidate(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all([
-      site.invalidateWsCacheForKey(ITEMS_KEY),
+      site.invalidate('core_sitehome_get_items'),
       this.course.invalidateSections(site.getSiteHomeId(), site.getId()),
     ]);
   }
 
   private async readItems(preSets: CoreSiteWSPreSets, site: CoreSite): Promise<CoreSiteHomeItemsRecord> {
     return site.wsAvailable('core_sitehome_get_items')
-      ? site.read('core_sitehome_get_items', {}, { cacheKey: ITEMS_KEY, ...preSets })
+      ? site.read('core_sitehome_get_items', {}, preSets)
       : { items: [] };
   }
 

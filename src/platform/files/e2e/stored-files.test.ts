@@ -101,7 +101,7 @@ test('stored pages work with their links, and stored sounds can be played from a
 
 test('pictures that were seen are there without the site', async ({ app, site, signIn }) => {
   await signIn();
-  const picture = app.locator('core-external-content, img[core-external-content], .core-avatar img').first();
+  const picture = app.locator('page-core-mainmenu-more .core-user-avatar img');
   const open = async (): Promise<void> => {
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(picture).toBeVisible();

@@ -6,8 +6,6 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 
-const CACHE_KEY = 'AddonBlockRecentlyAccessedItems';
-
 @Injectable({ providedIn: 'root' })
 export class AddonBlockRecentlyAccessedItemsProvider {
   private readonly modules = inject(CoreCourseModuleDelegate);
@@ -19,12 +17,12 @@ export class AddonBlockRecentlyAccessedItemsProvider {
     siteId?: string,
   ): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { items } = await site.read('core_course_get_recent_items', {}, { cacheKey: CACHE_KEY, ...preSets });
+    const { items } = await site.read('core_course_get_recent_items', {}, preSets);
 
     return items.map((item) => ({ ...item, iconUrl: this.modules.getIconSrcForType(item.modname) }));
   }
 
   async invalidateRecentItems(siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(CACHE_KEY);
+    await (await this.sites.getSite(siteId)).invalidate('core_course_get_recent_items');
   }
 }

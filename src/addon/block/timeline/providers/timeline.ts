@@ -6,7 +6,6 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonBlockTimelineEventRecord, AddonBlockTimelinePageRecord } from '../server';
 
-const CACHE_KEY = 'AddonBlockTimeline:';
 /** What fell due longer ago than this is no longer of interest. Not a date: tomorrow's request finds today's answer. */
 const PAGE = { daysback: 14, limitnum: 20 };
 
@@ -36,7 +35,7 @@ export class AddonBlockTimelineProvider {
       await site.read(
         'core_calendar_get_action_events',
         { ...PAGE, ...(courseId && { courseid: courseId }), ...(after && { aftereventid: after.id }) },
-        { cacheKey: CACHE_KEY, ...preSets },
+        preSets,
       ),
     );
   }
@@ -51,14 +50,16 @@ export class AddonBlockTimelineProvider {
     const { courses } = await site.read(
       'core_calendar_get_action_events_by_courses',
       { ...PAGE, courseids: courseIds },
-      { cacheKey: CACHE_KEY, ...preSets },
+      preSets,
     );
 
     return new Map(courses.map((page) => [page.courseid, this.toEvents(page)]));
   }
 
   async invalidate(siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(CACHE_KEY);
+    const site = await this.sites.getSite(siteId);
+    await site.invalidate('core_calendar_get_action_events');
+    await site.invalidate('core_calendar_get_action_events_by_courses');
   }
 
   private toEvents({ events, canloadmore }: AddonBlockTimelinePageRecord): AddonBlockTimelineEvents {

@@ -15,15 +15,10 @@ export class AddonModPageProvider {
   async getPage(moduleId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModPageRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('mod_page_get_page', { cmid: moduleId }, { cacheKey: cacheKey(moduleId), ...preSets }))
-      .page;
+    return (await site.read('mod_page_get_page', { cmid: moduleId }, preSets)).page;
   }
 
   async invalidatePage(moduleId: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidateWsCacheForKey(cacheKey(moduleId));
+    await (await this.sites.getSite(siteId)).invalidate('mod_page_get_page', { cmid: moduleId });
   }
-}
-
-function cacheKey(moduleId: number): string {
-  return `AddonModPage:page:${moduleId}`;
 }

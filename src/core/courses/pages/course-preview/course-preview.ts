@@ -15,6 +15,7 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -50,6 +51,7 @@ const ENROLMENT_INTERVAL = 1500;
     CoreCoursesLoadErrorComponent,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonButton,
     IonContent,
     IonHeader,

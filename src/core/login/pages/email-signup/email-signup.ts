@@ -232,7 +232,7 @@ export class CoreLoginEmailSignupPage implements OnInit {
         email: values['email'].trim(),
         city: this.textUtils.cleanTags(values['city']),
         country: values['country'],
-        ...this.getRedirect(),
+        ...(await this.getRedirect()),
         ...(recaptchapublickey && { recaptcharesponse: this.captcha.recaptcharesponse }),
         customprofilefields: await this.profileFields.getDataForFields(profilefields, true, AUTH, values),
       };
@@ -274,12 +274,12 @@ export class CoreLoginEmailSignupPage implements OnInit {
   }
 
   /** After confirming the address the new user is signed in on the site, and comes from there into the application. */
-  private getRedirect(): { redirect?: string } {
+  private async getRedirect(): Promise<{ redirect?: string }> {
     const launchUrl = this.siteConfig?.launchurl;
 
     return launchUrl
       ? {
-          redirect: this.loginHelper.prepareForSSOLogin(
+          redirect: await this.loginHelper.prepareForSSOLogin(
             this.siteUrl,
             this.sites.determineService(this.siteUrl),
             launchUrl,

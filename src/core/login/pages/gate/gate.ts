@@ -30,8 +30,4 @@ export class CoreLoginGatePage implements OnDestroy {
   ngOnDestroy(): void {
     this.observer.off();
   }
-
-  ionViewCanLeave(): boolean {
-    return false;
-  }
 }

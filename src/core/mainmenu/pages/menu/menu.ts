@@ -68,7 +68,8 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   });
   private readonly redirectObserver = this.events.on(
     CoreEventsProvider.LOAD_PAGE_MAIN_MENU,
-    (redirect) => this.redirect(redirect),
+    // What the menu opens with would cover a page that is asked for before.
+    (redirect) => (this.opened ? this.redirect(redirect) : (this.pendingRedirect = redirect)),
     this.siteId,
   );
   private readonly onResize = (): void => this.updateTabs();

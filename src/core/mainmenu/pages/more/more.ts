@@ -11,11 +11,14 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { CoreSiteInfoRecord } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
@@ -34,6 +37,7 @@ declare module '@classes/pages' {
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonContent,
     IonHeader,
     IonItem,
@@ -57,6 +61,9 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   /** The entries that the main menu has no room for. */
   handlers: CoreMainMenuHandlerData[] = [];
   handlersLoaded = false;
+  /** Work that the site doesn't have, and how much of it was refused. */
+  unsent = 0;
+  refused = 0;
   readonly hasSettings = inject(CorePagesProvider).has('CoreSettingsListPage');
 
   private readonly delegate = inject(CoreMainMenuDelegate);
@@ -64,12 +71,15 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly nav = inject(CoreNavController);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly queue = inject(CoreOfflineQueue);
   private readonly sites = inject(CoreSitesProvider);
 
   private allHandlers: CoreMainMenuHandlerData[] = [];
   private readonly observers = [
     this.events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loadSiteInfo()),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.loadSiteInfo(), this.sites.getCurrentSiteId()),
+    this.events.on(CoreOfflineQueue.CHANGED, () => void this.loadUnsent(), this.sites.getCurrentSiteId()),
   ];
   private readonly updateHandlers = (): void => {
     this.handlers = this.allHandlers.slice(this.mainMenu.getNumItems());
@@ -82,6 +92,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
 
   ngOnInit(): void {
     this.loadSiteInfo();
+    void this.loadUnsent();
     addEventListener('resize', this.updateHandlers);
   }
 
@@ -99,12 +110,22 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
     void this.nav.push('CoreViewerIframePage', { title: label, url });
   }
 
+  openUnsent(): void {
+    void this.navigator.openModal('CoreMainMenuUnsentPage');
+  }
+
   openSettings(): void {
     void this.nav.push('CoreSettingsListPage');
   }
 
   logout(): void {
     void this.loginHelper.leaveSite();
+  }
+
+  private async loadUnsent(): Promise<void> {
+    const items = await this.queue.getAll(this.sites.getCurrentSiteId());
+    this.unsent = items.length;
+    this.refused = items.filter(({ isRefused }) => isRefused).length;
   }
 
   private loadSiteInfo(): void {

@@ -1,19 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreAttachment, CoreSiteFile } from '@classes/attachment';
+import type { CoreAttachment } from '@classes/attachment';
 import { CoreNetworkError } from '@classes/errors';
-import { CoreFileProvider } from '@providers/file';
-import { CoreSitesProvider } from '@providers/sites';
+import type { CoreFileUploadResult } from '@core/fileuploader/server';
 
-import type { CoreFileUploadResult } from '../server';
-
-/** What a feature keeps with its offline data of an attachment list. The new files themselves lie in a folder of it. */
-export interface CoreStoredAttachments {
-  /** Files of the site that stay in the list. */
-  online: CoreSiteFile[];
-  /** How many new files wait on the device. */
-  offline: number;
-}
+import { CoreFileProvider } from './file';
+import { CoreSitesProvider } from './sites';
 
 export interface CoreFileUploadOptions {
   /** How much of all files has been sent, in bytes. */
@@ -23,12 +15,19 @@ export interface CoreFileUploadOptions {
   uploadid?: string;
 }
 
-interface UploadArea {
+/** How far an attachment list has come on its way to the site. */
+export interface CoreUploadArea {
   itemid: number;
   /** The site, and the files that lay there before. */
   key: string;
-  /** The files that may lie there by now, and whether each of them is known to. */
-  tried: Map<CoreAttachment, boolean>;
+  /** The files that may lie there by now, by path, and whether each of them is known to. */
+  tried: Record<string, boolean>;
+}
+
+/** Remembers the area of a list between two tries. */
+export interface CoreUploadMemory {
+  get(): CoreUploadArea | undefined;
+  set(area?: CoreUploadArea): unknown;
 }
 
 /** A short gap in the connection doesn't end an upload. The pauses are in milliseconds. */
@@ -36,13 +35,13 @@ const PAUSES = [1000, 4000, 15000];
 /** In bytes. */
 const PART = 4194304;
 
-/** Sends, keeps and tidies up the attachment lists of forms. */
+/** Sends the attachment lists of forms, and tidies up after them. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderProvider {
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
   /** By the list that belongs into the area. */
-  private readonly unfinished = new WeakMap<CoreAttachment[], UploadArea>();
+  private readonly unfinished = new WeakMap<CoreAttachment[], CoreUploadArea>();
 
   /** Deletes the copies of the files that the user chose during this edit. Nobody waits for it. */
   clearTmpFiles(files: CoreAttachment[] | null | undefined): void {
@@ -73,36 +72,42 @@ export class CoreFileUploaderProvider {
    * Brings a whole attachment list to the site: sends what is new, and keeps what lies there already. When the
    * connection has broken, the next try with the same list sends only what is missing.
    *
-   * @returns The id of the area that holds the files until a function of the site takes them.
+   * @param memory For a list that is kept until a function of the site has taken it.
+   * @returns The id of the area that holds the files until then.
    */
   async uploadFiles(
     files: CoreAttachment[],
     siteId = this.sites.getCurrentSiteId(),
     options: CoreFileUploadOptions = {},
+    memory?: CoreUploadMemory,
   ): Promise<number> {
-    const area = await this.getArea(files, siteId);
+    const { get, set } = memory ?? this.memoryOf(files);
     const added = files.filter(({ name }) => name);
+    const area = await this.getArea(files, siteId, get());
+    await set(area);
     const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!)));
     const total = sizes.reduce((sum, size) => sum + size, 0);
     let sent = 0;
 
     try {
       for (const [index, file] of added.entries()) {
-        if (!area.tried.get(file)) {
-          area.tried.set(file, false);
+        if (!area.tried[file.fullPath!]) {
           await this.uploadFile(await this.getContent(file), file.name!, area.itemid, siteId, {
             signal: options.signal,
             uploadid: file.fullPath,
             onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, sizes[index]), total),
           });
-          area.tried.set(file, true);
+          area.tried[file.fullPath!] = true;
+          await set(area);
         }
         sent += sizes[index];
       }
-      this.unfinished.delete(files);
+      if (!memory) {
+        this.unfinished.delete(files);
+      }
     } catch (error) {
       if (!(error instanceof CoreNetworkError)) {
-        this.unfinished.delete(files);
+        await set();
       }
       throw error;
     }
@@ -136,55 +141,26 @@ export class CoreFileUploaderProvider {
     }
   }
 
-  /**
-   * Keeps an attachment list on the device until it can be sent. The folder then holds the list's new files only; when
-   * there is no space for them, it stays as it was.
-   */
-  async storeFilesToUpload(folder: string, files: CoreAttachment[]): Promise<CoreStoredAttachments> {
-    const kept = new Set(files.filter(({ name, offline }) => name && offline).map(({ name }) => name));
-    const added = files.filter(({ name, offline }) => name && !offline);
-    const incoming = `${folder}.incoming`;
-
-    try {
-      for (const [index, { name, fullPath }] of added.entries()) {
-        await this.file.copyFile(fullPath!, `${incoming}/${index}/${name}`);
-      }
-      const stored = await this.file.getDirectoryContents(folder).catch(() => []);
-      const dropped = stored.filter(({ name }) => !kept.has(name));
-      await Promise.all(dropped.map(({ name }) => this.file.removeFile(`${folder}/${name}`)));
-
-      for (const [index, { name }] of added.entries()) {
-        const free = await this.file.getUniqueNameInFolder(folder, name!);
-        await this.file.moveFile(`${incoming}/${index}/${name}`, `${folder}/${free}`);
-      }
-    } finally {
-      await this.file.removeDir(incoming).catch(() => undefined);
-    }
-
-    return { online: files.filter(({ name }) => !name), offline: kept.size + added.length };
+  private memoryOf(files: CoreAttachment[]): CoreUploadMemory {
+    return {
+      get: () => this.unfinished.get(files),
+      set: (area) => (area ? this.unfinished.set(files, area) : this.unfinished.delete(files)),
+    };
   }
 
-  /** The list that `storeFilesToUpload` has kept, for showing, editing and sending it. */
-  async getStoredFiles(folder: string, stored: CoreStoredAttachments | null | undefined): Promise<CoreAttachment[]> {
-    const entries = stored?.offline ? await this.file.getDirectoryContents(folder) : [];
-
-    return [...(stored?.online ?? []), ...entries.map((entry) => Object.assign(entry, { offline: true }))];
-  }
-
-  private async getArea(files: CoreAttachment[], siteId: string): Promise<UploadArea> {
+  private async getArea(files: CoreAttachment[], siteId: string, known?: CoreUploadArea): Promise<CoreUploadArea> {
     const site = await this.sites.getSite(siteId);
     const fileurls = files.flatMap(({ name, fileurl }) => (!name && fileurl ? [fileurl] : []));
     const key = JSON.stringify([site.getId(), fileurls]);
-    const known = this.unfinished.get(files);
+    const paths = files.flatMap(({ name, fullPath }) => (name ? [fullPath!] : []));
+    const tried = Object.fromEntries(paths.map((path) => [path, false]));
     // A file that the user has taken out since must not arrive.
-    if (known?.key === key && [...known.tried.keys()].every((file) => files.includes(file))) {
-      return known;
+    if (known?.key === key && Object.keys(known.tried).every((path) => path in tried)) {
+      return { ...known, tried: { ...tried, ...known.tried } };
     }
     const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
-    const area = { itemid, key, tried: new Map() };
-    this.unfinished.set(files, area);
 
-    return area;
+    return { itemid, key, tried };
   }
 
   private async getContent({ fullPath }: CoreAttachment): Promise<Blob> {

@@ -8,7 +8,7 @@ import { CoreFileProvider } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
-import { createServices } from '../../../testing/services';
+import { createServices } from '../testing/services';
 import { CoreFileUploaderProvider } from './fileuploader';
 
 describe('CoreFileUploaderProvider', () => {
@@ -96,43 +96,19 @@ describe('CoreFileUploaderProvider', () => {
     expect(expired).toHaveBeenCalled();
   });
 
-  it('keeps a list without a connection, lets it be changed, and sends it as a whole', async () => {
+  it('brings a list to the site as a whole, with what lies there already', async () => {
     const files = services.get(CoreFileProvider);
     site.world.addFile('mod/old.txt', 'old', 'text/plain');
-    const old = { filename: 'old.txt', fileurl: site.fileUrl('mod/old.txt') };
-    const choose = (name: string, text: string) =>
-      files.writeFile(`${CoreFileProvider.TMPFOLDER}/${text}/${name}`, text);
+    const chosen = await files.writeFile('tmp/1/old.txt', 'new');
 
-    const first = [old, await choose('a.txt', 'a'), await choose('b.txt', 'b')];
-    const stored = await uploader.storeFilesToUpload('offline/1', first);
-    uploader.clearTmpFiles(first);
-    expect(stored).toEqual({ online: [old], offline: 2 });
-
-    // The user drops one of them and adds another of the same name as the one that stays.
-    const kept = (await uploader.getStoredFiles('offline/1', stored)).filter(({ name }) => name !== 'a.txt');
-    const changed = await uploader.storeFilesToUpload('offline/1', [...kept, await choose('b.txt', 'c')]);
-    uploader.clearTmpFiles(kept);
-
-    const itemid = await uploader.uploadFiles(await uploader.getStoredFiles('offline/1', changed));
+    const itemid = await uploader.uploadFiles([{ filename: 'old.txt', fileurl: site.fileUrl('mod/old.txt') }, chosen]);
+    uploader.clearTmpFiles([chosen]);
     const sent = site.drafts.list(mina(), itemid).map(({ filename, content }) => [filename, String(content)]);
-    expect(sent.sort()).toEqual([
-      ['b (1).txt', 'c'],
-      ['b.txt', 'b'],
+    expect(sent).toEqual([
       ['old.txt', 'old'],
+      ['old (1).txt', 'new'],
     ]);
-  });
-
-  it('keeps what lay on the device already when there is no space for more', async () => {
-    const files = services.get(CoreFileProvider);
-    const kept = await uploader.storeFilesToUpload('offline/1', [await files.writeFile('tmp/1/a.txt', 'a')]);
-    const list = [await files.writeFile('tmp/2/b.txt', 'b'), await files.writeFile('tmp/2/c.txt', 'c')];
-    vi.spyOn(files, 'copyFile')
-      .mockImplementationOnce(files.copyFile.bind(files))
-      .mockRejectedValueOnce(new Error('full'));
-
-    await expect(uploader.storeFilesToUpload('offline/1', list)).rejects.toThrow('full');
-    expect((await uploader.getStoredFiles('offline/1', kept)).map(({ name }) => name)).toEqual(['a.txt']);
-    expect((await files.getDirectoryContents('offline')).map(({ name }) => name)).toEqual(['1']);
+    await vi.waitFor(async () => expect(await files.getDirectoryContents('tmp/1')).toEqual([]));
   });
 
   it('takes a film from a device in parts', async () => {

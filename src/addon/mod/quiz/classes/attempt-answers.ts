@@ -1,0 +1,139 @@
+import { prefixOf } from '@core/question/classes/form-fields';
+import type { CoreQuestionHelperProvider } from '@core/question/providers/helper';
+import type {
+  CoreQuestionAnswers,
+  CoreQuestionBehaviourButton,
+  CoreQuestionRecord,
+  CoreQuestionSequenceCheck,
+} from '@core/question/server';
+
+import { type AddonModQuizOfflineProvider, workOf } from '../providers/offline';
+import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
+import { answeredAt, groupByQuestion, isSameAnswer, mergeAnswers, withTime, withoutSent } from './answers';
+
+interface Shown {
+  question: CoreQuestionRecord;
+  prefix: string;
+  /** What the site has. */
+  saved: CoreQuestionAnswers;
+}
+
+/**
+ * What was answered in an open attempt and is not on the site yet. It lies on the device too, with everything that was
+ * answered there in other tabs and before the application was started.
+ */
+export class AddonModQuizAttemptAnswers {
+  unsent: CoreQuestionAnswers = {};
+  private shown: Shown[] = [];
+
+  /** @param now The site's clock, in milliseconds. */
+  constructor(
+    private readonly quiz: AddonModQuizRecord,
+    private readonly attempt: AddonModQuizAttemptRecord,
+    private readonly siteId: string,
+    private readonly helper: CoreQuestionHelperProvider,
+    private readonly offline: AddonModQuizOfflineProvider,
+    private readonly now: () => number,
+  ) {}
+
+  get isEmpty(): boolean {
+    return !Object.keys(this.unsent).length;
+  }
+
+  /** Whether there is an answer to a question that the site doesn't have. */
+  has(check?: CoreQuestionSequenceCheck): boolean {
+    return !!check && groupByQuestion(this.unsent).has(prefixOf(check.name));
+  }
+
+  /** Takes over what the device knows, and lays it over questions that are about to be shown. */
+  async show(questions: CoreQuestionRecord[]): Promise<void> {
+    this.unsent = await this.mergeStored();
+    const groups = groupByQuestion(this.unsent);
+
+    this.shown = questions.flatMap((question) => {
+      const prefix = this.helper.getPrefix(question);
+      if (prefix === undefined) {
+        return [];
+      }
+      const saved = this.helper.getSavedAnswers(question);
+      const answers = groups.get(prefix);
+      if (answers && answeredAt(prefix, answers) > (question.answered ?? 0)) {
+        this.helper.restoreAnswers(question, answers);
+      }
+
+      return [{ question, prefix, saved }];
+    });
+  }
+
+  /**
+   * Takes over what has changed in the form.
+   *
+   * @param hostOf The element that shows a question; nothing for those that needn't be looked at.
+   * @param button Of a question, which is sent with its answer whether that is new or not.
+   * @returns Whether anything has changed.
+   */
+  async read(
+    hostOf: (slot: number) => Element | null | undefined,
+    button?: CoreQuestionBehaviourButton,
+  ): Promise<boolean> {
+    const changed = await Promise.all(
+      this.shown.map(async ({ question, prefix, saved }) => {
+        const host = hostOf(question.slot);
+        if (!host) {
+          return undefined;
+        }
+        const answers = await this.helper.prepareAnswers([question], this.helper.getAnswersFromForm(host));
+        const known = groupByQuestion(this.unsent).get(prefix) ?? saved;
+        for (const name of Object.keys(known)) {
+          // A field that isn't drawn yet says nothing.
+          if (!(name in answers) && !/:[a-z]+$/.test(name) && !host.querySelector(`[name="${CSS.escape(name)}"]`)) {
+            answers[name] = known[name];
+          }
+        }
+
+        return isSameAnswer(answers, known) && !button?.name.startsWith(prefix)
+          ? undefined
+          : withTime(prefix, answers, this.now());
+      }),
+    );
+    const news = Object.assign({}, ...changed.filter((answers) => !!answers)) as CoreQuestionAnswers;
+    this.unsent = mergeAnswers(this.unsent, news);
+
+    return Object.keys(news).length > 0;
+  }
+
+  /** Texts between the questions count as seen once the user goes on. */
+  addSeen(): void {
+    for (const { prefix, saved } of this.shown) {
+      const seen = `${prefix}-seen`;
+      if (seen in saved && !groupByQuestion(this.unsent).has(prefix)) {
+        Object.assign(this.unsent, withTime(prefix, saved, this.now()));
+        delete saved[seen];
+      }
+    }
+  }
+
+  /** Stores them on the device. */
+  async keep(): Promise<void> {
+    this.unsent = await this.mergeStored();
+    if (!this.isEmpty) {
+      await this.offline.keep({ ...workOf(this.quiz, this.attempt), answers: this.unsent }, {}, this.siteId);
+    }
+  }
+
+  /** The site has them. */
+  sent(answers: CoreQuestionAnswers): void {
+    const groups = groupByQuestion(answers);
+    this.unsent = withoutSent(this.unsent, answers);
+    this.shown.forEach((shown) => (shown.saved = groups.get(shown.prefix) ?? shown.saved));
+  }
+
+  private async mergeStored(): Promise<CoreQuestionAnswers> {
+    const { answers = {}, button = '' } =
+      (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work ?? {};
+    // A button is pressed once.
+    const { [button]: _, ...stored } = answers;
+
+    return mergeAnswers(stored, this.unsent);
+  }
+}

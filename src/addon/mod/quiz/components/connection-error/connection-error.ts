@@ -1,0 +1,17 @@
+import { Component } from '@angular/core';
+
+import { CorePipesModule } from '.@pipes/pipes.module';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModQuizConnectionErrorComponent: {};
+  }
+}
+
+/** Says that the answers of an attempt could not be saved for now. */
+@Component({
+  selector: 'addon-mod-quiz-connection-error',
+  imports: [CorePipesModule],
+  template: `<p class="core-padding">{{ 'addon.mod_quiz.connectionerror' | translate }}</p>`,
+})
+export class AddonModQuizConnectionErrorComponent {}

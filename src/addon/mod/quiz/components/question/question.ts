@@ -1,0 +1,50 @@
+import { Component, EventEmitter, Input, Output, ViewChild } from '@angular/core';
+
+import { CoreQuestionComponent } from '@core/question/components/question/question';
+import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
+import { CorePipesModule } from '.@pipes/pipes.module';
+
+import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../../server';
+
+/** What a result looks like once it may be known. */
+const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect: 'core-due', incorrect: 'core-bad' };
+
+/** A question of a quiz with its number, its state and its marks, in the player and in the review. */
+@Component({
+  selector: 'addon-mod-quiz-question',
+  imports: [CorePipesModule, CoreQuestionComponent],
+  templateUrl: 'question.html',
+  styleUrl: 'question.scss',
+})
+export class AddonModQuizQuestionComponent {
+  @ViewChild(CoreQuestionComponent) private readonly host?: CoreQuestionComponent;
+
+  @Input({ required: true }) question!: CoreQuestionRecord;
+  @Input({ required: true }) quiz!: AddonModQuizRecord;
+  @Input({ required: true }) attempt!: AddonModQuizAttemptRecord;
+  @Input({ required: true }) component!: string;
+  @Input() offline = false;
+  @Output() readonly buttonClicked = new EventEmitter<CoreQuestionBehaviourButton>();
+  @Output() readonly onAbort = new EventEmitter<void>();
+
+  get chip(): string {
+    const colour = COLOURS[this.question.state ?? ''];
+
+    return colour ? `core-chip ${colour}` : '';
+  }
+
+  /** Translation key of the marks. */
+  get readableMark(): string {
+    const { mark, maxmark } = this.question;
+
+    return !maxmark ? '' : mark === undefined ? 'addon.mod_quiz.markedoutof' : 'addon.mod_quiz.markoutof';
+  }
+
+  round(mark?: number): number {
+    return Number((mark ?? 0).toFixed(this.quiz.decimalpoints ?? 2));
+  }
+
+  updateSequenceCheck(map: Record<number, CoreQuestionSequenceCheck | undefined>): void {
+    this.host?.updateSequenceCheck(map);
+  }
+}

@@ -1,0 +1,42 @@
+import { Component, ViewChild } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCourseIndexPage, type CoreCourseIndexPageParams } from '@core/course/classes/index-page';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+
+import { AddonModQuizIndexComponent } from '../../components/index/index';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModQuizIndexPage: CoreCourseIndexPageParams;
+  }
+}
+
+@Component({
+  selector: 'page-addon-mod-quiz-index',
+  imports: [
+    AddonModQuizIndexComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'index.html',
+})
+export class AddonModQuizIndexPage extends CoreCourseIndexPage {
+  @ViewChild(AddonModQuizIndexComponent) private index?: AddonModQuizIndexComponent;
+
+  ionViewDidEnter(): void {
+    this.index?.pageEntered();
+  }
+
+  ionViewDidLeave(): void {
+    this.index?.pageLeft();
+  }
+}

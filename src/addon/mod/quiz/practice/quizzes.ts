@@ -1,0 +1,234 @@
+import { PracticeAttemptQuestion } from '@core/question/practice/attempt-question';
+import type { PracticeQuestion, PracticeResponse } from '@core/question/practice/questions';
+import { type PracticeContext, PracticeError, type PracticePlace, enterInstance, may } from '@site/practice';
+import type { PracticeModule, PracticeUser, PracticeWorld } from '@site/world';
+
+import type { AddonModQuizAttemptRecord, AddonModQuizProgress, AddonModQuizRecord } from '../server';
+
+/** A quiz as its teacher has set it up. Everything but the questions has a usual value. */
+export interface PracticeQuiz extends Partial<Omit<AddonModQuizRecord, 'id' | 'course' | 'coursemodule' | 'name'>> {
+  /** Page by page. */
+  pages: PracticeQuestion[][];
+  password?: string;
+  /** Rules besides those that follow from the other settings. */
+  rules?: string[];
+  /** In seconds: how late the site still takes what was answered in time. */
+  grace?: number;
+  /** Finished attempts show what was right, at once or once the quiz is closed. */
+  review?: 'finished' | 'closed' | 'never';
+  /** Feedback for who has at least this part of the grade, the best first. */
+  feedback?: [from: number, text: string][];
+}
+
+export interface PracticeAttempt {
+  id: number;
+  usage: number;
+  quiz: number;
+  user: number;
+  number: number;
+  isPreview: boolean;
+  page: number;
+  timestart: number;
+  timefinish: number;
+  /** In seconds: what a teacher has granted. */
+  extra: number;
+  questions: PracticeAttemptQuestion[];
+}
+
+export interface PracticeQuizPlace extends Omit<PracticePlace, 'module'> {
+  module: Omit<PracticeModule, 'data'> & { data: PracticeQuiz };
+}
+
+/** A site may run beside others, so each keeps its own. */
+const attempts = new WeakMap<PracticeWorld, PracticeAttempt[]>();
+const GRACE = 60;
+
+export function attemptsAt(world: PracticeWorld): PracticeAttempt[] {
+  if (!attempts.has(world)) {
+    attempts.set(world, []);
+  }
+
+  return attempts.get(world)!;
+}
+
+export function enterQuiz(quizid: number, context: PracticeContext): PracticeQuizPlace {
+  return enterInstance('quiz', quizid, context) as PracticeQuizPlace;
+}
+
+export function attemptsOf({ module }: PracticeQuizPlace, { world, user }: PracticeContext): PracticeAttempt[] {
+  return attemptsAt(world).filter((attempt) => attempt.quiz === module.instance && attempt.user === user.id);
+}
+
+export function enterAttempt(id: number, context: PracticeContext): PracticeQuizPlace & { attempt: PracticeAttempt } {
+  const attempt = attemptsAt(context.world).find((candidate) => candidate.id === Number(id));
+  if (!attempt) {
+    throw new PracticeError('attemptnotfound', 'This attempt is no longer there.');
+  }
+  const place = enterQuiz(attempt.quiz, context);
+  if (attempt.user !== context.user.id && !may('quiz:grade', place, context)) {
+    throw new PracticeError('notyourattempt', 'This is the attempt of somebody else.');
+  }
+  closeWhenOver(attempt, place, context.world);
+
+  return { ...place, attempt };
+}
+
+/** In seconds; 0 for no end. */
+export function endOf(attempt: PracticeAttempt, { timelimit, timeclose }: PracticeQuiz): number {
+  const ends = [timelimit && attempt.timestart + timelimit, timeclose].filter((end) => !!end) as number[];
+
+  return ends.length ? Math.min(...ends) + attempt.extra : 0;
+}
+
+/** What arrives on a slow road was still answered in time. After that the site closes the attempt with what it has. */
+export function closeWhenOver(attempt: PracticeAttempt, { module }: PracticeQuizPlace, world: PracticeWorld): void {
+  const end = endOf(attempt, module.data);
+  if (!attempt.timefinish && end && world.time > end + (module.data.grace ?? GRACE)) {
+    finish(attempt, end);
+  }
+}
+
+export function startAttempt(place: PracticeQuizPlace, context: PracticeContext): PracticeAttempt {
+  const { world, user } = context;
+  const { pages, preferredbehaviour = 'deferredfeedback' } = place.module.data;
+  const usage = world.nextId();
+  let slot = 0;
+  let number = 0;
+  const attempt: PracticeAttempt = {
+    id: world.nextId(),
+    usage,
+    quiz: place.module.instance,
+    user: user.id,
+    number: attemptsOf(place, context).length + 1,
+    isPreview: may('quiz:preview', place, context),
+    page: 0,
+    timestart: world.time,
+    timefinish: 0,
+    extra: 0,
+    questions: pages.flatMap((questions, page) =>
+      questions.map((question) => {
+        slot++;
+        const isInformation = question.type === 'description';
+
+        return new PracticeAttemptQuestion(
+          `q${usage}:${slot}_`,
+          question,
+          slot,
+          page,
+          isInformation ? undefined : ++number,
+          isInformation ? 'informationitem' : preferredbehaviour,
+        );
+      }),
+    ),
+  };
+  attemptsAt(world).push(attempt);
+
+  return attempt;
+}
+
+/** Takes the answers of a form. Either all of them are good or none counts. */
+export function takeAnswers(attempt: PracticeAttempt, data: PracticeResponse, isStep: boolean, now: number): void {
+  const given = attempt.questions.flatMap((question) => {
+    const fields = question.fieldsOf(data);
+
+    return fields ? [{ question, fields }] : [];
+  });
+  if (given.some(({ question, fields }) => question.isOutOfSequence(fields))) {
+    throw new PracticeError(
+      'submissionoutofsequencefriendlymessage',
+      'The attempt has gone on since this page was opened. Please look at the page again.',
+    );
+  }
+  given.forEach(({ question, fields }) =>
+    question.answer(fields, Math.min(Number(fields[':answered']) || now, now), isStep),
+  );
+}
+
+export function finish(attempt: PracticeAttempt, time: number): void {
+  attempt.timefinish = time;
+  attempt.questions.forEach((question) => question.finish());
+}
+
+export function mayReview({ timefinish }: PracticeAttempt, { review, timeclose }: PracticeQuiz, time: number): boolean {
+  return !!timefinish && review !== 'never' && (review !== 'closed' || !timeclose || timeclose < time);
+}
+
+export function sumOfMarks({ pages }: PracticeQuiz): number {
+  return pages.flat().reduce((sum, { type, mark }) => sum + (type === 'description' ? 0 : (mark ?? 1)), 0);
+}
+
+export function attemptRecord(
+  attempt: PracticeAttempt,
+  { module }: PracticeQuizPlace,
+  world: PracticeWorld,
+): AddonModQuizAttemptRecord {
+  const { data } = module;
+  const end = endOf(attempt, data);
+  const isGraded = mayReview(attempt, data, world.time) && attempt.questions.every(({ needsGrading }) => !needsGrading);
+  const marks = attempt.questions.reduce((sum, { mark }) => sum + (mark ?? 0), 0);
+  const part = marks / (sumOfMarks(data) || 1);
+
+  return {
+    id: attempt.id,
+    uniqueid: attempt.usage,
+    quiz: attempt.quiz,
+    attempt: attempt.number,
+    preview: attempt.isPreview,
+    state: attempt.timefinish ? 'finished' : end && world.time > end ? 'overdue' : 'inprogress',
+    currentpage: attempt.page,
+    timestart: attempt.timestart,
+    timefinish: attempt.timefinish,
+    sumgrades: isGraded ? marks : null,
+    grade: isGraded ? part * (data.grade ?? 10) : null,
+    feedback: isGraded ? feedbackFor(part, data) : '',
+  };
+}
+
+export function feedbackFor(part: number, { feedback = [] }: PracticeQuiz): string {
+  return feedback.find(([from]) => part >= from)?.[1] ?? '';
+}
+
+export function progressOf(
+  attempt: PracticeAttempt,
+  place: PracticeQuizPlace,
+  world: PracticeWorld,
+): AddonModQuizProgress {
+  return {
+    attempt: attemptRecord(attempt, place, world),
+    timenow: milliseconds(world),
+    endtime: endOf(attempt, place.module.data),
+  };
+}
+
+export function milliseconds(world: PracticeWorld): number {
+  return world.time * 1000 + (Date.now() % 1000);
+}
+
+/** Adds a quiz to a course. */
+export function addQuiz(
+  world: PracticeWorld,
+  courseId: number,
+  section: number,
+  name: string,
+  data: PracticeQuiz,
+  more: Partial<PracticeModule> = {},
+): PracticeModule {
+  return world.addModule(courseId, section, { modname: 'quiz', name, data, ...more });
+}
+
+export function findByName(world: PracticeWorld, name: string): PracticeQuizPlace {
+  const module = world.getModules('quiz').find((candidate) => candidate.name === name);
+
+  return world.getModule(module!.id) as PracticeQuizPlace;
+}
+
+/** Who sits a quiz at this moment. */
+export function sitting(world: PracticeWorld): { attempt: PracticeAttempt; user: PracticeUser; name: string }[] {
+  return attemptsAt(world)
+    .filter(({ timefinish }) => !timefinish)
+    .map((attempt) => ({
+      attempt,
+      user: world.getUser(attempt.user)!,
+      name: world.getModules('quiz').find(({ instance }) => instance === attempt.quiz)!.name,
+    }));
+}

@@ -1,0 +1,198 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCanceledError, isRefusal } from '@classes/errors';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import type {
+  AddonModQuizAttemptRecord,
+  AddonModQuizAttemptReviewRecord,
+  AddonModQuizCombinedReviewOptionsRecord,
+  AddonModQuizPreflightData,
+  AddonModQuizRecord,
+} from '../server';
+import { AddonModQuizAccessRuleDelegate } from './access-rules-delegate';
+import type { AddonModQuizWork } from './offline';
+import { AddonModQuizProvider } from './quiz';
+import { AddonModQuizSyncProvider } from './sync';
+
+/** A quiz with what the screens say of it. */
+export interface AddonModQuizQuizRecord extends AddonModQuizRecord {
+  gradeMethodReadable: string;
+  sumGradesFormatted: string;
+  gradeFormatted: string;
+  showAttemptColumn: boolean;
+  showMarkColumn: boolean;
+  showGradeColumn: boolean;
+  showFeedbackColumn: boolean;
+  showReviewColumn: boolean;
+  readableTimeLimit?: string;
+  syncTimeReadable?: string;
+}
+
+/** An attempt with what the screens say of it. */
+export interface AddonModQuizShownAttempt extends AddonModQuizAttemptRecord {
+  /** Sentence by sentence. */
+  readableState: string[];
+  readableMark: string;
+  readableGrade: string;
+  /** It is the one whose grade counts. */
+  highlightGrade: boolean;
+  finished: boolean;
+  /** The user has handed it in, and the site doesn't know yet. */
+  finishedOffline: boolean;
+}
+
+/** What happens around an attempt: what has to be asked before it, and how it is put into words. */
+@Injectable({ providedIn: 'root' })
+export class AddonModQuizHelperProvider {
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly quizzes = inject(AddonModQuizProvider);
+  private readonly rules = inject(AddonModQuizAccessRuleDelegate);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly sync = inject(AddonModQuizSyncProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  /**
+   * Lets the access rules say what they need before an attempt, and hands it to `use`. Rejects with the cancellation
+   * value when the user closes the form.
+   *
+   * @param use Starts or continues the attempt. The site may refuse the data: then the rules forget it.
+   */
+  async withPreflightData<T extends { attempt?: AddonModQuizAttemptRecord }>(
+    quiz: AddonModQuizRecord,
+    rules: string[],
+    attempt: AddonModQuizAttemptRecord | undefined,
+    preflightData: AddonModQuizPreflightData,
+    use: () => Promise<T>,
+    siteId = this.sites.getCurrentSiteId(),
+    { prefetch = false, title = '' } = {},
+  ): Promise<T> {
+    await this.rules.getFixedPreflightData(rules, quiz, preflightData, attempt, prefetch, siteId);
+    const toCheck = await this.rules.getRulesToCheck(rules, quiz, attempt, prefetch, siteId);
+    if (toCheck.length) {
+      const described = {
+        ...quiz,
+        readableTimeLimit: this.timeUtils.formatTime(quiz.timelimit ?? 0),
+        syncTimeReadable: await this.sync.getReadableSyncTime(quiz.id, siteId),
+      };
+      const { data } = await this.navigator.openModal('AddonModQuizPreflightModalPage', {
+        title: title || undefined,
+        quiz: described,
+        attempt,
+        prefetch,
+        siteId,
+        rules: toCheck,
+      });
+      if (!data) {
+        throw new CoreCanceledError();
+      }
+      Object.assign(preflightData, data);
+    }
+
+    try {
+      const result = await use();
+      const started = result.attempt ?? attempt;
+      await this.rules.notifyPreflightCheckPassed(rules, quiz, started, preflightData, prefetch, siteId);
+
+      return result;
+    } catch (error) {
+      if (isRefusal(error)) {
+        await this.rules.notifyPreflightCheckFailed(rules, quiz, attempt, preflightData, prefetch, siteId);
+      }
+      throw error;
+    }
+  }
+
+  describeQuiz(
+    quiz: AddonModQuizRecord,
+    { someoptions }: AddonModQuizCombinedReviewOptionsRecord,
+  ): AddonModQuizQuizRecord {
+    const { grade, sumgrades, decimalpoints, attempts } = quiz;
+    const isGraded = this.quizzes.quizHasGrades(quiz);
+    const mayKnow = someoptions.marks >= AddonModQuizProvider.QUESTION_OPTIONS_MARK_AND_MAX && isGraded;
+
+    return {
+      ...quiz,
+      gradeMethodReadable:
+        isGraded && attempts !== 1 ? this.translate.instant(`addon.mod_quiz.grademethod${quiz.grademethod ?? 1}`) : '',
+      sumGradesFormatted: this.quizzes.formatGrade(sumgrades, decimalpoints),
+      gradeFormatted: this.quizzes.formatGrade(grade, decimalpoints),
+      showAttemptColumn: attempts !== 1,
+      showMarkColumn: mayKnow && grade !== sumgrades,
+      showGradeColumn: mayKnow,
+      showFeedbackColumn: !!someoptions.feedback,
+      showReviewColumn: !!someoptions.attempt,
+    };
+  }
+
+  /**
+   * @param work What of the attempt is not on the site yet.
+   * @param best The grade that counts, when it is that of one attempt.
+   */
+  describeAttempt(
+    quiz: AddonModQuizQuizRecord,
+    attempt: AddonModQuizAttemptRecord,
+    work?: AddonModQuizWork,
+    best?: number | null,
+  ): AddonModQuizShownAttempt {
+    const finishedOffline = !!(work?.finish || work?.timeup);
+    const finished = attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED;
+    const date = finished && new Date(attempt.timefinish * 1000);
+
+    return {
+      ...attempt,
+      readableState: [
+        finishedOffline
+          ? this.translate.instant('addon.mod_quiz.finishedoffline')
+          : this.quizzes.getAttemptReadableStateName(attempt.state),
+        ...(date
+          ? [new Intl.DateTimeFormat(this.translate.locale, { dateStyle: 'long', timeStyle: 'short' }).format(date)]
+          : []),
+        ...(work ? [this.translate.instant('addon.mod_quiz.notsentyet')] : []),
+      ],
+      readableMark: this.formatKnown(quiz.showMarkColumn ? attempt.sumgrades : undefined, quiz),
+      readableGrade: this.formatKnown(quiz.showGradeColumn ? attempt.grade : undefined, quiz),
+      highlightGrade: typeof best === 'number' && quiz.grademethod === 1 && attempt.grade === best,
+      finished,
+      finishedOffline,
+    };
+  }
+
+  /** Marks and grade of a review: "6/8" and "7.5 out of 10 (75%)". Empty where there is nothing to say. */
+  describeGrade(
+    quiz: AddonModQuizRecord,
+    attempt: AddonModQuizAttemptRecord,
+    { grade }: Pick<AddonModQuizAttemptReviewRecord, 'grade'>,
+  ): { readableMark: string; readableGrade: string } {
+    const { decimalpoints, sumgrades = 0, grade: maximum = 0 } = quiz;
+    const format = (value?: number | null): string => this.quizzes.formatGrade(value, decimalpoints);
+    if (typeof grade !== 'number') {
+      return { readableMark: '', readableGrade: format(grade) };
+    }
+    const values = { grade: format(grade), maxgrade: format(maximum) };
+    const percent = this.textUtils.roundToDecimals(((attempt.sumgrades ?? 0) * 100) / sumgrades, 0);
+
+    return {
+      readableMark:
+        Number(maximum) === Number(sumgrades)
+          ? ''
+          : this.translate.instant('addon.mod_quiz.outofshort', {
+              $a: { grade: format(attempt.sumgrades), maxgrade: format(sumgrades) },
+            }),
+      readableGrade:
+        Number(maximum) === 100
+          ? this.translate.instant('addon.mod_quiz.outof', { $a: values })
+          : this.translate.instant('addon.mod_quiz.outofpercent', { $a: { ...values, percent } }),
+    };
+  }
+
+  private formatKnown(grade: number | null | undefined, { decimalpoints }: AddonModQuizRecord): string {
+    return typeof grade === 'number' ? this.quizzes.formatGrade(grade, decimalpoints) : '';
+  }
+}

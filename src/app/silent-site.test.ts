@@ -1,0 +1,101 @@
+import type { Injector } from '@angular/core';
+import { afterAll, afterEach, beforeAll, it } from 'vitest';
+
+import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
+import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreBlockHelperProvider } from '@core/block/providers/helper';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
+import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
+import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreGroupsProvider } from '@providers/groups';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../testing/services';
+
+const COURSE = 2;
+
+type Read = (
+  services: Injector,
+  page: { id: number; instance: number },
+  siteId: string,
+  preSets: CoreSiteWSPreSets,
+) => Promise<unknown>;
+
+/** What screens read. A provider that reads something new gets its line here. */
+const READS: Record<string, Read> = {
+  'the courses of the user': (services, _, siteId, preSets) =>
+    services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
+  'a course': (services, _, siteId, preSets) => services.get(CoreCoursesProvider).getCourse(COURSE, siteId, preSets),
+  categories: (services, _, siteId, preSets) =>
+    services.get(CoreCoursesProvider).getCategories(0, true, siteId, preSets),
+  'a search': (services, _, siteId, preSets) => services.get(CoreCoursesProvider).search('cell', 0, siteId, preSets),
+  'ways to enrol': (services, _, siteId, preSets) =>
+    services.get(CoreCoursesProvider).getCourseEnrolmentMethods(COURSE, siteId, preSets),
+  'what the user may do in a course': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreCoursesProvider).getUserNavigationOptions([COURSE], siteId, preSets),
+      services.get(CoreCoursesProvider).getUserAdministrationOptions([COURSE], siteId, preSets),
+    ]),
+  'the contents of a course, with completion': (services, _, siteId, preSets) =>
+    services.get(CoreCourseProvider).getSections(COURSE, false, false, siteId, preSets),
+  'a module, with its files': (services, { id }, siteId, preSets) =>
+    services.get(CoreCourseProvider).getModule(id, COURSE, siteId, preSets),
+  'the module of an activity': (services, { instance }, siteId, preSets) =>
+    services.get(CoreCourseProvider).getModuleBasicInfoByInstance(instance, 'page', siteId, preSets),
+  'a page': (services, { id }, siteId, preSets) => services.get(AddonModPageProvider).getPage(id, siteId, preSets),
+  'the groups of a course': (services, _, siteId, preSets) =>
+    services.get(CoreGroupsProvider).getUserGroupsInCourse(COURSE, siteId, preSets),
+  'the groups of an activity': (services, { id }, siteId, preSets) =>
+    services.get(CoreGroupsProvider).getActivityGroupInfo(id, siteId, preSets),
+  blocks: (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreBlockHelperProvider).getBlocksOfCourse(COURSE, siteId, preSets),
+      services.get(CoreCoursesDashboardProvider).getDashboardBlocks(preSets, siteId),
+    ]),
+  'the site home': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreSiteHomeProvider).getItems(preSets, siteId),
+      services.get(CoreSiteHomeProvider).getMenuSection(preSets, siteId),
+    ]),
+  'recent items': (services, _, siteId, preSets) =>
+    services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(preSets, siteId),
+  'what is due': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, preSets, siteId),
+      services.get(AddonBlockTimelineProvider).getEventsByCourses([COURSE], preSets, siteId),
+    ]),
+};
+
+let server: PracticeSite;
+
+beforeAll(async () => {
+  server = await PracticeSite.start();
+});
+afterAll(() => server.stop());
+afterEach(() => server.faults.clear());
+
+it.each(Object.entries(READS))(
+  '%s can be had at once from what is stored, while the site is silent',
+  async (_, read) => {
+    const services = createServices();
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'mina', 'practice');
+    const siteId = await sites.newSite(siteUrl, token, privateToken);
+    const page = server.world.addModule(COURSE, 1, {
+      modname: 'page',
+      name: 'P',
+      groupmode: 1,
+      data: { content: '' },
+    });
+    await read(services, page, siteId, {});
+
+    await sites.getCurrentSite()!.invalidateWsCache();
+    server.faults.set('*', { kind: 'stall' });
+    await read(services, page, siteId, { acceptStale: true });
+  },
+);

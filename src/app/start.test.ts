@@ -1,0 +1,29 @@
+import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import { Subject } from 'rxjs';
+import { afterEach, expect, it, vi } from 'vitest';
+
+import { CoreEventsProvider } from '@providers/events';
+
+import { createServices, inServices } from '../testing/services';
+import { AppModule } from './app.module';
+
+afterEach(() => vi.unstubAllGlobals());
+
+it('takes the reminders of a deleted account from the device, though no feature has asked for any', async () => {
+  const plugin = {
+    on: () => new Subject(),
+    getAll: vi.fn(async () => [
+      { id: 1, data: '{"siteId":"a"}' },
+      { id: 2, data: '{"siteId":"b"}' },
+    ]),
+    cancel: vi.fn(async () => undefined),
+  };
+  vi.stubGlobal('Notification', {});
+  const services = createServices([{ provide: LocalNotifications, useValue: plugin }]);
+  inServices(services, () => new AppModule());
+
+  await vi.waitFor(() => {
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_DELETED, {}, 'b');
+    expect(plugin.cancel).toHaveBeenCalledWith([2]);
+  });
+});

@@ -1,0 +1,256 @@
+import { isRefusal } from './errors';
+import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
+
+/** How long an answer counts as current where the request doesn't say it, in milliseconds. */
+export const USUAL_FREQUENCY = 420000;
+
+/** How a request is answered. Flags may be given as 1 and 0, as templates of sites write them; they are on by default. */
+export interface CoreSiteWSPreSets {
+  /** Groups answers for scripts of a site. The application's own code marks answers stale by function. */
+  cacheKey?: string;
+  updateFrequency?: number;
+  getFromCache?: boolean | number;
+  saveToCache?: boolean | number;
+  /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
+  acceptStale?: boolean;
+  /**
+   * Has an old answer that was accepted renewed in the background. Called when the site's answer is another one; it is
+   * stored by then.
+   */
+  onNewer?: () => void;
+  /** An old answer is better than none. */
+  emergencyCache?: boolean | number;
+  /** A refusal of the site is an answer too, so no old one stands in for it. */
+  heedsRefusal?: boolean;
+  /** Called when the answer is a stored one. */
+  onStored?: () => void;
+  /** Further parameters, such as a password, which don't stand beside the stored answer. */
+  unstored?: object;
+  /** How long the site may be silent, in milliseconds. */
+  timeout?: number;
+}
+
+export const WS_CACHE_TABLE: CoreDbTableSchema = {
+  name: 'wscache',
+  columns: [
+    { name: 'id', type: 'TEXT', primaryKey: true },
+    { name: 'data', type: 'TEXT' },
+    { name: 'key', type: 'TEXT' },
+    { name: 'expirationTime', type: 'INTEGER' },
+  ],
+};
+
+interface CachedAnswer {
+  data: any;
+  isCurrent: boolean;
+}
+
+/** A request whose answer has not come yet. */
+interface Call {
+  name: string;
+  id: string;
+  preSets: CoreSiteWSPreSets;
+  answer?: Promise<unknown>;
+  /** What is stored is newer than the answer will be. */
+  isOvertaken?: boolean;
+  /** The answer may be from before the change that made it stale. */
+  isStale?: boolean;
+}
+
+/** What a site has answered, in the database of the account. */
+export class CoreSiteCache {
+  /** In the order in which they were sent. */
+  private readonly calls = new Set<Call>();
+
+  constructor(private readonly db: SQLiteDB) {}
+
+  /** @param ask Sends the request to the site. */
+  async read(name: string, params: object, preSets: CoreSiteWSPreSets, ask: () => Promise<unknown>): Promise<any> {
+    const id = requestId(name, params);
+    const takesStored = isOn(preSets.getFromCache);
+    const cached = takesStored ? await this.find(id) : undefined;
+
+    if (cached && (cached.isCurrent || preSets.acceptStale)) {
+      preSets.onStored?.();
+      if (preSets.onNewer && !cached.isCurrent) {
+        void this.renew(name, params, preSets, ask, JSON.stringify(cached.data)).catch(() => undefined);
+      }
+
+      return cached.data;
+    }
+
+    // Screens that open together ask for the same things. Each adds to its answer, so each has its own.
+    const joined = takesStored ? this.findCall(id, preSets) : undefined;
+    try {
+      return joined ? structuredClone(await joined.answer) : await this.start({ name, id, preSets }, ask);
+    } catch (error) {
+      const mayBeOld = isOn(preSets.emergencyCache) && !(preSets.heedsRefusal && isRefusal(error));
+      const old = mayBeOld ? await this.find(id) : undefined;
+      if (!old) {
+        throw error;
+      }
+      preSets.onStored?.();
+
+      return old.data;
+    }
+  }
+
+  /**
+   * Marks the answers of a function stale. They stay, for the time when the site can't be reached.
+   *
+   * @param params Only the answers to requests that had these parameters, whatever others they had.
+   */
+  async invalidate(name: string, params: object = {}): Promise<void> {
+    this.calls.forEach((call) => (call.isStale ||= call.name === name && hasParams(call, params)));
+
+    // What begins with the name and a colon sorts between these two.
+    const rows = await this.db.getRecordsSelect<{ id: string }>(
+      WS_CACHE_TABLE.name,
+      'id > ? AND id < ?',
+      [`${name}:`, `${name};`],
+      '',
+      'id',
+    );
+    await this.db.executeBatch(
+      rows
+        .filter(({ id }) => hasParams({ name, id }, params))
+        .map(({ id }) => [
+          `UPDATE ${WS_CACHE_TABLE.name} SET expirationTime = 0 WHERE id = ? AND expirationTime > 0`,
+          [id],
+        ]),
+    );
+  }
+
+  invalidateAll(): Promise<void> {
+    return this.expire(() => true);
+  }
+
+  /** @param key The `cacheKey` of the requests. */
+  invalidateKey(key: string): Promise<void> {
+    return this.expire(({ cacheKey }) => cacheKey === key, 'key = ?', [key]);
+  }
+
+  /** @param prefix What the `cacheKey` of the requests begins with. */
+  invalidateKeysStartingWith(prefix: string): Promise<void> {
+    return this.expire(({ cacheKey }) => !!cacheKey?.startsWith(prefix), 'substr(key, 1, length(?)) = ?', [
+      prefix,
+      prefix,
+    ]);
+  }
+
+  /** Changes an answer that was stored before. One that is under way doesn't know of the change and won't replace it. */
+  async amend(name: string, params: object, change: (answer: any) => void): Promise<void> {
+    const id = requestId(name, params);
+    const cached = await this.find(id);
+
+    if (cached) {
+      change(cached.data);
+      this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
+      await this.db.updateRecords(WS_CACHE_TABLE.name, { data: JSON.stringify(cached.data) }, { id });
+    }
+  }
+
+  private async expire(
+    isMeant: (preSets: CoreSiteWSPreSets) => boolean,
+    where = '',
+    whereParams: unknown[] = [],
+  ): Promise<void> {
+    this.calls.forEach((call) => (call.isStale ||= isMeant(call.preSets)));
+    await this.db.updateRecordsWhere(WS_CACHE_TABLE.name, { expirationTime: 0 }, where, whereParams);
+  }
+
+  private start(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
+    this.calls.add(call);
+    call.answer = this.fetch(call, ask).finally(() => this.calls.delete(call));
+
+    return call.answer;
+  }
+
+  private async fetch(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
+    const { id, preSets } = call;
+    const answer = await ask();
+    if (!isOn(preSets.saveToCache)) {
+      return answer;
+    }
+    this.overtakeOlder(call);
+    if (call.isOvertaken) {
+      // A screen that has asked twice must not end with the older answer.
+      return (await this.find(id))?.data ?? answer;
+    }
+    await this.db
+      .insertRecord(WS_CACHE_TABLE.name, {
+        id,
+        data: JSON.stringify(answer),
+        key: preSets.cacheKey,
+        expirationTime: call.isStale ? 0 : Date.now() + (preSets.updateFrequency ?? USUAL_FREQUENCY),
+      })
+      // A full disk must not take away an answer that has arrived.
+      .catch(() => undefined);
+
+    return answer;
+  }
+
+  private async renew(
+    name: string,
+    params: object,
+    preSets: CoreSiteWSPreSets,
+    ask: () => Promise<unknown>,
+    old: string,
+  ): Promise<void> {
+    const answer = await this.read(name, params, { ...preSets, acceptStale: false }, ask);
+    if (JSON.stringify(answer) !== old) {
+      preSets.onNewer!();
+    }
+  }
+
+  /** One that ends as the new request would: with the same patience, and stored when that is wanted. */
+  private findCall(id: string, { saveToCache, timeout }: CoreSiteWSPreSets): Call | undefined {
+    return [...this.calls].find(
+      ({ id: other, isStale, preSets }) =>
+        other === id && !isStale && preSets.timeout === timeout && (isOn(preSets.saveToCache) || !isOn(saveToCache)),
+    );
+  }
+
+  private overtakeOlder(call: Call): void {
+    for (const other of this.calls) {
+      if (other === call) {
+        return;
+      }
+      other.isOvertaken ||= other.id === call.id;
+    }
+  }
+
+  private async find(id: string): Promise<CachedAnswer | undefined> {
+    const [row] = await this.db
+      .getRecords<{ data: string; expirationTime: number }>(WS_CACHE_TABLE.name, { id })
+      .catch(() => []);
+
+    return row && { data: JSON.parse(row.data), isCurrent: row.expirationTime > Date.now() };
+  }
+}
+
+/** Flags are on unless they are switched off. */
+function isOn(flag: boolean | number | undefined): boolean {
+  return flag === undefined || !!Number(flag);
+}
+
+/** The same for the same function and parameters, whatever the order in which the parameters were written. */
+function requestId(name: string, params: object): string {
+  return `${name}:${inOrder(params)}`;
+}
+
+function hasParams({ name, id }: { name: string; id: string }, params: object): boolean {
+  const wanted = Object.entries(params).filter(([, value]) => value !== undefined);
+  const given = wanted.length ? JSON.parse(id.slice(name.length + 1)) : {};
+
+  return wanted.every(([param, value]) => inOrder(given[param]) === inOrder(value));
+}
+
+/** As JSON, with the fields of every record in the same order. */
+function inOrder(value: unknown): string {
+  return JSON.stringify(value, (_, part) =>
+    part && typeof part === 'object' && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );
+}

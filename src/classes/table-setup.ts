@@ -1,0 +1,122 @@
+import type { CoreDbColumnSchema, CoreDbTableSchema, SQLiteDBStatement } from './sqlitedb';
+
+/** How the tables of a database are read and changed. */
+interface Access {
+  select(sql: string, params: unknown[]): Promise<any[]>;
+  /** Runs every statement or none. */
+  batch(statements: SQLiteDBStatement[]): Promise<unknown>;
+  /** The statement that creates a table, if there is one. */
+  createSql(schema: CoreDbTableSchema): string | undefined;
+}
+
+interface StoredColumn {
+  tableName: string;
+  name: string;
+  type: string;
+}
+
+/**
+ * Creates the tables that are missing, and adds to the others the columns that an update of the application has brought.
+ * Rows stay, and so do columns that the schema doesn't know: a newer version may have made them.
+ */
+export async function setUpTables(schemas: CoreDbTableSchema[], access: Access): Promise<void> {
+  const stored: StoredColumn[] = await access.select(
+    'SELECT t.name AS tableName, c.name, c.type FROM sqlite_master t, pragma_table_info(t.name) c ' +
+      `WHERE t.type = 'table' AND t.name IN (${schemas.map(() => '?').join(',')})`,
+    schemas.map(({ name }) => name),
+  );
+  // A table that fails must not take the others with it.
+  const results = await Promise.allSettled(
+    schemas.map((schema) =>
+      setUpTable(
+        schema,
+        stored.filter(({ tableName }) => tableName === schema.name),
+        access,
+      ),
+    ),
+  );
+  const failure = results.find((result) => result.status === 'rejected');
+  if (failure) {
+    throw failure.reason;
+  }
+}
+
+export function columnSql(column: CoreDbColumnSchema): string {
+  return [
+    column.name || '',
+    column.type,
+    column.primaryKey && (column.autoIncrement ? 'PRIMARY KEY AUTOINCREMENT' : 'PRIMARY KEY'),
+    column.notNull && 'NOT NULL',
+    column.unique && 'UNIQUE',
+    column.check && `CHECK (${column.check})`,
+    column.default !== undefined && `DEFAULT ${column.default}`,
+  ]
+    .filter((part, index) => index === 0 || part)
+    .join(' ');
+}
+
+async function setUpTable(schema: CoreDbTableSchema, stored: StoredColumn[], access: Access): Promise<void> {
+  if (!stored.length) {
+    const sql = access.createSql(schema);
+    await access.batch(sql ? [[sql]] : []);
+
+    return;
+  }
+  const known = new Set(stored.map(({ name }) => name));
+  const added = schema.columns.filter(({ name }) => !known.has(name)).map(withValue);
+
+  if (added.some((column) => needsNewTable(column, schema))) {
+    await rebuild(schema, stored, added, access);
+  } else {
+    await access.batch(added.map((column) => [`ALTER TABLE ${schema.name} ADD COLUMN ${columnSql(column)}`]));
+  }
+}
+
+/** Moves the rows into a table with other keys. */
+async function rebuild(
+  schema: CoreDbTableSchema,
+  stored: StoredColumn[],
+  added: CoreDbColumnSchema[],
+  { select, batch, createSql }: Access,
+): Promise<void> {
+  const { name, columns } = schema;
+  const copy = `${name}_copy`;
+  const kept = stored.map((column) => columns.find((wanted) => wanted.name === column.name) ?? column);
+  const fields = stored.map((column) => column.name).join(', ');
+  const others: { sql: string }[] = await select(
+    "SELECT sql FROM sqlite_master WHERE type IN ('index', 'trigger') AND tbl_name = ? AND sql IS NOT NULL",
+    [name],
+  );
+
+  const statements: SQLiteDBStatement[] = [
+    [createSql({ ...schema, name: copy, columns: [...kept, ...added] })!],
+    [`INSERT INTO ${copy} (${fields}) SELECT ${fields} FROM ${name}`],
+    [`DROP TABLE ${name}`],
+    [`ALTER TABLE ${copy} RENAME TO ${name}`],
+    ...others.map(({ sql }): SQLiteDBStatement => [sql]),
+  ];
+  if (columns.some(({ autoIncrement }) => autoIncrement)) {
+    // Ids of rows that are gone must not be given again.
+    statements.splice(1, 0, [
+      `INSERT INTO sqlite_sequence SELECT '${copy}', seq FROM sqlite_sequence WHERE name = '${name}'`,
+    ]);
+  }
+  await batch(statements);
+}
+
+/** The rows that are there need a value where nothing isn't allowed. */
+function withValue(column: CoreDbColumnSchema): CoreDbColumnSchema {
+  const nothing = /INT|REAL|NUM/i.test(column.type ?? '') ? 0 : "''";
+
+  return column.notNull && column.default === undefined ? { ...column, default: nothing } : column;
+}
+
+/** Keys and computed defaults can't be added to a table that is there. */
+function needsNewTable(column: CoreDbColumnSchema, { primaryKeys = [], uniqueKeys = [] }: CoreDbTableSchema): boolean {
+  return (
+    !!column.primaryKey ||
+    !!column.unique ||
+    [...primaryKeys, ...uniqueKeys.flat()].includes(column.name) ||
+    /^(\(|current_)/i.test(String(column.default))
+  );
+}

@@ -1,0 +1,94 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
+
+import { type Flag, flag } from '@classes/flag';
+import { CoreFormatTextDirective } from '@directives/format-text/format-text';
+import { CoreTranslatePipe } from '@pipes/translate';
+import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreOfflineDescription } from '@providers/offline/sync-base';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import { CoreFilesComponent } from '../files/files';
+import { CoreIconComponent } from '../icon/icon';
+
+/**
+ * Says of the user's work that the site doesn't have it yet, or why the site didn't take it, and what can be done then.
+ * Stands in what the screen draws of the work itself, or draws it too.
+ */
+@Component({
+  selector: 'core-offline-item',
+  imports: [CoreFilesComponent, CoreFormatTextDirective, CoreIconComponent, CoreTranslatePipe, NgTemplateOutlet],
+  templateUrl: 'offline-item.html',
+  styleUrl: 'offline-item.scss',
+})
+export class CoreOfflineItemComponent implements OnChanges {
+  @Input({ required: true }) item!: CoreOfflineItem;
+  /** Draws a card with the work's name, text and files. */
+  @Input({ transform: flag }) whole: Flag = false;
+
+  /** The user wants to change the work. Without a listener that isn't offered. */
+  @Output() readonly edit = new EventEmitter<CoreOfflineItem>();
+
+  protected description: CoreOfflineDescription = {};
+  protected markup = '';
+  protected isBusy = false;
+
+  private readonly clipboard = inject(Clipboard);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  async ngOnChanges(): Promise<void> {
+    const { item } = this;
+    const description = this.whole || item.problem ? await this.queue.describe(item) : {};
+    if (item === this.item) {
+      this.description = description;
+      this.markup = this.textUtils.formatHtmlLines(description.text);
+    }
+  }
+
+  protected async tryAgain(): Promise<void> {
+    this.isBusy = true;
+    try {
+      await this.queue.retry(this.item);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.offline.refused', true);
+    } finally {
+      this.isBusy = false;
+    }
+  }
+
+  protected async copy(): Promise<void> {
+    try {
+      await this.clipboard.copy(toPlainText(this.description.text!));
+      this.domUtils.showToast('core.offline.copied', true);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.offline.errorcopy', true);
+    }
+  }
+
+  protected async discard(): Promise<void> {
+    const { files } = this.item;
+    const names = files.map(({ name, filename }) => name ?? filename).join(', ');
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant(names ? 'core.offline.confirmdiscardfiles' : 'core.offline.confirmdiscard', {
+          name: this.description.name,
+          files: names,
+        }),
+        undefined,
+        this.translate.instant('core.discard'),
+      );
+      if (!(await this.queue.remove(this.item))) {
+        this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+}

@@ -1,0 +1,70 @@
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreModalRef } from '@providers/nav/navigator';
+import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreMainMenuUnsentPage: {};
+  }
+}
+
+/** All work of the account that the site doesn't have, also what belongs to courses and activities that are gone. */
+@Component({
+  selector: 'page-core-mainmenu-unsent',
+  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  template: `<ion-header>
+      <ion-toolbar>
+        <ion-title>{{ 'core.notsent' | translate }}</ion-title>
+        <button
+          slot="end"
+          type="button"
+          class="core-icon-button"
+          [attr.aria-label]="'core.close' | translate"
+          (click)="modal.dismiss()"
+        >
+          <core-icon name="close" />
+        </button>
+      </ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <div class="core-narrow core-padding">
+        @for (item of items; track item.localId) {
+          <core-offline-item [item]="item" whole="true" />
+        }
+        @if (items && !items.length) {
+          <core-empty-box icon="checkmark-circle" [message]="'core.mainmenu.allsent' | translate" />
+        }
+      </div>
+    </ion-content>`,
+})
+export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
+  /** What the site has refused comes first. */
+  protected items?: CoreOfflineItem[];
+  protected readonly modal = inject(CoreModalRef);
+
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly observer = inject(CoreEventsProvider).on(
+    CoreOfflineQueue.CHANGED,
+    () => void this.ngOnInit(),
+    this.siteId,
+  );
+
+  async ngOnInit(): Promise<void> {
+    const items = await this.queue.getAll(this.siteId);
+    this.items = items.sort((a, b) => Number(b.isRefused) - Number(a.isRefused));
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
+}

@@ -1,0 +1,51 @@
+/** How far the user has come with a question, and how good the answer is once that may be known. */
+export type CoreQuestionState =
+  'notanswered' | 'invalid' | 'complete' | 'requiresgrading' | 'correct' | 'partiallycorrect' | 'incorrect';
+
+/** One question of an attempt. Each type of question adds here what it finds in the markup. */
+export interface CoreQuestionRecord {
+  /** Its position in the attempt. */
+  slot: number;
+  type: string;
+  page: number;
+  /** Missing for what only informs. */
+  number?: number;
+  /** The whole question as the server draws it, with the fields of its form. */
+  html: string;
+  name?: string;
+  /** How it is answered and marked, without "qbehaviour_". */
+  behaviour?: string;
+  state?: CoreQuestionState;
+  /** The state in the words of the site. */
+  status?: string;
+  /** Missing while the user may not know it. */
+  mark?: number;
+  maxmark?: number;
+  /** When the answer was given, in milliseconds on the site's clock; 0 for never. */
+  answered?: number;
+
+  /** Added here: the question's text. Nothing is shown until it is set. */
+  text?: string;
+  readOnly?: boolean;
+  /** What is wrong with the answer. */
+  validationError?: string;
+  behaviourButtons?: CoreQuestionBehaviourButton[];
+  feedbackHtml?: string;
+  commentHtml?: string;
+}
+
+/** A button such as "Check", which takes effect when its name and value are sent with the answers. */
+export interface CoreQuestionBehaviourButton {
+  name: string;
+  value: string;
+  disabled: boolean;
+}
+
+/** The site refuses answers to a question that has changed since it gave this. */
+export interface CoreQuestionSequenceCheck {
+  name: string;
+  value: string;
+}
+
+/** Values by the names that the server gave the fields. */
+export type CoreQuestionAnswers = Record<string, string>;

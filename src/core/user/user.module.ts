@@ -1,0 +1,24 @@
+import type { CoreFeature } from '@providers/features';
+
+export const CoreUserModule: CoreFeature = {
+  pages: {
+    CoreUserAboutPage: () => import('./pages/about/about').then((m) => m.CoreUserAboutPage),
+    CoreUserParticipantsPage: () => import('./pages/participants/participants').then((m) => m.CoreUserParticipantsPage),
+    CoreUserProfilePage: () => import('./pages/profile/profile').then((m) => m.CoreUserProfilePage),
+  },
+  handlers: {
+    CoreCourseOptionsDelegate: {
+      name: 'CoreUserParticipants',
+      priority: 600,
+      isEnabledForCourse: (_courseId, _access, navOptions) => navOptions?.['participants'] ?? true,
+      getDisplayData: async () => ({
+        title: 'core.user.participants',
+        component: (await import('./components/participants/participants')).CoreUserParticipantsComponent,
+      }),
+    },
+    CoreCompileProvider: {
+      names: ['core-user-avatar', 'core-user-profile-field'],
+      load: () => import('./components/components.module').then((m) => ({ parts: m.CoreUserComponentsModule })),
+    },
+  },
+};

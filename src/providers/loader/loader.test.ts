@@ -1,0 +1,253 @@
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+
+import { createServices, inServices } from '../../testing/services';
+import { CorePageVisibility } from '../nav/page-view';
+import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreListLoader, type CoreListPart, windowAt } from './list-loader';
+import { type CoreLoad, CoreLoader } from './loader';
+
+let services: Injector;
+let page: CorePageVisibility;
+const dialogs = () => vi.mocked(services.get(CoreDomUtilsProvider).showErrorModalDefault);
+
+beforeEach(() => {
+  page = new CorePageVisibility();
+  page.set(true);
+  services = createServices([{ provide: CorePageVisibility, useValue: page }]);
+  vi.spyOn(console, 'warn').mockReturnValue();
+});
+
+afterEach(() => vi.restoreAllMocks());
+
+describe('a loader', () => {
+  /** What was asked, in this order, and how each answer comes. */
+  const asked: { load: CoreLoad; answer(value: string): void; fail(error: Error): void }[] = [];
+  let loader: CoreLoader<string>;
+  const settle = () => new Promise((resolve) => setTimeout(resolve));
+
+  beforeEach(() => {
+    asked.length = 0;
+    loader = inServices(
+      services,
+      () =>
+        new CoreLoader<string>({
+          fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
+          isEmpty: (value) => !value,
+          errorMessage: 'failed',
+        }),
+    );
+  });
+
+  it('shows the answer to the last request, whichever comes first', async () => {
+    void loader.load();
+    void loader.reload();
+    asked[1].answer('new');
+    await settle();
+    asked[0].answer('old');
+    await settle();
+
+    expect(loader.value).toBe('new');
+  });
+
+  it('says in place why there is nothing, and in a dialog when the user has asked for what is newer', async () => {
+    void loader.load();
+    asked[0].fail(new Error('No connection'));
+    await settle();
+    expect(loader).toMatchObject({ loaded: true, error: new Error('No connection') });
+
+    void loader.tryAgain();
+    expect(loader).toMatchObject({ loaded: false, error: undefined });
+    asked[1].answer('here');
+    await settle();
+
+    void loader.reload();
+    asked[2].fail(new Error('Nobody has asked'));
+    await settle();
+    expect(dialogs()).not.toHaveBeenCalled();
+
+    const complete = vi.fn();
+    void loader.refresh({ complete });
+    await settle();
+    asked[3].fail(new Error('Still no connection'));
+    await settle();
+    expect(dialogs()).toHaveBeenCalledWith(new Error('Still no connection'), 'failed', true);
+    expect(complete).toHaveBeenCalled();
+    expect(loader).toMatchObject({ value: 'here', error: undefined });
+  });
+
+  it('drops what was asked for another filter', async () => {
+    void loader.load();
+    void loader.restart();
+    asked[0].answer('old filter');
+    await settle();
+    expect(loader).toMatchObject({ loaded: false, value: undefined });
+
+    asked[1].answer('');
+    await settle();
+    expect(loader).toMatchObject({ loaded: true, isEmpty: true });
+  });
+
+  it('keeps what the user has changed when an answer comes that does not know of it', async () => {
+    void loader.load();
+    asked[0].answer('unread');
+    await settle();
+    void loader.reload();
+    loader.change(() => (loader.value = 'read'));
+    asked[1].answer('unread');
+    await settle();
+    expect(loader.value).toBe('read');
+
+    asked[2].answer('read, and one more');
+    await settle();
+    expect(loader.value).toBe('read, and one more');
+  });
+
+  it('follows changes only while its page is on the screen, and then once', async () => {
+    void loader.load();
+    asked[0].answer('here');
+    await settle();
+    page.set(false);
+    void loader.reload(true);
+    void loader.reload();
+    expect(asked).toHaveLength(1);
+
+    page.set(true);
+    await settle();
+    expect(asked).toHaveLength(2);
+  });
+
+  it('follows once when the site has several newer answers', async () => {
+    void loader.load();
+    const { preSets } = asked[0].load;
+    expect(preSets.acceptStale).toBe(true);
+    asked[0].answer('stored');
+    preSets.onNewer!();
+    preSets.onNewer!();
+    await vi.waitFor(() => expect(asked).toHaveLength(2));
+    asked[1].answer('newer');
+    await settle();
+
+    expect(loader.value).toBe('newer');
+    expect(asked[1].load.preSets).toEqual({});
+  });
+});
+
+describe('a list', () => {
+  /** What the site has. */
+  let rows: number[];
+  let list: CoreListLoader<number>;
+  const answer = async ({ from, count }: { from: number; count: number }): Promise<CoreListPart<number>> => ({
+    items: rows.slice(from, from + count),
+    canLoadMore: from + count < rows.length,
+  });
+  const fetch = vi.fn(answer);
+
+  beforeEach(async () => {
+    fetch.mockReset();
+    fetch.mockImplementation(answer);
+    rows = Array.from({ length: 95 }, (_, index) => index);
+    list = inServices(
+      services,
+      () => new CoreListLoader<number>({ fetch, id: (row) => row, pageSize: 20, errorMessage: 'failed' }),
+    );
+    await list.load();
+  });
+
+  const loadAll = async (): Promise<void> => {
+    for (let pages = 0; list.canLoadMore && pages < 20; pages++) {
+      await list.loadMore();
+    }
+  };
+
+  it('asks for no page twice while nothing changes', async () => {
+    await loadAll();
+
+    expect(list.items).toEqual(rows);
+    expect(fetch.mock.calls.length).toBeLessThan(8);
+  });
+
+  it.each<[string, () => void]>([
+    ['one has gone', () => rows.splice(3, 1)],
+    ['most of them have gone', () => rows.splice(0, 45)],
+    ['the last known ones have gone', () => rows.splice(15, 10)],
+    ['one was added', () => rows.unshift(1000)],
+    ['more than a page was added', () => rows.unshift(...Array.from({ length: 50 }, (_, index) => 1000 + index))],
+    ['one has moved to the top', () => rows.unshift(...rows.splice(60, 1))],
+  ])('skips no row, and shows none twice, when %s between two pages', async (_, change) => {
+    await list.loadMore();
+    change();
+    await loadAll();
+
+    expect(list.items).toEqual(rows);
+  });
+
+  it('shows the pages that are stored when the connection is gone, also of different days', async () => {
+    const stored = [...rows];
+    rows.unshift(1000);
+    await list.refresh();
+    fetch.mockImplementation(async ({ from, count }) => {
+      if (!from) {
+        throw new Error('No connection');
+      }
+
+      return { items: stored.slice(from, from + count), canLoadMore: from + count < stored.length };
+    });
+    await loadAll();
+
+    expect(list.items).toEqual(rows);
+  });
+
+  it('keeps its length when it follows a change, and begins anew when the user refreshes', async () => {
+    await list.loadMore();
+    const { length } = list.items;
+    rows.unshift(1000);
+    await list.reload();
+    expect(list.items).toEqual(rows.slice(0, length));
+
+    await list.refresh();
+    expect(list.items).toEqual(rows.slice(0, 20));
+  });
+
+  it('keeps its rows when a further page fails, and leaves the next try to the user', async () => {
+    fetch.mockRejectedValueOnce(new Error('No connection'));
+    const complete = vi.fn();
+    await list.loadMore(complete);
+
+    expect(complete).toHaveBeenCalledTimes(1);
+    expect(list).toMatchObject({ loadMoreError: true, canLoadMore: true });
+    expect(list.items).toHaveLength(20);
+
+    await list.loadMore();
+    expect(list.loadMoreError).toBe(false);
+    expect(list.items.length).toBeGreaterThan(30);
+  });
+
+  it('adds no page of another filter', async () => {
+    const more = list.loadMore();
+    rows = [500, 501];
+    const restarted = list.restart();
+    await Promise.all([more, restarted]);
+
+    expect(list.items).toEqual([500, 501]);
+  });
+
+  it('ends when a site has nothing more, whatever it says', async () => {
+    fetch.mockImplementation(async () => ({ items: rows.slice(0, 20), canLoadMore: true }));
+    await list.loadMore();
+
+    expect(list.canLoadMore).toBe(false);
+  });
+});
+
+it('asks for pages of a list that begin where the last one ended, in sizes of about a page', () => {
+  for (const size of [10, 20, 50]) {
+    for (let position = 1; position < 2000; position++) {
+      const { from, count, page } = windowAt(position, size);
+      expect(from).toBe(page * count);
+      expect(from).toBeLessThanOrEqual(position);
+      expect(from + count).toBeGreaterThan(position + 1);
+      expect(count).toBeLessThanOrEqual(size + 1);
+    }
+  }
+});

@@ -1,0 +1,237 @@
+import { DestroyRef, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+
+import { CoreAppProvider } from '../app';
+import { CoreEventsProvider } from '../events';
+import { CoreLoggerProvider } from '../logger';
+import { CorePageVisibility } from '../nav/page-view';
+import { CoreSitesProvider } from '../sites';
+import { CoreDomUtilsProvider } from '../utils/dom';
+
+/** What `fetch` hands on to the providers that it asks. */
+export interface CoreLoad {
+  /** The account that the screen was opened with. */
+  siteId: string;
+  /** For every read: they bring what is stored at once, and tell when the site has something newer. */
+  preSets: CoreSiteWSPreSets;
+}
+
+export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
+  /** Reads all that the screen shows. It changes nothing on the screen, since its answer may have been overtaken. */
+  fetch(load: Load): Promise<T>;
+  /** Marks stale what `fetch` reads. */
+  invalidate?(siteId: string): Promise<unknown>;
+  /** Called with each answer that the screen is to show, for what follows from it. */
+  show?(value: T): void;
+  isEmpty?(value: T): boolean;
+  /** Translation key of the failure, for an error without words of its own. */
+  errorMessage: string;
+}
+
+/** Several answers may be newer at once; the screen follows once. In milliseconds. */
+const NEWER_DELAY = 100;
+
+/**
+ * Loads what a screen or a part of it shows, for the account that was open when the screen was made. `core-loaded` draws
+ * it:
+ *
+ *     readonly courses = new CoreLoader({
+ *       fetch: ({ siteId, preSets }) => this.provider.getUserCourses(siteId, preSets),
+ *       invalidate: (siteId) => this.provider.invalidateUserCourses(siteId),
+ *       isEmpty: (courses) => !courses.length,
+ *       errorMessage: 'core.courses.errorloadcourses',
+ *     });
+ *
+ *     ngOnInit(): void {
+ *       void this.courses.load();
+ *     }
+ *
+ * An answer never replaces that of a later request, and nothing happens any more once the screen is closed.
+ */
+export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
+  readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+
+  value?: T;
+  /** The first load has ended, well or not. */
+  loaded = false;
+  /** Why there is nothing to show. */
+  error?: unknown;
+
+  protected readonly domUtils = inject(CoreDomUtilsProvider);
+  protected destroyed = false;
+
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
+  private readonly page = inject(CorePageVisibility, { optional: true });
+  private hasValue = false;
+  /** Requests are numbered. */
+  private lastRequest = 0;
+  /** Answers to requests up to this one come too late. */
+  private overtaken = 0;
+  /** The last request before a change on the screen, which its answer can't know of. */
+  private outdated = 0;
+  private refreshing?: Promise<void>;
+  private newerTimer?: ReturnType<typeof setTimeout>;
+  /** What has changed while the page was not on the screen. */
+  private waiting?: { askSite: boolean };
+
+  constructor(protected readonly options: CoreLoaderOptions<T, Load>) {
+    const subscriptions = [
+      // What was shown without a connection may be old by now.
+      inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.loaded && void this.reload()),
+      this.page?.changes.subscribe((isShown) => isShown && this.waiting && void this.reload()),
+    ];
+    const observer = inject(CoreEventsProvider).on(
+      CoreEventsProvider.SESSION_RENEWED,
+      () => this.error && void this.reload(),
+      this.siteId,
+    );
+
+    inject(DestroyRef).onDestroy(() => {
+      this.destroyed = true;
+      clearTimeout(this.newerTimer);
+      subscriptions.forEach((subscription) => subscription?.unsubscribe());
+      observer.off();
+    });
+  }
+
+  get isEmpty(): boolean {
+    return this.hasValue && !!this.options.isEmpty?.(this.value!);
+  }
+
+  get errorMessage(): string {
+    return this.options.errorMessage;
+  }
+
+  /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
+  load(): Promise<void> {
+    return this.request({ acceptStale: true, onNewer: () => this.followNewer() });
+  }
+
+  /** Begins anew for another search, filter or order: what is shown goes, and so does what was on its way. */
+  restart(): Promise<void> {
+    this.overtaken = this.lastRequest;
+    this.outdated = 0;
+    this.hasValue = false;
+    this.value = undefined;
+
+    return this.tryAgain();
+  }
+
+  /** After an error. */
+  tryAgain(): Promise<void> {
+    this.loaded = false;
+    this.error = undefined;
+
+    return this.load();
+  }
+
+  /**
+   * The user wants what the site has now, and is told when that fails. A second call waits for the first.
+   *
+   * @param refresher Of pull-to-refresh.
+   */
+  async refresh(refresher?: { complete(): unknown } | null): Promise<void> {
+    this.refreshing ??= this.invalidate()
+      .then(() => this.request({}, true))
+      .finally(() => (this.refreshing = undefined));
+    await this.refreshing;
+    refresher?.complete();
+  }
+
+  /**
+   * Follows a change that the user has not asked for, as soon as the page is on the screen. When that fails, what is
+   * shown stays.
+   *
+   * @param askSite Others have made the change, and what is stored still counts as current: after a push message, or
+   * when asking the site from time to time.
+   */
+  async reload(askSite = false): Promise<void> {
+    const all = askSite || !!this.waiting?.askSite;
+    if (this.page?.isShown === false) {
+      this.waiting = { askSite: all };
+
+      return;
+    }
+    this.waiting = undefined;
+    if (all) {
+      await this.invalidate();
+    }
+    await this.request({});
+  }
+
+  /**
+   * Changes what is shown, in place, once the change is stored or the site has it. Answers that are on their way know
+   * nothing of it and are asked for again.
+   */
+  change(change: (value: T) => void): void {
+    if (this.hasValue) {
+      change(this.value!);
+      this.overtaken = this.outdated = this.lastRequest;
+    }
+  }
+
+  protected describe(preSets: CoreSiteWSPreSets, _isAsked: boolean): Load {
+    return { siteId: this.siteId, preSets } as Load;
+  }
+
+  protected take(value: T): void {
+    this.value = value;
+    this.options.show?.(value);
+  }
+
+  /** Whether an answer has to be asked for again, because the screen has moved on since. */
+  protected isOutdated(_value: T, _load: Load, _isAsked: boolean): boolean {
+    return false;
+  }
+
+  /** @param isAsked The user waits for the answer. */
+  private async request(preSets: CoreSiteWSPreSets, isAsked = false): Promise<void> {
+    const request = ++this.lastRequest;
+    const load = this.describe(preSets, isAsked);
+    try {
+      const value = await this.options.fetch(load);
+      if (this.destroyed) {
+        return;
+      }
+      if (request > this.overtaken && !this.isOutdated(value, load, isAsked)) {
+        this.overtaken = request;
+        this.take(value);
+        this.hasValue = true;
+        this.error = undefined;
+        this.loaded = true;
+      } else if (request > this.overtaken || request === this.outdated) {
+        await this.request({}, isAsked);
+      }
+    } catch (error) {
+      if (!this.destroyed && (request > this.overtaken || request === this.outdated)) {
+        this.fail(error, request, isAsked);
+      }
+    }
+  }
+
+  private fail(error: unknown, request: number, isAsked: boolean): void {
+    this.logger.warn('The screen could not be loaded', error);
+    if (this.hasValue) {
+      if (isAsked) {
+        this.domUtils.showErrorModalDefault(error, this.options.errorMessage, true);
+      }
+    } else if (request === this.lastRequest) {
+      this.error = error ?? true;
+      this.loaded = true;
+    }
+  }
+
+  protected async invalidate(): Promise<void> {
+    try {
+      await this.options.invalidate?.(this.siteId);
+    } catch (error) {
+      this.logger.warn('What is stored could not be marked stale', error);
+    }
+  }
+
+  private followNewer(): void {
+    clearTimeout(this.newerTimer);
+    this.newerTimer = setTimeout(() => this.destroyed || void this.reload(), NEWER_DELAY);
+  }
+}
