@@ -51,7 +51,7 @@ export default definePractice({
       uploadfiles: !user.mayNotUpload,
       usermaxuploadfilesize: world.maxUploadSize,
       advancedfeatures: [],
-      filekey: site.createToken(user, site.fileKeys),
+      filekey: site.fileKeys.create(user),
       userissiteadmin: !!user.isAdmin,
     }),
 
@@ -71,7 +71,7 @@ export default definePractice({
         throw new PracticeError('invalidprivatetoken', "The site can't sign you in automatically.");
       }
 
-      return { autologinurl: `${site.url}/app/autologin`, key: site.createToken(user, site.fileKeys) };
+      return { autologinurl: `${site.url}/app/autologin`, key: site.loginKeys.create(user) };
     },
 
     core_group_get_course_user_groups: ({ courseid, userid }, context) => {

@@ -92,3 +92,28 @@ describe('rights', () => {
     await expect(names('mina')).rejects.toMatchObject({ errorcode: 'requireloginerror' });
   });
 });
+
+test('a key is good for one thing, and pages that users wrote run nothing on the site', async () => {
+  const site = await start();
+  const mina = site.world.getUser('mina')!;
+  site.world.addFile('page.html', '<script>steal()</script>', 'text/html');
+  const open = (key: string): Promise<Response> => fetch(`${site.fileUrl('page.html')}?filekey=${key}`);
+  const fileKey = site.fileKeys.create(mina);
+  const loginKey = site.loginKeys.create(mina);
+
+  expect((await open(fileKey)).headers.get('Content-Security-Policy')).toBe('sandbox');
+  expect((await open(loginKey)).status).toBe(401);
+
+  const signIn = async (key: string): Promise<string> => {
+    const { headers } = await fetch(`${site.url}/app/autologin?key=${key}`, { redirect: 'manual' });
+
+    return headers.get('Set-Cookie')!.split(';')[0];
+  };
+  const isSignedIn = async (key: string): Promise<boolean> =>
+    (await fetch(site.fileUrl('page.html'), { headers: { Cookie: await signIn(key) } })).ok;
+  expect([await isSignedIn(fileKey), await isSignedIn(loginKey), await isSignedIn(loginKey)]).toEqual([
+    false,
+    true,
+    false,
+  ]);
+});

@@ -9,6 +9,7 @@ import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/serve
 
 import core from './core';
 import { PracticeDrafts } from './drafts';
+import { PracticeKeys } from './keys';
 import { type Practice, type PracticeContext, PracticeError, enterModule } from './practice';
 import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
@@ -41,6 +42,8 @@ const ALWAYS_ALLOWED = new Set([
 const BODY_LIMIT = 1048576;
 /** How many calls the site recognises when a browser sends them again. */
 const CALLS_TO_REMEMBER = 100;
+/** Types in which a script can run. */
+const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|application)\/xml)/;
 
 export interface PracticeCall {
   function: string;
@@ -62,7 +65,11 @@ export class PracticeSite {
   readonly tokens = new Map<string, PracticeUser>();
   readonly privateTokens = new Map<string, PracticeUser>();
   /** Keys that open files in addresses, and nothing else. */
-  readonly fileKeys = new Map<string, PracticeUser>();
+  readonly fileKeys = new PracticeKeys(2 * 86400);
+  /** Keys with which the application opens a browser that is signed in. */
+  readonly loginKeys = new PracticeKeys(60);
+  /** Browsers that are signed in, by their cookie. */
+  readonly sessions = new PracticeKeys(7200);
   /** By function name, or "*" for every function; files by "file", and files that are sent by "upload". */
   readonly faults = new Map<string, PracticeFault>();
   /** Who may do what: see `Practice.rights`. */
@@ -333,6 +340,16 @@ export class PracticeSite {
     }
   }
 
+  /** Whoever has signed in with the browser that asks. */
+  signedIn(request: IncomingMessage): PracticeUser | undefined {
+    return this.sessions.find(new RegExp(`${this.cookieName}=(\\w+)`).exec(request.headers.cookie ?? '')?.[1]);
+  }
+
+  /** Cookies don't tell ports apart, and several sites may run on one machine. */
+  get cookieName(): string {
+    return `session${new URL(this.url).port}`;
+  }
+
   private userOf(request: IncomingMessage): PracticeUser | undefined {
     return this.tokens.get(/^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '');
   }
@@ -344,7 +361,7 @@ export class PracticeSite {
     const path = url.pathname.slice('/pluginfile/'.length).split('/').map(decodeURIComponent).join('/');
     const file = this.world.files.get(path);
     this.fileRequests.push({ path, range: request.headers.range });
-    const user = this.userOf(request) ?? this.fileKeys.get(url.searchParams.get('filekey') ?? '');
+    const user = this.userOf(request) ?? this.fileKeys.find(url.searchParams.get('filekey')) ?? this.signedIn(request);
 
     if (!file) {
       response.writeHead(404).end();
@@ -423,6 +440,9 @@ function sendContent(request: IncomingMessage, response: ServerResponse, file: P
     'Accept-Ranges': 'bytes',
     'Last-Modified': new Date(file.timemodified * 1000).toUTCString(),
     ETag: etag,
+    'X-Content-Type-Options': 'nosniff',
+    // Users have written it: its scripts would have the site to themselves, and the key in the address.
+    ...(ACTIVE.test(file.mimetype) && { 'Content-Security-Policy': 'sandbox', 'Referrer-Policy': 'no-referrer' }),
   };
   const send = (part: Buffer): void => {
     if (request.method === 'HEAD') {

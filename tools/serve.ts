@@ -45,6 +45,8 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
       'Content-Type': type,
       'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
       'X-Content-Type-Options': 'nosniff',
+      // Whoever could show the application in a frame could lay it under a page of their own.
+      ...(extname(file) === '.html' && { 'Content-Security-Policy': "frame-ancestors 'none'" }),
     };
 
     if (path === '/' || path === '/index.html') {

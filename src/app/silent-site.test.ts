@@ -55,19 +55,19 @@ const READS: Record<string, Read> = {
   blocks: (services, _, siteId, preSets) =>
     Promise.all([
       services.get(CoreBlockHelperProvider).getBlocksOfCourse(COURSE, siteId, preSets),
-      services.get(CoreCoursesDashboardProvider).getDashboardBlocks(preSets, siteId),
+      services.get(CoreCoursesDashboardProvider).getDashboardBlocks(siteId, preSets),
     ]),
   'the site home': (services, _, siteId, preSets) =>
     Promise.all([
-      services.get(CoreSiteHomeProvider).getItems(preSets, siteId),
-      services.get(CoreSiteHomeProvider).getMenuSection(preSets, siteId),
+      services.get(CoreSiteHomeProvider).getItems(siteId, preSets),
+      services.get(CoreSiteHomeProvider).getMenuSection(siteId, preSets),
     ]),
   'recent items': (services, _, siteId, preSets) =>
-    services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(preSets, siteId),
+    services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),
   'what is due': (services, _, siteId, preSets) =>
     Promise.all([
-      services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, preSets, siteId),
-      services.get(AddonBlockTimelineProvider).getEventsByCourses([COURSE], preSets, siteId),
+      services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, siteId, preSets),
+      services.get(AddonBlockTimelineProvider).getEventsByCourses([COURSE], siteId, preSets),
     ]),
 };
 

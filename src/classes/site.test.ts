@@ -9,7 +9,7 @@ import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';
-import type { CoreSite } from './site';
+import { type CoreSite, siteContainsUrl } from './site';
 
 const INFO = 'core_site_get_info';
 
@@ -204,6 +204,14 @@ describe('CoreSite', () => {
     const databases = services.get(WebDatabases) as unknown as MemoryDatabases;
     expect([...databases.engines.keys()].filter((name) => name.includes(site.getId()))).toEqual([]);
   });
+
+  it.each([
+    ['https://learn.example.org/a', 'https://learn.example.org/a/../b', false],
+    ['https://learn.example.org/a', 'https://learn.example.org/a/%2e%2e/b', false],
+    ['https://learn.example.org/a', 'https://learn.example.org/b/../a/c', true],
+    ['https://learn.example.org/a', 'http://WWW.learn.example.org/a?b=1', true],
+    ['https://learn.example.org', 'https://learn.example.org.evil.example', false],
+  ])('knows whether %s holds %s', (siteUrl, url, isInside) => expect(siteContainsUrl(siteUrl, url)).toBe(isInside));
 
   it('signs in only to its own pages, with a key that goes nowhere else', async () => {
     const page = `${server.url}/my`;

@@ -285,9 +285,12 @@ export class CoreSite {
     return `${this.siteUrl}/help${page && `/${page}`}`;
   }
 
-  /** An address from which the web view can show a file of the site. */
+  /**
+   * An address from which the web view can show a file of the site. Pages get no key: whoever wrote one could read it there,
+   * and open all of the user's files.
+   */
   getFileUrl(url: string): string {
-    if (!this.infos?.filekey || !this.containsUrl(url) || !url.includes('/pluginfile/')) {
+    if (!this.infos?.filekey || !siteContainsUrl(`${this.siteUrl}/pluginfile`, url) || isPage(url)) {
       return url;
     }
     const address = new URL(url);
@@ -381,13 +384,19 @@ export function isFeatureListed(list: string | undefined, name: string): boolean
 
 /** Whether an address lies on a site, however either of them is written. */
 export function siteContainsUrl(siteUrl: string, url: string): boolean {
-  if (!/^https?:\/\//i.test(url ?? '')) {
+  if (!/^https?:\/\//i.test(url ?? '') || !URL.canParse(url)) {
     return false;
   }
-  const address = comparableUrl(url);
-  const own = comparableUrl(siteUrl);
+  // As the web view reads it: "/school/../other" lies outside "/school".
+  const address = comparableUrl(new URL(url).href);
+  const own = comparableUrl(URL.canParse(siteUrl) ? new URL(siteUrl).href : siteUrl);
 
   return address === own || (address.startsWith(own) && /^[/?#]/.test(address.slice(own.length)));
+}
+
+/** Whether a web view would open the file as a page of its own, with scripts and links. */
+export function isPage(url: string): boolean {
+  return /\.([xs]?html?|xht|xml)$/i.test(new URL(url).pathname);
 }
 
 /** Without what may differ between two addresses of one site. */

@@ -396,10 +396,12 @@ describe('CoreFilepoolProvider', () => {
     const requests: { key: string | null; token?: string }[] = [];
     const fetch = globalThis.fetch;
     vi.stubGlobal('fetch', (url: string, options: RequestInit) => {
-      requests.push({
-        key: new URL(url).searchParams.get('filekey'),
-        token: (options.headers as Record<string, string>)['Authorization'],
-      });
+      if (url.includes('/pluginfile/')) {
+        requests.push({
+          key: new URL(url).searchParams.get('filekey'),
+          token: (options.headers as Record<string, string>)['Authorization'],
+        });
+      }
 
       return fetch(url, options);
     });
@@ -407,16 +409,16 @@ describe('CoreFilepoolProvider', () => {
     await pool.downloadFile(siteId, addFile('own.txt', 'own'));
     site.fileKeys.clear();
     await pool.downloadFile(siteId, addFile('second.txt', 'own'));
+    // The old key has run out, and pictures are loaded with it too.
+    const account = await services.get(CoreSitesProvider).getSite(siteId);
+    await vi.waitFor(() => expect(site.fileKeys.find(account.getInfo()!.filekey)).toBeTruthy());
+    await pool.downloadFile(siteId, addFile('page.html', 'written by somebody'));
     vi.unstubAllGlobals();
     await stranger.stop();
 
     const key = expect.any(String);
-    expect(requests).toEqual([
-      { key: null },
-      { key },
-      { key },
-      { key: null, token: expect.stringMatching(/^Bearer /) },
-    ]);
+    const token = expect.stringMatching(/^Bearer /);
+    expect(requests).toEqual([{ key: null }, { key }, { key }, { key: null, token }, { key: null, token }]);
   });
 
   it('forgets a deleted account, and what a site has stored when it is cleared', async () => {

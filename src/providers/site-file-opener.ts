@@ -11,7 +11,6 @@ import type { CoreMediaOwner } from './site-media';
 import { CoreSitesProvider } from './sites';
 import { CoreTranslateProvider } from './translate';
 import { CoreDomUtilsProvider } from './utils/dom';
-import { CoreUtilsProvider } from './utils/utils';
 
 /** Opens files of a site with whatever the system has for them. */
 @Injectable({ providedIn: 'root' })
@@ -23,7 +22,6 @@ export class CoreSiteFileOpener {
   private readonly pluginFiles = inject(CorePluginFileDelegate);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly utils = inject(CoreUtilsProvider);
 
   /**
    * Opens the stored copy; without one the user is asked before a large download.
@@ -38,7 +36,7 @@ export class CoreSiteFileOpener {
     const site = await this.sites.getSite(siteId ?? undefined);
     const url = file.fileurl!;
     if (!site.canDownloadFiles()) {
-      return this.utils.openInBrowser(site.getFileUrl(url));
+      return site.openInBrowserWithAutoLoginIfSameSite(url);
     }
 
     const state = await this.filepool.getFileStateByUrl(site.getId(), url, file.timemodified);

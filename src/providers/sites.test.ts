@@ -1,6 +1,8 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { WebDatabases } from '@platform/database/web-databases';
+import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../testing/services';
@@ -53,6 +55,13 @@ describe('CoreSitesProvider', () => {
     const [row] = await services.get(CoreAppProvider).getDB().getAllRecords('sites');
     expect(JSON.stringify(row)).not.toContain(token);
     expect(JSON.stringify(row)).not.toContain(sites.getCurrentSite()!.getPrivateToken());
+    const { filekey } = sites.getCurrentSite()!.getInfo()!;
+    expect(JSON.stringify(row)).not.toContain(filekey);
+    const restarted = createServices([
+      { provide: CoreSecrets, useValue: services.get(CoreSecrets) },
+      { provide: WebDatabases, useValue: services.get(WebDatabases) },
+    ]);
+    expect((await restarted.get(CoreSitesProvider).getSite(id)).getInfo()!.filekey).toBe(filekey);
   });
 
   it.each([

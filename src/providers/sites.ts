@@ -295,7 +295,7 @@ export class CoreSitesProvider {
       id,
       siteUrl,
       token: await this.secrets.encrypt(token),
-      info: JSON.stringify(info),
+      info: await this.writeInfo(info),
       privateToken: await this.secrets.encrypt(privateToken),
       config: config ? JSON.stringify(config) : '',
       loggedOut: 0,
@@ -336,7 +336,7 @@ export class CoreSitesProvider {
 
     await this.db.updateRecords(
       SITES_TABLE.name,
-      { info: JSON.stringify(info), config: config ? JSON.stringify(config) : '' },
+      { info: await this.writeInfo(info), config: config ? JSON.stringify(config) : '' },
       { id: site.getId() },
     );
     this.events.trigger(CoreEventsProvider.SITE_UPDATED, {}, site.getId());
@@ -449,6 +449,11 @@ export class CoreSitesProvider {
     return info;
   }
 
+  /** The key to the user's files is no more stored in the clear than the tokens are. */
+  private async writeInfo(info: CoreSiteInfoRecord): Promise<string> {
+    return JSON.stringify({ ...info, filekey: info.filekey && (await this.secrets.encrypt(info.filekey)) });
+  }
+
   private async openStoredSite(siteId: string): Promise<CoreSite> {
     await this.ready;
     const row = await this.db.getRecord<SiteRow>(SITES_TABLE.name, { id: siteId }).catch((error) => {
@@ -460,12 +465,17 @@ export class CoreSitesProvider {
       false,
     ]).catch(() => ['', '', true] as const);
 
+    const info = readSiteInfo(this.textUtils.parseJSON(row.info, undefined), row.siteUrl);
+    if (info?.filekey) {
+      info.filekey = await this.secrets.decrypt(info.filekey).catch(() => undefined);
+    }
+
     const site = this.factory.makeSite({
       id: row.id,
       siteUrl: row.siteUrl,
       token,
       privateToken,
-      info: readSiteInfo(this.textUtils.parseJSON(row.info, undefined), row.siteUrl),
+      info,
       config: readSiteConfig(this.textUtils.parseJSON(row.config, undefined)),
       // Without its token the account has to sign in again; everything else that it has stored is still there.
       loggedOut: !!row.loggedOut || lostKey,

@@ -40,7 +40,12 @@ const COLOURS = [
   selector: 'core-chart',
   imports: [CoreIconComponent, IonItem, IonLabel, IonList],
   template: `<div class="core-chart-area" [style.height.px]="height">
-      <canvas #surface role="img" [attr.height]="height" [attr.aria-label]="summary()"></canvas>
+      <canvas
+        #surface
+        [attr.role]="summary() ? 'img' : null"
+        [attr.height]="height"
+        [attr.aria-label]="summary()"
+      ></canvas>
     </div>
     @if (entries().length) {
       <ion-list>

@@ -134,7 +134,7 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
     if (file.name && file.fullPath) {
       await this.fileHelper.openFile(file.fullPath, file.mimetype);
     } else if (file.fileurl && !this.canDownload) {
-      this.utils.openInBrowser(site?.getFileUrl(file.fileurl) ?? file.fileurl);
+      await (site?.openInBrowserWithAutoLoginIfSameSite(file.fileurl) ?? this.utils.openInBrowser(file.fileurl));
     } else if (file.fileurl) {
       await this.opener.open(
         file,

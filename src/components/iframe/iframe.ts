@@ -18,7 +18,9 @@ import { type Flag, flag } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreIframeUtilsProvider, isRemote } from '@providers/utils/iframe';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
 /** Many pages wait for something that never comes; by then they have long been readable. */
 const PATIENCE = 15000;
@@ -42,12 +44,18 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
 
   loading = true;
   isOffline = false;
+  /** Only the browser can show it. */
+  isDocument = false;
+  /** The page is shown, but what it does by itself isn't there. */
+  lacksScripts = false;
   safeUrl?: SafeResourceUrl;
 
   private readonly app = inject(CoreAppProvider);
   private readonly getNav = injectPageNav();
   private readonly iframeUtils = inject(CoreIframeUtilsProvider);
   private readonly sanitizer = inject(DomSanitizer);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly utils = inject(CoreUtilsProvider);
   private address = '';
   private patience?: ReturnType<typeof setTimeout>;
 
@@ -78,24 +86,37 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   }
 
   load(): void {
+    const site = this.sites.getCurrentSite();
     clearTimeout(this.patience);
-    this.loading = !!this.address;
     this.isOffline = isRemote(this.address) && !this.app.isOnline();
-    if (this.address) {
+    this.isDocument = this.iframeUtils.isForeignDocument(this.address, site);
+    this.lacksScripts = false;
+    this.loading = !!this.address && !this.isEmpty;
+    if (this.loading) {
       this.patience = setTimeout(() => (this.loading = false), PATIENCE);
     }
-    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address);
+    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address, site);
     // Somebody else may have entered the address; scripts have been left out.
-    this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isOffline ? '' : this.address);
+    this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isEmpty ? '' : this.address);
   }
 
   frameLoaded(): void {
     // A frame without a page has loaded as well.
-    if (this.address && !this.isOffline) {
+    if (this.address && !this.isEmpty) {
       clearTimeout(this.patience);
       this.loading = false;
+      this.lacksScripts = this.iframeUtils.lacksScripts(this.iframe.nativeElement);
       this.loaded.emit();
     }
+  }
+
+  protected openDocument(): void {
+    this.utils.openInBrowser(this.address);
+  }
+
+  /** The frame has a note in place of its page. */
+  protected get isEmpty(): boolean {
+    return this.isOffline || this.isDocument;
   }
 
   protected length(size: string | number | null | undefined): string | null {

@@ -1,4 +1,16 @@
-import { Component, EventEmitter, Input, Output, ViewChild, signal } from '@angular/core';
+import {
+  type AfterViewInit,
+  Component,
+  ElementRef,
+  EventEmitter,
+  Input,
+  NgZone,
+  type OnDestroy,
+  Output,
+  ViewChild,
+  inject,
+  signal,
+} from '@angular/core';
 import { IonRefresher } from '@ionic/angular/ion-refresher';
 import { IonRefresherContent } from '@ionic/angular/ion-refresher-content';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
@@ -27,7 +39,7 @@ import { CoreNavBarButtonsComponent } from '../navbar-buttons/navbar-buttons';
   styleUrl: 'refresher.scss',
   host: { slot: 'fixed' },
 })
-export class CoreRefresherComponent {
+export class CoreRefresherComponent implements AfterViewInit, OnDestroy {
   @Input({ transform: flag }) enabled: Flag = true;
 
   /** Carries this component; call `complete()` when the data is there, or could not be loaded. */
@@ -36,7 +48,25 @@ export class CoreRefresherComponent {
   protected readonly busy = signal(false);
 
   @ViewChild(IonRefresher) private refresher!: IonRefresher;
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly zone = inject(NgZone);
+  private content?: HTMLElement | null;
   private pulled = false;
+
+  private readonly onPointer = (event: Event): void => {
+    (this.refresher as unknown as { el: HTMLIonRefresherElement }).el.disabled =
+      !this.enabled || isScrolledInside(event);
+  };
+
+  ngAfterViewInit(): void {
+    this.content = this.element.closest('ion-content');
+    // Before the finger reaches the control that follows it.
+    this.zone.runOutsideAngular(() => this.content?.addEventListener('pointerdown', this.onPointer, { capture: true }));
+  }
+
+  ngOnDestroy(): void {
+    this.content?.removeEventListener('pointerdown', this.onPointer, { capture: true });
+  }
 
   complete(): void {
     this.busy.set(false);
@@ -53,4 +83,16 @@ export class CoreRefresherComponent {
       this.refresh.emit(this);
     }
   }
+}
+
+/** A finger that moves down in a scrolled tab, or in a list with a content area of its own, doesn't pull the page. */
+function isScrolledInside(event: Event): boolean {
+  const path = event.composedPath() as HTMLElement[];
+
+  return path
+    .slice(0, path.indexOf(event.currentTarget as HTMLElement))
+    .some(
+      ({ localName, scrollTop, classList }) =>
+        localName === 'ion-content' || (scrollTop > 0 && !classList.contains('inner-scroll')),
+    );
 }

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 
 import type { CorePageArguments, CorePageName } from '@classes/pages';
+import { CoreFillDirective } from '@directives/fill';
 import { isInLandmark } from '@directives/landmark';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -49,6 +50,7 @@ const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
       }
     </div>`,
   styleUrl: 'split-view.scss',
+  hostDirectives: [CoreFillDirective],
 })
 export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   /**
@@ -117,21 +119,28 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     return this.on();
   }
 
-  /** Opens a page beside the list or, on a narrow screen, over it. */
-  push<N extends CorePageName>(pageName: N, ...[params]: CorePageArguments<N>): void {
-    this.pushByName(pageName, params);
+  /**
+   * Opens a page beside the list or, on a narrow screen, over it.
+   *
+   * @returns Whether it has opened: the user may stay with what is being written in another entry.
+   */
+  push<N extends CorePageName>(pageName: N, ...[params]: CorePageArguments<N>): Promise<boolean> {
+    return this.pushByName(pageName, params);
   }
 
   /** @param pageName Known at run time only. */
-  pushByName(pageName: string, params: object = {}): void {
+  async pushByName(pageName: string, params: object = {}): Promise<boolean> {
     if (!this.isOn()) {
-      void this.masterNav?.pushByName(pageName, params);
-    } else if (this.detail) {
-      void this.detail.nav.setRootByName(pageName, params);
-    } else {
-      this.detailPage = pageName;
-      this.detailParams = params;
+      return !!(await this.masterNav?.pushByName(pageName, params));
     }
+    if (this.detail) {
+      return this.detail.nav.setRootByName(pageName, params);
+    }
+    // The pane begins with it.
+    this.detailPage = pageName;
+    this.detailParams = params;
+
+    return true;
   }
 
   /** Nothing in the list is open any more. */

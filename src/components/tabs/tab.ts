@@ -61,10 +61,14 @@ export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {
   @Input() id = `core-tab-${++lastId}`;
 
   @Output() readonly tabSelect = new EventEmitter<void>();
+  /** The same, under the name that templates of sites know. */
+  @Output() readonly ionSelect = this.tabSelect;
 
   readonly selected = signal(false);
   /** The tab has been selected before. */
   readonly loaded = signal(false);
+  /** Where the page's content scrolls the tabs: how far it was scrolled when this one was left. */
+  scrollTop = 0;
   readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   @ContentChild(TemplateRef) protected template?: TemplateRef<unknown>;

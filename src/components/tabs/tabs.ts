@@ -15,7 +15,9 @@ import {
 } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
+import { CoreFillDirective } from '@directives/fill';
 import { CoreLandmarkDirective } from '@directives/landmark';
+import { findScroller } from '@directives/scroller';
 import { motionIsReduced } from '@providers/nav/transitions';
 
 import { CoreIconComponent } from '../icon/icon';
@@ -31,7 +33,7 @@ const BESIDE_FROM = 700;
   imports: [CoreIconComponent, CoreLoadingComponent],
   templateUrl: 'tabs.html',
   styleUrl: 'tabs.scss',
-  hostDirectives: [CoreLandmarkDirective],
+  hostDirectives: [CoreFillDirective, CoreLandmarkDirective],
   host: { '[class.core-tabs-parent-scrollable]': 'parentScrollable', '[class.core-tabs-beside]': 'allOpen()' },
 })
 export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
@@ -54,6 +56,7 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   @ViewChild('bar', { static: true }) private bar!: ElementRef<HTMLElement>;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly fill = inject(CoreFillDirective);
   private readonly tabList = signal<CoreTabComponent[]>([]);
   private readonly selectedTab = signal<CoreTabComponent | undefined>(undefined);
   private readonly resizes = new ResizeObserver(() => {
@@ -72,6 +75,7 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   }
 
   ngOnChanges({ selectedIndex }: SimpleChanges): void {
+    this.fill.enabled = !this.parentScrollable;
     // The tabs get their own values of the same moment right after this, and only then is it known which can be chosen.
     queueMicrotask(() => {
       if (selectedIndex && this.selectedTab()) {
@@ -96,6 +100,9 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     const tab = this.tabs[index];
     if (!isOffered(tab) || tab === this.selectedTab()) {
       return;
+    }
+    if (this.parentScrollable) {
+      void this.changePosition(this.selectedTab(), tab);
     }
     this.close();
     this.selectedTab.set(tab);
@@ -169,6 +176,18 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     if (index >= 0 && event.key in targets) {
       event.preventDefault();
       labels[(targets[event.key] + labels.length) % labels.length].focus();
+    }
+  }
+
+  /** The page's content scrolls all tabs, and each of them keeps its own place in it. */
+  private async changePosition(from: CoreTabComponent | undefined, to: CoreTabComponent): Promise<void> {
+    const scroller = await findScroller(this.element);
+    const { scrollTop } = scroller;
+    const start = this.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scrollTop;
+    if (from) {
+      from.scrollTop = scrollTop;
+      // What is out of sight above the tabs stays so.
+      setTimeout(() => (scroller.scrollTop = Math.max(to.scrollTop, Math.min(scrollTop, start))));
     }
   }
 

@@ -2,7 +2,7 @@ import { PracticeError, type PracticeContext, definePractice, may } from '@site/
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
 import type { CoreBlockRecord } from '../block/server';
-import { escape, page, sessionOf } from '../login/practice';
+import { escape, page } from '../login/practice';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from './server';
 
 const DAY = 86400;
@@ -180,14 +180,14 @@ export default definePractice({
       page(
         response,
         'Payment',
-        sessionOf(request, site)
+        site.signedIn(request)
           ? `<p>This is only practice: it costs nothing.</p><form method="post" action="/enrol/paid?id=${Number(url.searchParams.get('id'))}"><button>Pay</button></form>`
           : '<p>You are not signed in.</p>',
       ),
 
     '/enrol/paid': (request, response, { site, world }, url) => {
       const course = world.getCourse(Number(url.searchParams.get('id')));
-      const user = sessionOf(request, site);
+      const user = site.signedIn(request);
       if (request.method === 'POST' && course && user && choicesOf(world).paid.has(course.id)) {
         world.enrol(course, user.id, 'student');
       }

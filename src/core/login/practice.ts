@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { hashText } from '@classes/hash';
 import type { CoreUserProfileFieldData, CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
-import { type PracticeSite, readBody } from '@site/server';
+import { readBody } from '@site/server';
 import type { PracticeUser } from '@site/world';
 
 import type {} from './server';
@@ -24,8 +24,6 @@ interface Ticket {
 
 const TICKET_LIFETIME = 60000;
 const tickets = new Map<string, Ticket>();
-/** Names that a page of the site has signed in, by its cookie. */
-const sessions = new Map<string, PracticeUser>();
 
 const COUNTRIES = [
   { code: 'BR', name: 'Brazil' },
@@ -91,15 +89,6 @@ export function page(
 
 async function readForm(request: IncomingMessage): Promise<URLSearchParams> {
   return new URLSearchParams(request.method === 'POST' ? (await readBody(request)).toString() : '');
-}
-
-/** Cookies don't tell ports apart, and several sites may run on one machine. */
-function cookieName({ url }: PracticeSite): string {
-  return `session${new URL(url).port}`;
-}
-
-export function sessionOf(request: IncomingMessage, site: PracticeSite): PracticeUser | undefined {
-  return sessions.get(new RegExp(`${cookieName(site)}=(\\w+)`).exec(request.headers.cookie ?? '')?.[1] ?? '');
 }
 
 /** Codes go only where the administrators let them go: into the application, here from any port of this machine. */
@@ -245,25 +234,20 @@ export default definePractice({
     '/app/launch.php': launch,
 
     '/app/autologin': (_, response, { site }, url) => {
-      const key = url.searchParams.get('key') ?? '';
-      const user = site.fileKeys.get(key);
+      const user = site.loginKeys.take(url.searchParams.get('key'));
       const target = url.searchParams.get('urltogo') ?? '';
-      site.fileKeys.delete(key);
-      const session = randomBytes(16).toString('hex');
-      if (user) {
-        sessions.set(session, user);
-      }
+      const session = user ? site.sessions.create(user) : '';
       response
         .writeHead(303, {
           // An address that only begins like the site's may lead anywhere.
           Location: URL.canParse(target) && new URL(target).origin === new URL(site.url).origin ? target : '/',
-          'Set-Cookie': `${cookieName(site)}=${session}; Path=/; HttpOnly; SameSite=Lax`,
+          'Set-Cookie': `${site.cookieName}=${session}; Path=/; HttpOnly; SameSite=Lax`,
         })
         .end();
     },
 
     '/login/change_password.php': (request, response, { site }) => {
-      const user = sessionOf(request, site);
+      const user = site.signedIn(request);
       return readForm(request).then((form) => {
         const password = form.get('password');
         if (!user) {

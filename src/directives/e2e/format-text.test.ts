@@ -17,6 +17,7 @@ async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, 
 }
 
 test('a hostile text shows its words, runs nothing and stays in its place', async ({ app, site, signIn }) => {
+  site.world.addFile('text/game.html', '<p>A game</p><script>top.ran = 8</script>', 'text/html');
   await show(
     app,
     site,
@@ -25,6 +26,7 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
      <svg onload="window.ran = 3"></svg><details open ontoggle="window.ran = 4">Inside</details>
      <iframe srcdoc="<script>parent.ran = 5</script>"></iframe><iframe src="javascript:parent.ran = 6"></iframe>
      <iframe title="own" src="${app.url()}index.html"></iframe>
+     <iframe title="Game" src="${site.fileUrl('text/game.html')}"></iframe>
      <iframe title="Plan" src="https://evil.example/no-document.pdf"></iframe>
      <a href="javascript:window.ran = 7">Tap me</a> <a href="file:///etc/passwd">Program</a>
      <style>ion-header { display: none }</style><form action="https://evil.example"><button>Send</button></form>
@@ -34,6 +36,9 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   await app.getByRole('button', { name: 'Show more' }).click();
   await expect(app.getByText('After all')).toBeVisible();
   await expect(app.getByRole('link', { name: 'Plan' })).toBeVisible();
+
+  await expect(app.frameLocator('iframe[title="Game"]').getByText('A game')).toBeVisible();
+  await expect(app.getByText("The interactive parts of this page don't work here.")).toBeVisible();
 
   await app.getByText('Tap me').dispatchEvent('click');
   await app.getByText('Program').dispatchEvent('click');

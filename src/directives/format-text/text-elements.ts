@@ -97,7 +97,9 @@ export class CoreTextElements {
     }
 
     for (const frame of Array.from(content.querySelectorAll('iframe'))) {
-      const address = this.absolute(takeAway(frame, 'src') ?? '');
+      const source = takeAway(frame, 'src')?.trim();
+      // Without one it would show the site's first page.
+      const address = source ? this.absolute(source) : '';
       if (!/^https?:/i.test(address)) {
         frame.remove();
       } else if (this.isH5P(address)) {

@@ -12,8 +12,8 @@ const TEXT = /^text\/|javascript|json|xml/;
 /** Documents that can run scripts. */
 const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|application)\/xml)/;
 /**
- * Folders below a site's hold whole packages, such as the contents of an activity, whose scripts are part of them. A
- * single file may come from anybody: it must not get at the application, whose address it is shown under.
+ * Folders below a site's hold whole packages, such as the contents of an activity. Their pages keep the application's
+ * address, without which their pictures and styles aren't served.
  */
 const PACKAGE = /^sites\/[^/]+\/(?!filepool\/)[^/]+\//;
 const SAMPLE_SIZE = 65536;
@@ -34,8 +34,9 @@ export async function answerStoredFile(request: Request, path: string): Promise<
     'Cache-Control': 'no-store',
     'X-Content-Type-Options': 'nosniff',
   });
-  if (ACTIVE.test(type) && !PACKAGE.test(path)) {
-    headers.set('Content-Security-Policy', 'sandbox allow-popups');
+  if (ACTIVE.test(type)) {
+    // A script would have all accounts to itself.
+    headers.set('Content-Security-Policy', PACKAGE.test(path) ? 'sandbox allow-same-origin' : 'sandbox allow-popups');
   }
 
   const range = findRange(request.headers.get('Range'), file.size);

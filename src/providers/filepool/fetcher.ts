@@ -7,6 +7,7 @@ import { LARGE_PIECE, LargePieces } from '@platform/files/large-pieces';
 
 import { CoreAppProvider } from '../app';
 import { CoreFileProvider } from '../file';
+import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 
 /** How far a download has come, in bytes. The total is missing while the site hasn't said it. */
@@ -65,7 +66,9 @@ export class CoreFileFetcher {
 
   private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly oldKeys = new WeakMap<CoreSite, string | undefined>();
 
   /** Size in bytes, as the site says it. */
   async getSize(site: CoreSite, url: string): Promise<number> {
@@ -246,20 +249,34 @@ export class CoreFileFetcher {
     options: RequestInit & { headers?: Record<string, string> },
   ): Promise<Response> {
     const address = site.getFileUrl(url);
-    if (address !== url) {
+    const hasKey = address !== url;
+    if (hasKey) {
       const response = await this.load(address, options);
       if (response.status !== 401) {
         return response;
       }
       void response.body?.cancel();
     }
+    if (!site.containsUrl(url)) {
+      return this.load(url, options);
+    }
 
-    return this.load(
-      url,
-      site.containsUrl(url)
-        ? { ...options, headers: { ...options.headers, Authorization: `Bearer ${site.getToken()}` } }
-        : options,
-    );
+    const headers = { ...options.headers, Authorization: `Bearer ${site.getToken()}` };
+    const response = await this.load(url, { ...options, headers });
+    if (hasKey && response.ok) {
+      this.renewKey(site);
+    }
+
+    return response;
+  }
+
+  /** Keys run out. The web view loads pictures with them too, and nothing else would tell. */
+  private renewKey(site: CoreSite): void {
+    const key = site.getInfo()?.filekey;
+    if (this.oldKeys.get(site) !== key) {
+      this.oldKeys.set(site, key);
+      this.sites.updateSiteInfo(site.getId()).catch(() => this.oldKeys.delete(site));
+    }
   }
 
   private async load(url: string, options: RequestInit): Promise<Response> {

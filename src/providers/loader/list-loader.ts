@@ -22,7 +22,10 @@ export interface CoreListPart<T> {
 
 type CoreListLoad = CoreLoad & CoreListWindow;
 
-export interface CoreListLoaderOptions<T> extends Omit<CoreLoaderOptions<CoreListPart<T>, CoreListLoad>, 'isEmpty'> {
+export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreListPart<T>> extends Omit<
+  CoreLoaderOptions<Part, CoreListLoad>,
+  'isEmpty'
+> {
   /** What tells one row from the others. */
   id(item: T): unknown;
   pageSize: number;
@@ -46,8 +49,11 @@ export interface CoreListLoaderOptions<T> extends Omit<CoreLoaderOptions<CoreLis
  *
  * Each page begins with the last row of the one before. When another row stands there, others have added or deleted
  * some, and the list is read again as far as the user has got: no row comes twice, and none is skipped.
+ *
+ * What belongs to the whole list, such as the forum of its discussions, can come with each page: `Part` names it, and
+ * the screen finds it in `value`.
  */
-export class CoreListLoader<T> extends CoreLoader<CoreListPart<T>, CoreListLoad> {
+export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> extends CoreLoader<Part, CoreListLoad> {
   /** The last further page could not be loaded: the next one is up to the user. */
   loadMoreError = false;
 
@@ -56,7 +62,7 @@ export class CoreListLoader<T> extends CoreLoader<CoreListPart<T>, CoreListLoad>
   /** Grows with every restart. */
   private listNumber = 0;
 
-  constructor(private readonly list: CoreListLoaderOptions<T>) {
+  constructor(private readonly list: CoreListLoaderOptions<T, Part>) {
     super({ ...list, isEmpty: ({ items }) => !items.length });
   }
 
@@ -90,11 +96,11 @@ export class CoreListLoader<T> extends CoreLoader<CoreListPart<T>, CoreListLoad>
     return { siteId: this.siteId, preSets, from: 0, count, page: 0 };
   }
 
-  protected override isOutdated({ canLoadMore }: CoreListPart<T>, { count }: CoreListLoad, isAsked: boolean): boolean {
+  protected override isOutdated({ canLoadMore }: Part, { count }: CoreListLoad, isAsked: boolean): boolean {
     return !isAsked && canLoadMore && count < this.items.length;
   }
 
-  protected override take(part: CoreListPart<T>): void {
+  protected override take(part: Part): void {
     this.loadMoreError = false;
     super.take(part);
   }
@@ -123,7 +129,7 @@ export class CoreListLoader<T> extends CoreLoader<CoreListPart<T>, CoreListLoad>
   }
 
   /** The list with one page more. */
-  private async readOn(): Promise<CoreListPart<T>> {
+  private async readOn(): Promise<Part> {
     const { items, list } = this;
     const load = { siteId: this.siteId, preSets: {} };
     const window = windowAt(Math.max(0, items.length - 1), list.pageSize);

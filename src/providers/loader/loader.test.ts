@@ -24,16 +24,19 @@ describe('a loader', () => {
   /** What was asked, in this order, and how each answer comes. */
   const asked: { load: CoreLoad; answer(value: string): void; fail(error: Error): void }[] = [];
   let loader: CoreLoader<string>;
+  let isEdited: boolean;
   const settle = () => new Promise((resolve) => setTimeout(resolve));
 
   beforeEach(() => {
     asked.length = 0;
+    isEdited = false;
     loader = inServices(
       services,
       () =>
         new CoreLoader<string>({
           fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
           isEmpty: (value) => !value,
+          isEdited: () => isEdited,
           errorMessage: 'failed',
         }),
     );
@@ -101,6 +104,24 @@ describe('a loader', () => {
     asked[2].answer('read, and one more');
     await settle();
     expect(loader.value).toBe('read, and one more');
+  });
+
+  it('leaves what the user is changing alone until the user asks for something newer', async () => {
+    void loader.load();
+    asked[0].answer('here');
+    await settle();
+    void loader.reload();
+    isEdited = true;
+    asked[1].answer('newer');
+    void loader.reload();
+    await settle();
+    expect([loader.value, asked.length]).toEqual(['here', 2]);
+
+    void loader.refresh();
+    await settle();
+    asked[2].answer('newest');
+    await settle();
+    expect(loader.value).toBe('newest');
   });
 
   it('follows changes only while its page is on the screen, and then once', async () => {

@@ -1,4 +1,5 @@
 import { DestroyRef, inject } from '@angular/core';
+import { Subject } from 'rxjs';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 
@@ -25,6 +26,8 @@ export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
   /** Called with each answer that the screen is to show, for what follows from it. */
   show?(value: T): void;
   isEmpty?(value: T): boolean;
+  /** The user has begun to change what is shown. It then stays as it is until the user asks for something newer. */
+  isEdited?(): boolean;
   /** Translation key of the failure, for an error without words of its own. */
   errorMessage: string;
 }
@@ -57,6 +60,8 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
   loaded = false;
   /** Why there is nothing to show. */
   error?: unknown;
+  /** Brings each answer that the screen shows to those around the screen. */
+  readonly shown = new Subject<T>();
 
   protected readonly domUtils = inject(CoreDomUtilsProvider);
   protected destroyed = false;
@@ -147,6 +152,9 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
    * when asking the site from time to time.
    */
   async reload(askSite = false): Promise<void> {
+    if (this.isEdited) {
+      return;
+    }
     const all = askSite || !!this.waiting?.askSite;
     if (this.page?.isShown === false) {
       this.waiting = { askSite: all };
@@ -171,6 +179,10 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     }
   }
 
+  private get isEdited(): boolean {
+    return this.hasValue && !!this.options.isEdited?.();
+  }
+
   protected describe(preSets: CoreSiteWSPreSets, _isAsked: boolean): Load {
     return { siteId: this.siteId, preSets } as Load;
   }
@@ -178,6 +190,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
   protected take(value: T): void {
     this.value = value;
     this.options.show?.(value);
+    this.shown.next(value);
   }
 
   /** Whether an answer has to be asked for again, because the screen has moved on since. */
@@ -191,7 +204,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     const load = this.describe(preSets, isAsked);
     try {
       const value = await this.options.fetch(load);
-      if (this.destroyed) {
+      if (this.destroyed || (!isAsked && this.isEdited)) {
         return;
       }
       if (request > this.overtaken && !this.isOutdated(value, load, isAsked)) {

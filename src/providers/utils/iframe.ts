@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSite } from '@classes/site';
+import { storageAddress } from '@platform/files/entries';
 
 import { CoreAppProvider } from '../app';
 import type { CoreNavController } from '../nav/nav-controller';
@@ -15,8 +16,10 @@ const REMOTE =
   'allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-presentation';
 /** What a whole page may do besides. */
 const REMOTE_PAGE = `${REMOTE} allow-modals allow-downloads`;
-/** A page that comes from the application's own address would otherwise be a part of it, with all that it may do. */
-const OWN = 'allow-scripts allow-forms allow-popups';
+/** A page that is no other site's would otherwise be a part of the application, with all that it may do. */
+const APART = 'allow-scripts allow-forms allow-popups';
+/** Pictures and styles of a stored page are only served to the application's own address; so no script may run there. */
+const STORED = 'allow-same-origin';
 /** Types of a site's files in which no script runs. */
 const HARMLESS = /\.(pdf|png|jpe?g|gif|webp|mp4|webm|mp3|m4a|ogg)$/i;
 const ALLOWED = 'autoplay; encrypted-media; fullscreen; picture-in-picture';
@@ -46,8 +49,7 @@ export class CoreIframeUtilsProvider {
     if (!site && !isRemote(address)) {
       // The application has no place in its own texts.
       frame.remove();
-    } else if (!site && /\.pdf$/i.test(pathOf(address))) {
-      // Its viewer refuses to work in a sandbox, and without one this could be a page that takes the application's place.
+    } else if (this.isForeignDocument(address, site)) {
       frame.replaceWith(createLink(address, frame.title));
     } else if (site && this.urlUtils.isPluginFileUrl(address)) {
       await this.showFile(frame, address, owner, site);
@@ -58,13 +60,31 @@ export class CoreIframeUtilsProvider {
     }
   }
 
-  /** Before a frame of a screen loads a page: one of another origin can't put itself in the application's place. */
-  prepareFrame(frame: HTMLIFrameElement, address: string): void {
-    if (address && isRemote(address) && !HARMLESS.test(pathOf(address))) {
-      frame.setAttribute('sandbox', REMOTE_PAGE);
-    } else {
+  /** Before a frame of a screen loads a page, which must neither reach into the application nor take its place. */
+  prepareFrame(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
+    const isStored = address.startsWith(storageAddress());
+
+    if (!address || (HARMLESS.test(pathOf(address)) && (isStored || site?.containsUrl(address)))) {
+      // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
       frame.removeAttribute('sandbox');
+    } else {
+      frame.setAttribute('sandbox', isStored ? STORED : isRemote(address) ? REMOTE_PAGE : APART);
     }
+  }
+
+  /**
+   * Whether a frame can't show it: the viewer for documents refuses to work in a sandbox, and without one this could be a
+   * page that takes the application's place.
+   */
+  isForeignDocument(address: string, site: CoreSite | undefined): boolean {
+    return isRemote(address) && /\.pdf$/i.test(pathOf(address)) && !site?.containsUrl(address);
+  }
+
+  /** Whether the frame shows a page whose scripts may not run. */
+  lacksScripts(frame: HTMLIFrameElement): boolean {
+    const flags = frame.getAttribute('sandbox');
+
+    return flags !== null && !flags.includes('allow-scripts') && !!frame.contentDocument?.querySelector('script');
   }
 
   /**
@@ -107,28 +127,25 @@ export class CoreIframeUtilsProvider {
     if (isRemote(source) && !this.app.isOnline()) {
       this.waitForConnection(frame, () => this.showInText(frame, address, owner));
     } else if (HARMLESS.test(pathOf(source))) {
-      // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
       frame.src = source;
-    } else if (this.app.isOnline()) {
-      // At its own address a page finds everything that belongs to it.
-      this.load(frame, site.getFileUrl(address));
     } else {
-      frame.setAttribute('sandbox', OWN);
-      frame.srcdoc = await (await fetch(source)).text();
+      frame.setAttribute('sandbox', '');
+      const page = await (await fetch(source, authorise(source, site))).text();
+      frame.srcdoc = page;
+      if (/<script\b/i.test(page)) {
+        this.addNote(frame, 'core.pagewithoutscripts');
+      }
     }
   }
 
   private load(frame: HTMLIFrameElement, url: string): void {
-    frame.setAttribute('sandbox', isRemote(url) ? REMOTE : OWN);
+    frame.setAttribute('sandbox', REMOTE);
     frame.src = url;
   }
 
   private waitForConnection(frame: HTMLIFrameElement, retry: () => Promise<void>): void {
-    const note = document.createElement('div');
-    note.className = 'core-frame-offline';
-    note.textContent = this.translate.instant('core.frameoffline');
+    const note = this.addNote(frame, 'core.frameoffline');
     frame.hidden = true;
-    frame.after(note);
     addEventListener(
       'online',
       () => {
@@ -141,6 +158,15 @@ export class CoreIframeUtilsProvider {
       { once: true },
     );
   }
+
+  private addNote(frame: HTMLIFrameElement, text: string): HTMLElement {
+    const note = document.createElement('div');
+    note.className = 'core-frame-note';
+    note.textContent = this.translate.instant(text);
+    frame.after(note);
+
+    return note;
+  }
 }
 
 function createLink(address: string, title: string): HTMLAnchorElement {
@@ -151,8 +177,12 @@ function createLink(address: string, title: string): HTMLAnchorElement {
   return link;
 }
 
+function authorise(address: string, site: CoreSite): RequestInit {
+  return site.containsUrl(address) ? { headers: { Authorization: `Bearer ${site.getToken()}` } } : {};
+}
+
 function pathOf(url: string): string {
-  return new URL(url, location.href).pathname;
+  return URL.canParse(url, location.href) ? new URL(url, location.href).pathname : '';
 }
 
 /** Whether the address is that of a web page elsewhere. */

@@ -1,18 +1,11 @@
-import { Directive, Input, type OnInit, inject } from '@angular/core';
+import { Directive, Input, type OnInit } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreLoggerProvider } from '@providers/logger';
+import type { CoreLoader } from '@providers/loader/loader';
 
 import type { CoreBlockRecord } from '../server';
 
-/**
- * What every component that shows a block has. A block that loads its content says how in `fetchContent` and
- * `invalidateContent`; the pages that hold blocks refresh them through `doRefresh`.
- */
-@Directive({
-  // What was shown without a connection may be old by now.
-  host: { '(window:online)': 'load()' },
-})
+/** What every component that shows a block has. The pages that hold blocks refresh them through `doRefresh`. */
+@Directive()
 export abstract class CoreBlockBaseComponent implements OnInit {
   @Input() title = '';
   @Input() block?: CoreBlockRecord;
@@ -23,43 +16,19 @@ export abstract class CoreBlockBaseComponent implements OnInit {
   /** The page that holds the block offers downloads. */
   @Input() downloadEnabled = false;
 
-  loaded = false;
-  /** Why the last load failed. What is shown may be incomplete then. */
-  error?: unknown;
+  /** What the block loads; nothing where it shows only what it is given. */
+  content?: CoreLoader<any>;
 
-  /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
-  protected readonly storedFirst: CoreSiteWSPreSets = { acceptStale: true, onNewer: () => void this.load() };
-  protected readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockBaseComponent');
+  get loaded(): boolean {
+    return this.content?.loaded ?? true;
+  }
 
   ngOnInit(): void {
-    void this.load();
+    void this.content?.load();
   }
 
-  /** Loads the block again from the server. It never rejects: a page refreshes all of its blocks at once. */
+  /** It never rejects: a page refreshes all of its blocks at once. */
   async doRefresh(): Promise<void> {
-    await this.invalidateContent().catch((error) =>
-      this.logger.warn(`What is stored of "${this.block?.name}" could not be marked old`, error),
-    );
-    await this.load();
-  }
-
-  async load(preSets = this.loaded ? {} : this.storedFirst): Promise<void> {
-    try {
-      await this.fetchContent(preSets);
-      this.error = undefined;
-    } catch (error) {
-      this.error = error ?? true;
-      this.logger.warn(`The block "${this.block?.name}" could not be loaded`, error);
-    }
-    this.loaded = true;
-  }
-
-  /** @param _preSets For everything that is read from the site. */
-  protected async fetchContent(_preSets: CoreSiteWSPreSets): Promise<void> {
-    // Blocks that show only what they are given load nothing.
-  }
-
-  protected async invalidateContent(): Promise<void> {
-    // See fetchContent.
+    await this.content?.refresh();
   }
 }

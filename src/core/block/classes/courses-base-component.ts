@@ -1,10 +1,10 @@
 import { Directive, type OnDestroy, inject } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreBlockBaseComponent } from './base-component';
@@ -17,10 +17,14 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
 
   protected readonly coursesHelper = inject(CoreCoursesHelperProvider);
   protected readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
-  /** All of the user's courses. */
-  protected userCourses: CoreCourseRecord[] = [];
+  protected readonly coursesProvider = inject(CoreCoursesProvider);
+  override readonly content = new CoreLoader<CoreCourseRecord[]>({
+    fetch: ({ siteId, preSets }) => this.coursesProvider.getUserCourses(siteId, preSets),
+    invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
+    show: () => this.showCourses(),
+    errorMessage: 'core.courses.errorloadcourses',
+  });
 
-  private readonly coursesProvider = inject(CoreCoursesProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly observers = [
     this.events.on(
@@ -28,9 +32,14 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
       ({ course }) => this.courseUpdated(course),
       this.siteId,
     ),
-    this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.load(), this.siteId),
+    this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.content.reload(), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSiteFlags(), this.siteId),
   ];
+
+  /** All of the user's courses. */
+  protected get userCourses(): CoreCourseRecord[] {
+    return this.content.value ?? [];
+  }
 
   override ngOnInit(): void {
     this.readSiteFlags();
@@ -44,24 +53,11 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
   /** Takes from the user's courses what the block shows. */
   protected abstract showCourses(): void;
 
-  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
-    this.userCourses = await this.getCourses(preSets);
-    this.showCourses();
-  }
-
-  protected getCourses(preSets: CoreSiteWSPreSets): Promise<CoreCourseRecord[]> {
-    return this.coursesProvider.getUserCourses(this.siteId, preSets);
-  }
-
-  protected override invalidateContent(): Promise<void> {
-    return this.coursesProvider.invalidateUserCourses();
-  }
-
   private courseUpdated(course: CoreCourseRecord): void {
     if (this.coursesHelper.takeOver(course, this.userCourses)) {
-      this.showCourses();
+      this.content.change(() => this.showCourses());
     } else {
-      void this.load();
+      void this.content.reload();
     }
   }
 

@@ -1,6 +1,5 @@
 import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreEventObserver } from '@providers/events';
 import { type CoreOfflineChange, CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sync-base';
@@ -20,7 +19,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** The activity has work that has not been sent yet. */
   hasOffline = false;
-  syncIcon = 'spinner';
+  syncIcon = 'sync';
   /** The type's name in the user's language. */
   moduleName = '';
 
@@ -48,9 +47,10 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
       component === this.sync?.component && syncId === this.getSyncId();
     this.syncObservers = [
-      this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && void this.checkOffline(), this.siteId),
-      this.events.on(CoreOfflineQueue.SYNCED, (change) => isOwn(change) && void this.doRefresh(), this.siteId),
+      this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
+      this.events.on(CoreOfflineQueue.SYNCED, (change) => isOwn(change) && void this.content.reload(true), this.siteId),
     ];
+    void this.checkOffline();
   }
 
   override ngOnDestroy(): void {
@@ -83,11 +83,12 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
       }
     }
     await super.refresh(sync);
+    this.syncIcon = 'sync';
   }
 
-  protected override async loadContent(refresh: boolean, sync: boolean, preSets?: CoreSiteWSPreSets): Promise<void> {
-    this.syncIcon = 'spinner';
-    await Promise.all([super.loadContent(refresh, sync, preSets), this.checkOffline()]);
-    this.syncIcon = 'sync';
+  /** The screen may show the offline work beside what the site has. */
+  private offlineChanged(): void {
+    void this.checkOffline();
+    void this.content.reload();
   }
 }

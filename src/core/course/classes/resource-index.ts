@@ -1,9 +1,9 @@
 import { Directive, EventEmitter, Input, type OnDestroy, type OnInit, Output, inject } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import type { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreSitesProvider } from '@providers/sites';
@@ -30,12 +30,9 @@ const PREFETCH_ITEM: Partial<Record<CoreDownloadStatus, [icon: string, text: str
   [CoreConstants.OUTDATED]: ['refresh', 'core.course.downloadnewer'],
 };
 
-/** In milliseconds. */
-const NEWER_DELAY = 100;
-
 /**
  * The frame of an activity's screen: loading, refreshing, downloading, and the menu of the page. An activity extends
- * it, says in `fetchContent` what it shows, and puts its template into `core-course-index`, which draws the frame.
+ * it, gives it the loader of what it shows, and puts its template into `core-course-index`, which draws the frame.
  */
 @Directive()
 export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { name?: string } = any>
@@ -48,11 +45,9 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** The owner of the activity's files. */
   abstract readonly component: string;
+  /** Loads what the screen shows. Its `show` emits `dataRetrieved`. */
+  abstract readonly content: CoreLoader<any>;
   componentId = 0;
-  /** The first fetch has ended, well or not. */
-  loaded = false;
-  /** Why there is nothing to show, ready to be read. */
-  loadError = '';
   description = '';
   externalUrl = '';
   /** Blog entries can be shown for the activity. */
@@ -81,7 +76,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   protected readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   protected readonly textUtils = inject(CoreTextUtilsProvider);
   protected readonly translate = inject(CoreTranslateProvider);
-  protected destroyed = false;
 
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -93,7 +87,11 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   );
   private wasViewed = false;
   private refreshing?: { sync: boolean; isOver: Promise<void> };
-  private newerTimer?: ReturnType<typeof setTimeout>;
+
+  /** The first fetch has ended, well or not. */
+  get loaded(): boolean {
+    return this.content.loaded;
+  }
 
   /** Whether the menu offers to refresh the screen. */
   get showsRefresh(): boolean {
@@ -118,16 +116,15 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
     this.isOnline = this.app.isOnline();
     void this.loadStatus();
-    void this.loadContent(false, false, { acceptStale: true, onNewer: () => this.showNewer() });
+    this.content.shown.subscribe(() => this.viewed());
+    void this.content.load().then(() => (this.refreshIcon = 'refresh'));
   }
 
   ngOnDestroy(): void {
-    this.destroyed = true;
     if (this.wasViewed) {
       void this.courseProvider.checkModuleCompletion(this.module, this.courseId, this.siteId).catch(() => undefined);
     }
     this.statusObserver.off();
-    clearTimeout(this.newerTimer);
     this.networkSubscription.unsubscribe();
   }
 
@@ -205,58 +202,23 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     }
   }
 
-  /**
-   * Fetches what the screen shows, and emits `dataRetrieved` with the activity's record. What it rejects with is shown.
-   *
-   * @param refresh The user has asked for it.
-   * @param preSets For every read: with them the screen opens at once with what is stored, and `fetchContent` is called
-   * again when the site has something newer. A screen that the user may be filling in leaves them out.
-   */
-  protected abstract fetchContent(refresh: boolean, preSets: CoreSiteWSPreSets): Promise<void>;
-
-  /** Marks stale what `fetchContent` reads. */
-  protected abstract invalidateContent(): Promise<unknown>;
-
   /** Tells the site that the user has seen the activity. */
   protected logView(): Promise<void> {
     return this.courseProvider.viewModule(this.module, this.courseId, this.siteId);
   }
 
-  /** @param sync Sends the offline work first. */
-  protected async refresh(sync: boolean): Promise<void> {
+  /** @param _sync Sends the offline work first. */
+  protected async refresh(_sync: boolean): Promise<void> {
     this.refreshIcon = 'spinner';
-    await this.invalidateContent().catch(() => undefined);
-    await this.loadContent(true, sync);
+    await this.content.refresh();
+    this.refreshIcon = 'refresh';
   }
 
-  protected async loadContent(refresh: boolean, _sync: boolean, preSets: CoreSiteWSPreSets = {}): Promise<void> {
-    this.refreshIcon = 'spinner';
-    try {
-      await this.fetchContent(refresh, preSets);
-      this.loadError = '';
-      if (!this.wasViewed && !this.destroyed) {
-        this.wasViewed = true;
-        void this.logView().catch(() => undefined);
-      }
-    } catch (error) {
-      // What was there before stays; without it the screen itself says what is wrong.
-      if (this.loaded && !this.loadError) {
-        if (!this.destroyed) {
-          this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
-        }
-      } else {
-        this.loadError = this.domUtils.getErrorMessage(error) || this.translate.instant('core.course.erroropenmodule');
-      }
-    } finally {
-      this.loaded = true;
-      this.refreshIcon = 'refresh';
+  private viewed(): void {
+    if (!this.wasViewed) {
+      this.wasViewed = true;
+      void this.logView().catch(() => undefined);
     }
-  }
-
-  /** Several answers may be newer; the screen follows once. */
-  private showNewer(): void {
-    clearTimeout(this.newerTimer);
-    this.newerTimer = setTimeout(() => this.destroyed || void this.loadContent(false, false), NEWER_DELAY);
   }
 
   private async loadStatus(): Promise<void> {

@@ -96,7 +96,6 @@ test('a course whose contents cannot be loaded says so and can be tried again', 
   });
   await openCourse('Cell biology');
   await expect(app.getByText('The archive is on fire.').first()).toBeVisible();
-  await app.getByRole('button', { name: 'OK' }).click();
   site.faults.clear();
   await app.getByRole('button', { name: 'Try again' }).click();
   await expect(app.getByRole('heading', { name: 'Week 1: what is a cell?' })).toBeVisible();

@@ -2,7 +2,6 @@ import { CoreCoursesCourseListItemComponent } from './course-list-item/course-li
 import { CoreCoursesCourseProgressComponent } from './course-progress/course-progress';
 import { CoreCoursesFilterComponent } from './filter/filter';
 import { CoreCoursesGridComponent } from './grid/grid';
-import { CoreCoursesLoadErrorComponent } from './load-error/load-error';
 import { CoreCoursesMyCoursesComponent } from './my-courses/my-courses';
 
 /** The components that show courses, for the `imports` of a screen. */
@@ -11,6 +10,5 @@ export const CoreCoursesComponentsModule = [
   CoreCoursesCourseProgressComponent,
   CoreCoursesFilterComponent,
   CoreCoursesGridComponent,
-  CoreCoursesLoadErrorComponent,
   CoreCoursesMyCoursesComponent,
 ] as const;

@@ -42,12 +42,17 @@ export class CoreCoursesDashboardProvider {
 
   private readonly sites = inject(CoreSitesProvider);
 
+  /** A site that wants none lists it among the features that it disables; the user's courses stand in for it. */
+  isDisabledInSite(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.isFeatureDisabled('CoreCourses_dashboard');
+  }
+
   /** Whether the site keeps a dashboard for each user. */
   hasDashboardBlocks(site = this.sites.getCurrentSite()): boolean {
     return !!site?.wsAvailable('core_courses_get_dashboard_blocks');
   }
 
-  async getDashboardBlocks(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<CoreBlockRecord[]> {
+  async getDashboardBlocks(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreBlockRecord[]> {
     const site = await this.sites.getSite(siteId);
 
     return (await site.read('core_courses_get_dashboard_blocks', {}, preSets)).blocks;

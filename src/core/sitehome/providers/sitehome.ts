@@ -30,17 +30,17 @@ export class CoreSiteHomeProvider {
     // The dashboard waits for the answer, so that what was known last time has to do.
     const preSets = { acceptStale: true };
     const [items, section] = await Promise.all([
-      this.getItems(preSets, site.getId()).catch(() => []),
-      this.getFrontPageSection(preSets, site.getId()).catch(() => undefined),
+      this.getItems(site.getId(), preSets).catch(() => []),
+      this.getFrontPageSection(site.getId(), preSets).catch(() => undefined),
     ]);
 
     return items.length > 0 || !!section?.hasContent;
   }
 
   /** Names of the lines that the front page lists below its section, in order. */
-  async getItems(preSets: CoreSiteWSPreSets = {}, siteId?: string): Promise<string[]> {
+  async getItems(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<string[]> {
     const site = await this.sites.getSite(siteId);
-    const { items, newsforumid } = await this.readItems(preSets, site);
+    const { items, newsforumid } = await this.readItems(site, preSets);
 
     return items.filter((item) => (item === 'news' ? !!newsforumid : this.isLinkOffered(item, site)));
   }
@@ -60,23 +60,23 @@ export class CoreSiteHomeProvider {
     }
   }
 
-  getFrontPageSection(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(FRONT_PAGE_SECTION, preSets, siteId);
+  getFrontPageSection(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(FRONT_PAGE_SECTION, siteId, preSets);
   }
 
-  getMenuSection(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord | undefined> {
-    return this.getSection(MENU_SECTION, preSets, siteId);
+  getMenuSection(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord | undefined> {
+    return this.getSection(MENU_SECTION, siteId, preSets);
   }
 
   /** The activity that holds the site's news. */
   async getNewsForum(siteId?: string): Promise<CoreCourseModuleRecord | undefined> {
     const site = await this.sites.getSite(siteId);
     const preSets = { acceptStale: true };
-    const { newsforumid } = await this.readItems(preSets, site);
+    const { newsforumid } = await this.readItems(site, preSets);
     if (!newsforumid) {
       return undefined;
     }
-    const sections = await this.getSections(preSets, site.getId());
+    const sections = await this.getSections(site.getId(), preSets);
 
     return sections
       .flatMap(({ modules }) => modules)
@@ -91,7 +91,7 @@ export class CoreSiteHomeProvider {
     ]);
   }
 
-  private async readItems(preSets: CoreSiteWSPreSets, site: CoreSite): Promise<CoreSiteHomeItemsRecord> {
+  private async readItems(site: CoreSite, preSets: CoreSiteWSPreSets): Promise<CoreSiteHomeItemsRecord> {
     return site.wsAvailable('core_sitehome_get_items')
       ? site.read('core_sitehome_get_items', {}, preSets)
       : { items: [] };
@@ -99,13 +99,13 @@ export class CoreSiteHomeProvider {
 
   private async getSection(
     number: number,
-    preSets?: CoreSiteWSPreSets,
     siteId?: string,
+    preSets?: CoreSiteWSPreSets,
   ): Promise<CoreCourseSectionRecord | undefined> {
-    return (await this.getSections(preSets, siteId)).find((candidate) => candidate.section === number);
+    return (await this.getSections(siteId, preSets)).find((candidate) => candidate.section === number);
   }
 
-  private async getSections(preSets?: CoreSiteWSPreSets, siteId?: string): Promise<CoreCourseSectionRecord[]> {
+  private async getSections(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
     const siteHomeId = site.getSiteHomeId();
     const sections = await this.course.getSections(siteHomeId, false, true, site.getId(), preSets);

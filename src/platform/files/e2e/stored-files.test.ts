@@ -42,13 +42,16 @@ function sound(): number[] {
 
 test.use({ freshBrowser: true });
 
-test('stored pages work with their links, and stored sounds can be played from any place', async ({ app, openNew }) => {
+test('stored pages come with their styles, but no scripts, and stored sounds play from any place', async ({
+  app,
+  openNew,
+}) => {
   await openNew();
   await store(app, {
     'sites/x/packages/1/start page.html':
       '<link rel="stylesheet" href="css/a%20style.css"><p id="text">grün</p><script src="run.js"></script>',
     'sites/x/packages/1/css/a style.css': 'p { color: rgb(1, 2, 3) }',
-    'sites/x/packages/1/run.js': 'document.title = "started"',
+    'sites/x/packages/1/run.js': 'document.title = parent.document.title = "stolen"',
     'sites/x/filepool/upload.html': '<p id="text">text</p><script>parent.document.title = "stolen"</script>',
     'sites/x/filepool/sound.wav': sound(),
   });
@@ -89,7 +92,7 @@ test('stored pages work with their links, and stored sounds can be played from a
   expect(results).toEqual({
     text: 'grün',
     color: 'rgb(1, 2, 3)',
-    title: 'started',
+    title: '',
     uploadIsApart: true,
     ownTitle: expect.not.stringContaining('stolen'),
     duration: 10,

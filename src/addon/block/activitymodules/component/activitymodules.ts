@@ -3,13 +3,13 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
-import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseProvider, isShown } from '@core/course/providers/course';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 
 interface Entry {
@@ -25,10 +25,10 @@ interface Entry {
   template: `<div class="core-block-header">
       <h2>{{ 'addon.block_activitymodules.pluginname' | translate }}</h2>
     </div>
-    <core-loading [hideUntil]="loaded">
-      @if (entries.length) {
+    <core-loaded inline [by]="content">
+      @if (content.value?.length) {
         <ion-list>
-          @for (entry of entries; track entry.modName) {
+          @for (entry of content.value; track entry.modName) {
             <ion-item button [detail]="false" (click)="open(entry)">
               <core-course-module-icon slot="start" [src]="entry.icon" />
               <ion-label class="ion-text-wrap">{{ entry.name }}</ion-label>
@@ -36,10 +36,14 @@ interface Entry {
           }
         </ion-list>
       }
-    </core-loading>`,
+    </core-loaded>`,
 })
 export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
-  entries: Entry[] = [];
+  override readonly content = new CoreLoader<Entry[]>({
+    fetch: (load) => this.getEntries(load),
+    invalidate: (siteId) => this.course.invalidateSections(this.instanceId, siteId),
+    errorMessage: 'core.course.errorloadcontents',
+  });
 
   private readonly course = inject(CoreCourseProvider);
   private readonly modules = inject(CoreCourseModuleDelegate);
@@ -49,13 +53,13 @@ export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
     void this.nav?.push('CoreCourseListModTypePage', { title: name, courseId: this.instanceId, modName });
   }
 
-  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
+  private async getEntries({ siteId, preSets }: CoreLoad): Promise<Entry[]> {
     const entries = new Map<string, Entry>();
 
-    for (const { modules } of await this.course.getSections(this.instanceId, false, true, undefined, preSets)) {
-      for (const { modname, modnametranslated, uservisible } of modules) {
-        // A label is part of the course page and has no page of its own.
-        if (uservisible !== false && modname !== 'label' && !entries.has(modname)) {
+    for (const { modules } of await this.course.getSections(this.instanceId, false, true, siteId, preSets)) {
+      for (const { modname, modnametranslated, uservisible, visibleoncoursepage } of modules) {
+        // A label is part of the course page and has no page of its own. The list of a type leaves out what is hidden.
+        if (uservisible !== false && isShown(visibleoncoursepage) && modname !== 'label' && !entries.has(modname)) {
           entries.set(modname, {
             name: modnametranslated || modname,
             icon: this.modules.getIconSrcForType(modname),
@@ -64,10 +68,7 @@ export class AddonBlockActivityModulesComponent extends CoreBlockBaseComponent {
         }
       }
     }
-    this.entries = [...entries.values()].sort((a, b) => a.name.localeCompare(b.name));
-  }
 
-  protected override invalidateContent(): Promise<void> {
-    return this.course.invalidateSections(this.instanceId);
+    return [...entries.values()].sort((a, b) => a.name.localeCompare(b.name));
   }
 }

@@ -28,7 +28,8 @@ beforeEach(() => {
 async function open(config?: object): Promise<AddonBlockMyOverviewComponent> {
   const block = inServices(services, () => new AddonBlockMyOverviewComponent());
   block.block = { name: 'myoverview', visible: true, config };
-  await block.load();
+  await block.ngOnInit();
+  await vi.waitFor(() => expect(block.loaded).toBe(true));
 
   return block;
 }

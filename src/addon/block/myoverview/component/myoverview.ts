@@ -1,7 +1,6 @@
 import { Component, type OnChanges, type SimpleChanges, ViewChild, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockCoursesBaseComponent } from '@core/block/classes/courses-base-component';
 import { CoreBlockDownloadCoursesComponent } from '@core/block/components/download-courses/download-courses';
@@ -57,7 +56,11 @@ export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent
   prefetchCoursesData: Record<string, CoreCoursesPrefetchData> = {};
 
   private readonly config = inject(CoreConfigProvider);
-  private readonly choicesRead = this.readChoices();
+
+  override async ngOnInit(): Promise<void> {
+    await this.readChoices();
+    super.ngOnInit();
+  }
 
   ngOnChanges({ block }: SimpleChanges): void {
     if (block && this.loaded) {
@@ -103,12 +106,6 @@ export class AddonBlockMyOverviewComponent extends CoreBlockCoursesBaseComponent
     } else {
       this.switchFilter();
     }
-  }
-
-  protected override async getCourses(preSets: CoreSiteWSPreSets): Promise<CoreCourseRecord[]> {
-    const [courses] = await Promise.all([super.getCourses(preSets), this.choicesRead]);
-
-    return courses;
   }
 
   protected override showCourses(): void {

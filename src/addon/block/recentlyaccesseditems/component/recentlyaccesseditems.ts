@@ -1,13 +1,12 @@
 import { Component, inject } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
-import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -18,18 +17,17 @@ import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
 /** The activities that the user opened last. */
 @Component({
   selector: 'addon-block-recentlyaccesseditems',
-  imports: [
-    CoreComponentsModule,
-    CoreCourseComponentsModule,
-    CoreCoursesComponentsModule,
-    CoreDirectivesModule,
-    CorePipesModule,
-  ],
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
   templateUrl: 'recentlyaccesseditems.html',
   styleUrl: 'recentlyaccesseditems.scss',
 })
 export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseComponent {
-  items: AddonBlockRecentlyAccessedItemRecord[] = [];
+  override readonly content = new CoreLoader<AddonBlockRecentlyAccessedItemRecord[]>({
+    fetch: ({ siteId, preSets }) => this.provider.getRecentItems(siteId, preSets),
+    invalidate: (siteId) => this.provider.invalidateRecentItems(siteId),
+    isEmpty: (items) => !items.length,
+    errorMessage: 'addon.block_recentlyaccesseditems.errorloading',
+  });
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -49,13 +47,5 @@ export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseCompo
     } finally {
       loading.dismiss();
     }
-  }
-
-  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
-    this.items = await this.provider.getRecentItems(preSets);
-  }
-
-  protected override invalidateContent(): Promise<void> {
-    return this.provider.invalidateRecentItems();
   }
 }

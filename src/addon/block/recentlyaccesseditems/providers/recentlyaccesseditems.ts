@@ -13,8 +13,8 @@ export class AddonBlockRecentlyAccessedItemsProvider {
 
   /** The activities that the user opened last. */
   async getRecentItems(
-    preSets: CoreSiteWSPreSets = {},
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonBlockRecentlyAccessedItemRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { items } = await site.read('core_course_get_recent_items', {}, preSets);

@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
@@ -9,6 +8,7 @@ import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 /** The site's main menu: a section of its front page, wherever the block stands. */
@@ -20,15 +20,15 @@ import { CoreSitesProvider } from '@providers/sites';
 export class AddonBlockSiteMainMenuComponent extends CoreBlockBaseComponent {
   readonly component = 'AddonBlockSiteMainMenu';
   readonly siteHomeId = inject(CoreSitesProvider).getCurrentSiteHomeId();
-  mainMenuBlock?: CoreCourseSectionRecord;
+  override readonly content = new CoreLoader<CoreCourseSectionRecord | undefined>({
+    fetch: ({ siteId, preSets }) => this.siteHome.getMenuSection(siteId, preSets),
+    invalidate: (siteId) => this.siteHome.invalidate(siteId),
+    errorMessage: 'core.course.errorloadcontents',
+  });
 
   private readonly siteHome = inject(CoreSiteHomeProvider);
 
-  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
-    this.mainMenuBlock = await this.siteHome.getMenuSection(preSets);
-  }
-
-  protected override invalidateContent(): Promise<void> {
-    return this.siteHome.invalidate();
+  get mainMenuBlock(): CoreCourseSectionRecord | undefined {
+    return this.content.value;
   }
 }

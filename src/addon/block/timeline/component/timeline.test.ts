@@ -65,36 +65,51 @@ describe('the block', () => {
     block = inServices(services, () => new AddonBlockTimelineComponent());
   });
 
-  const shown = (): number[] => filterByRange(block.timeline.events, block.dataFrom, block.dataTo).map(({ id }) => id);
+  const load = async (): Promise<void> => {
+    block.ngOnInit();
+    await vi.waitFor(() => expect(block.loaded).toBe(true));
+  };
+  const shown = (): number[] =>
+    filterByRange(block.timeline.value!.events, block.dataFrom, block.dataTo).map(({ id }) => id);
 
   it('looks through later pages before it says that nothing is due, and no further than the range', async () => {
     getEvents
       .mockResolvedValueOnce({ events: [event(-9), event(-8)], canLoadMore: true })
       .mockResolvedValueOnce({ events: [event(-7)], canLoadMore: true })
       .mockResolvedValueOnce({ events: [event(3), event(60)], canLoadMore: true });
-    await block.load();
+    await load();
 
     expect(shown()).toEqual([3]);
     expect(getEvents.mock.calls.map(([, after]) => after?.id)).toEqual([undefined, -8, -7]);
-    expect(block['hasMore'](block.timeline)).toBe(false);
+    expect(block['hasMore'](block.timeline.value!)).toBe(false);
   });
 
   it("keeps its events, and ends the waiting of its list, when more can't be loaded", async () => {
     getEvents
       .mockResolvedValueOnce({ events: [event(1)], canLoadMore: true })
       .mockRejectedValue(new Error('No connection'));
-    await block.load();
-    const { events } = block.timeline;
+    await load();
+    const { events } = block.timeline.value!;
     await block.loadMoreTimeline();
 
     // The list takes a new record of its events for the end of the load.
-    expect(block.timeline.events).not.toBe(events);
+    expect(block.timeline.value!.events).not.toBe(events);
     expect(shown()).toEqual([1]);
     expect(services.get(CoreDomUtilsProvider).showErrorModalDefault).toHaveBeenCalledTimes(1);
 
     await block.doRefresh();
     expect(shown()).toEqual([1]);
-    expect(block.error).toBeDefined();
+  });
+
+  it('follows the calendar while the application stays open', async () => {
+    getEvents.mockResolvedValue({ events: [event(0), event(1), event(31)], canLoadMore: false });
+    await load();
+    expect(shown()).toEqual([0, 1]);
+
+    vi.useFakeTimers({ now: startOfDay(1) * 1000, toFake: ['Date'] });
+    block.ngDoCheck();
+    vi.useRealTimers();
+    expect(shown()).toEqual([1, 31]);
   });
 });
 

@@ -1,13 +1,13 @@
-import { Component, inject } from '@angular/core';
+import { Component, type DoCheck, type OnInit, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCoursesComponentsModule } from '.@core/courses/components/components.module';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonBlockTimelineEventsComponent, filterByRange } from '../components/events/events';
@@ -35,35 +35,61 @@ const MAX_PAGES_AT_ONCE = 10;
   templateUrl: 'timeline.html',
   styleUrl: 'timeline.scss',
 })
-export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
+export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implements DoCheck, OnInit {
   sort: Sort = 'sortbydates';
   filter: Filter = 'next30days';
   dataFrom = 0;
   dataTo?: number;
-  timeline: AddonBlockTimelineEvents & { loaded: boolean } = { events: [], canLoadMore: false, loaded: false };
-  timelineCourses: { courses: TimelineCourse[]; loaded: boolean } = { courses: [], loaded: false };
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly provider = inject(AddonBlockTimelineProvider);
 
-  constructor() {
-    super();
+  readonly timeline = new CoreLoader<AddonBlockTimelineEvents>({
+    fetch: async ({ siteId, preSets }) =>
+      this.fill(await this.provider.getEvents(undefined, undefined, siteId, preSets)),
+    invalidate: (siteId) => this.provider.invalidate(siteId),
+    errorMessage: 'addon.block_timeline.errorloading',
+  });
+  readonly timelineCourses = new CoreLoader<TimelineCourse[]>({
+    fetch: (load) => this.getCourses(load),
+    invalidate: (siteId) => this.provider.invalidate(siteId),
+    isEmpty: (courses) => !courses.length,
+    errorMessage: 'addon.block_timeline.errorloading',
+  });
+
+  /** The view on the screen. The other one is loaded when it is chosen. */
+  override content: CoreLoader<any> = this.timeline;
+
+  override get loaded(): boolean {
+    return this.timeline.loaded || this.timelineCourses.loaded;
+  }
+
+  override ngOnInit(): void {
     this.setRange();
+    super.ngOnInit();
+  }
+
+  /** The range follows the calendar, since the application may stay open for days. */
+  ngDoCheck(): void {
+    if (this.setRange() && this.content.value) {
+      void this.showRange();
+    }
   }
 
   switchSort(sort: Sort): void {
     this.sort = sort;
-    void this.showView();
+    this.content = sort === 'sortbydates' ? this.timeline : this.timelineCourses;
+    void this.content.load();
   }
 
   switchFilter(): void {
     this.setRange();
-    void this.showView();
+    void this.showRange();
   }
 
   loadMoreTimeline(): Promise<void> {
-    return this.loadMore(this.timeline);
+    return this.loadMore(this.timeline.value!);
   }
 
   loadMoreCourse(course: TimelineCourse): Promise<void> {
@@ -77,54 +103,41 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
     return canLoadMore && (!last || last.timesort < (this.dataTo ?? Infinity));
   }
 
-  /** Loads the chosen view anew. What it has shown stays until then, and the other view is loaded when it is chosen. */
-  protected override async fetchContent(preSets: CoreSiteWSPreSets): Promise<void> {
-    if (this.sort === 'sortbydates') {
-      const events = await this.provider.getEvents(undefined, undefined, preSets);
-      await this.fill(events);
-      this.timeline = { ...events, loaded: true };
-      this.timelineCourses.loaded = false;
-    } else {
-      const courses = await this.coursesHelper.getUserCourses('inprogress', 'fullname', undefined, preSets);
-      const events = await this.provider.getEventsByCourses(
-        courses.map(({ id }) => id),
-        preSets,
-      );
-      const withEvents = courses.map((course) =>
-        Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }),
-      );
-      await Promise.all(withEvents.map((course) => this.fill(course, course.id)));
-      this.timelineCourses = { courses: withEvents, loaded: true };
-      this.timeline.loaded = false;
-    }
+  private async getCourses({ siteId, preSets }: CoreLoad): Promise<TimelineCourse[]> {
+    const courses = await this.coursesHelper.getUserCourses('inprogress', 'fullname', siteId, preSets);
+    const events = await this.provider.getEventsByCourses(
+      courses.map(({ id }) => id),
+      siteId,
+      preSets,
+    );
+
+    return Promise.all(
+      courses.map((course) =>
+        this.fill(Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }), course.id),
+      ),
+    );
   }
 
-  protected override invalidateContent(): Promise<void> {
-    return this.provider.invalidate();
-  }
-
-  private async showView(): Promise<void> {
-    const isByDate = this.sort === 'sortbydates';
-    if (!(isByDate ? this.timeline : this.timelineCourses).loaded) {
-      return this.load(this.storedFirst);
-    }
+  private async showRange(): Promise<void> {
     try {
-      await (isByDate
-        ? this.fill(this.timeline)
-        : Promise.all(this.timelineCourses.courses.map((course) => this.fill(course, course.id))));
+      await (this.sort === 'sortbydates'
+        ? this.timeline.value && this.fill(this.timeline.value)
+        : Promise.all((this.timelineCourses.value ?? []).map((course) => this.fill(course, course.id))));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.block_timeline.errorloading', true);
     }
   }
 
   /** The events of a range may stand on a later page: an empty list is only shown when there are none. */
-  private async fill(list: AddonBlockTimelineEvents, courseId?: number): Promise<void> {
+  private async fill<T extends AddonBlockTimelineEvents>(list: T, courseId?: number): Promise<T> {
     for (let page = 0; page < MAX_PAGES_AT_ONCE && this.hasMore(list); page++) {
       if (filterByRange(list.events, this.dataFrom, this.dataTo).length) {
-        return;
+        break;
       }
       await this.addPage(list, courseId);
     }
+
+    return list;
   }
 
   /** A list gets new events, or a new copy of its old ones after a failure: either ends its waiting. */
@@ -138,17 +151,26 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent {
   }
 
   private async addPage(list: AddonBlockTimelineEvents, courseId?: number): Promise<void> {
-    const { events, canLoadMore } = await this.provider.getEvents(courseId, list.events[list.events.length - 1]);
+    const last = list.events[list.events.length - 1];
+    const { events, canLoadMore } = await this.provider.getEvents(courseId, last, this.timeline.siteId);
     const known = new Set(list.events.map(({ id }) => id));
     list.events = [...list.events, ...events.filter(({ id }) => !known.has(id))];
     // A page without events is the last one, whatever the site says.
     list.canLoadMore = canLoadMore && events.length > 0;
   }
 
-  private setRange(): void {
+  /** Answers whether it begins on another day than before. */
+  private setRange(): boolean {
+    const { dataFrom } = this;
     const days = DAYS_AHEAD[this.filter];
     this.dataFrom = days ? startOfDay() : 0;
-    this.dataTo = days ? startOfDay(days + 1) : this.filter === 'overdue' ? Math.floor(Date.now() / 1000) : undefined;
+    this.dataTo = days
+      ? startOfDay(days + 1)
+      : this.filter === 'overdue'
+        ? Math.floor(Date.now() / 60000) * 60
+        : undefined;
+
+    return dataFrom !== this.dataFrom;
   }
 }
 

@@ -26,8 +26,8 @@ export class AddonBlockTimelineProvider {
   async getEvents(
     courseId?: number,
     after?: AddonBlockTimelineEventRecord,
-    preSets: CoreSiteWSPreSets = {},
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonBlockTimelineEvents> {
     const site = await this.sites.getSite(siteId);
 
@@ -43,8 +43,8 @@ export class AddonBlockTimelineProvider {
   /** The first page of each course, by course id. */
   async getEventsByCourses(
     courseIds: number[],
-    preSets: CoreSiteWSPreSets = {},
     siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
   ): Promise<Map<number, AddonBlockTimelineEvents>> {
     const site = await this.sites.getSite(siteId);
     const { courses } = await site.read(

@@ -47,7 +47,8 @@ export class AddonModQuizAttemptAnswers {
 
   /** Takes over what the device knows, and lays it over questions that are about to be shown. */
   async show(questions: CoreQuestionRecord[]): Promise<void> {
-    this.unsent = await this.mergeStored();
+    const { answers = {} } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work ?? {};
+    this.unsent = mergeAnswers(answers, this.unsent);
     const groups = groupByQuestion(this.unsent);
 
     this.shown = questions.flatMap((question) => {
@@ -56,9 +57,9 @@ export class AddonModQuizAttemptAnswers {
         return [];
       }
       const saved = this.helper.getSavedAnswers(question);
-      const answers = groups.get(prefix);
-      if (answers && answeredAt(prefix, answers) > (question.answered ?? 0)) {
-        this.helper.restoreAnswers(question, answers);
+      const unsent = groups.get(prefix);
+      if (unsent && answeredAt(prefix, unsent) > (question.answered ?? 0)) {
+        this.helper.restoreAnswers(question, unsent);
       }
 
       return [{ question, prefix, saved }];
@@ -115,9 +116,10 @@ export class AddonModQuizAttemptAnswers {
 
   /** Stores them on the device. */
   async keep(): Promise<void> {
-    this.unsent = await this.mergeStored();
     if (!this.isEmpty) {
-      await this.offline.keep({ ...workOf(this.quiz, this.attempt), answers: this.unsent }, {}, this.siteId);
+      const answers = { ...this.unsent };
+      const { work } = await this.offline.keep({ ...workOf(this.quiz, this.attempt), answers }, {}, this.siteId);
+      this.unsent = mergeAnswers(work.answers, this.unsent);
     }
   }
 
@@ -126,14 +128,5 @@ export class AddonModQuizAttemptAnswers {
     const groups = groupByQuestion(answers);
     this.unsent = withoutSent(this.unsent, answers);
     this.shown.forEach((shown) => (shown.saved = groups.get(shown.prefix) ?? shown.saved));
-  }
-
-  private async mergeStored(): Promise<CoreQuestionAnswers> {
-    const { answers = {}, button = '' } =
-      (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work ?? {};
-    // A button is pressed once.
-    const { [button]: _, ...stored } = answers;
-
-    return mergeAnswers(stored, this.unsent);
   }
 }

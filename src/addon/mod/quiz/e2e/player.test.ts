@@ -95,3 +95,148 @@ test('after a reload the attempt opens on the same page with every answer, and s
   await expect(app.getByText('Your grade: 7.5 out of 10')).toBeVisible();
   expect(attemptsAt(site.world)).toHaveLength(1);
 });
+
+test('lost answers of the site start no second attempt, cost no try and call no success a failure', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  site.faults.set('mod_quiz_start_attempt', { kind: 'lost' });
+  await begin(app, 'Three tries for each question');
+  const start = player(app).getByRole('button', { name: 'Start attempt' });
+  await expect(question(app, 1).or(start)).toBeVisible();
+  if (await start.isVisible()) {
+    await app.getByRole('button', { name: 'OK' }).click();
+    await start.click();
+  }
+
+  await question(app, 2).getByLabel('Answer').fill('Diffusion');
+  site.faults.set('mod_quiz_process_attempt', { kind: 'lost' });
+  await question(app, 2).getByRole('button', { name: 'Check' }).click();
+  await expect(question(app, 2).getByRole('button', { name: 'Try again' })).toBeVisible();
+  await question(app, 2).getByRole('button', { name: 'Try again' }).click();
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await question(app, 2).getByRole('button', { name: 'Check' }).click();
+  // One try has cost a third.
+  await expect(question(app, 2)).toContainText('Mark 0.67 out of 1');
+
+  await next(app);
+  await next(app);
+  site.faults.set('mod_quiz_process_attempt', { kind: 'lost' });
+  await handIn(app);
+  await expect(app.getByText('Your grade: 2.22 out of 10')).toBeVisible();
+  expect(attemptsAt(site.world)).toHaveLength(1);
+});
+
+test("the site's clock rules, and what it grants counts", async ({ app, site, openCourse }) => {
+  await app.clock.install({ time: Date.now() + 3600000 });
+  await openCourse(COURSE);
+  await begin(app, 'Five minutes');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await expect(player(app).getByRole('timer')).toContainText(/0:0[45]:\d\d/);
+
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  site.world.pass(290);
+  await next(app);
+  await expect(player(app).getByRole('timer')).toContainText(/0:00:\d\d/);
+  attemptsAt(site.world)[0].extra = 600;
+  await expect(player(app).getByRole('timer')).toContainText(/0:(10|09):\d\d/, { timeout: 15000 });
+  await question(app, 3).getByLabel('Answer').fill('2');
+  site.world.pass(595);
+  await next(app);
+  await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible({ timeout: 15000 });
+});
+
+test('when the time is up without a connection, everything waits on the device and goes out by itself', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'Five minutes');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  site.world.pass(290);
+  await next(app);
+  await question(app, 3).getByLabel('Answer').fill('2');
+  await context.setOffline(true);
+  await expect(player(app).getByText('The time is up.')).toBeVisible({ timeout: 15000 });
+
+  await app.reload();
+  await expect(app.getByRole('article').first()).toBeVisible();
+  await context.setOffline(false);
+  const [{ questions }] = attemptsAt(site.world);
+  await expect.poll(() => questions[2].response['answer'], { timeout: 30000 }).toBe('2');
+  expect(attemptsAt(site.world)[0].timefinish).toBeGreaterThan(0);
+});
+
+test('an attempt that goes on elsewhere keeps the newest answer to each question', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await question(app, 2).getByLabel('Answer').fill('Diffusion');
+  await expectStored(app, 'Diffusion');
+
+  const [attempt] = attemptsAt(site.world);
+  const prefix = `q${attempt.usage}`;
+  await site.callAs('mina', 'mod_quiz_process_attempt', {
+    attemptid: attempt.id,
+    data: {
+      [`${prefix}:1_:sequencecheck`]: '1',
+      [`${prefix}:1_answer`]: '0',
+      [`${prefix}:1_:answered`]: String(Date.now() - 60000),
+      [`${prefix}:2_:sequencecheck`]: '1',
+      [`${prefix}:2_answer`]: 'Osmosis',
+    },
+    preflightdata: {},
+    finishattempt: false,
+    timeup: false,
+  });
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  expect(attempt.questions.slice(0, 2).map(({ response }) => response['answer'])).toEqual(['1', 'Osmosis']);
+});
+
+test('a password is asked once for an attempt, and one that is wrong can be mended', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'Behind a password');
+  const enter = async (password: string): Promise<void> => {
+    await app.getByRole('textbox', { name: 'Quiz password' }).fill(password);
+    await app.locator('page-addon-mod-quiz-preflight-modal').getByRole('button', { name: 'Start attempt' }).click();
+  };
+  await enter('membrane');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await player(app).getByRole('button', { name: 'Start attempt' }).click();
+  await enter('nucleus');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await app.goBack();
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
+});
+
+test('leaving without a connection asks, and the answers follow later', async ({ app, context, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'Every kind of question');
+  await expect(player(app).getByRole('region')).not.toHaveCount(0);
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+  await app.goBack();
+
+  await begin(app, 'How sure are you?');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await question(app, 1).getByRole('radio', { name: /^Very/ }).check();
+  await context.setOffline(true);
+  await app.goBack();
+  await expect(app.getByText('Your answers stay on this device')).toBeVisible();
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(app.getByText('Answers on this device, not sent yet')).toBeVisible();
+  await context.setOffline(false);
+  const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
+  await expect.poll(response, { timeout: 30000 }).toBe('1');
+});

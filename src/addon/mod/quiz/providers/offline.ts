@@ -2,8 +2,9 @@ import { Injectable } from '@angular/core';
 
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
-import type { CoreOfflineItem } from '@providers/offline/queue';
+import type { CoreOfflineItem, CoreOfflineOptions } from '@providers/offline/queue';
 
+import { mergeAnswers } from '../classes/answers';
 import type { AddonModQuizAttemptRecord, AddonModQuizProgress, AddonModQuizRecord } from '../server';
 
 /** What was done in an attempt and is not on the site yet. */
@@ -47,9 +48,38 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
 > {
   readonly component = 'AddonModQuiz';
 
+  /** What is read and stored again must not change between the two. */
+  private keeping: Promise<unknown> = Promise.resolve();
+
   protected syncIdOf = ({ quizid }: AddonModQuizWork): number => quizid;
 
   protected override keyOf = ({ attemptid }: AddonModQuizWork): number => attemptid;
+
+  /** Answers that wait already stay, unless there are newer ones, whichever tab has given them. */
+  override keep(
+    work: AddonModQuizWork,
+    options: CoreOfflineOptions = {},
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreOfflineItem<AddonModQuizWork>> {
+    const kept = this.keeping.then(async () => {
+      const { answers = {}, button = '' } = (await this.getItem(work.quizid, work.attemptid, siteId))?.work ?? {};
+      // A button is pressed once.
+      const { [button]: _, ...stored } = answers;
+
+      return super.keep({ ...work, answers: mergeAnswers(stored, work.answers) }, options, siteId);
+    });
+    this.keeping = kept.catch(() => undefined);
+
+    return kept;
+  }
+
+  override async save(
+    work: AddonModQuizWork,
+    options: CoreOfflineOptions = {},
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModQuizProgress | undefined> {
+    return this.queue.retry(await this.keep(work, options, siteId));
+  }
 
   /** Nothing when the site has all that was done in the attempt. */
   async getItem(

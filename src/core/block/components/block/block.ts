@@ -4,7 +4,7 @@ import {
   Input,
   type OnChanges,
   type OnDestroy,
-  type OnInit,
+  type SimpleChanges,
   type Type,
   ViewChild,
   inject,
@@ -40,7 +40,7 @@ import type { CoreBlockRecord } from '../../server';
     }
   `,
 })
-export class CoreBlockComponent implements OnInit, OnChanges, OnDestroy {
+export class CoreBlockComponent implements OnChanges, OnDestroy {
   @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
 
   @Input({ required: true }) block!: CoreBlockRecord;
@@ -64,12 +64,11 @@ export class CoreBlockComponent implements OnInit, OnChanges, OnDestroy {
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
 
-  ngOnInit(): void {
-    void this.initBlock();
-  }
-
   /** The shown component keeps its record, so that only what changed reaches it. */
-  ngOnChanges(): void {
+  ngOnChanges({ block }: SimpleChanges): void {
+    if (block) {
+      void this.initBlock();
+    }
     for (const [name, value] of Object.entries(this.extraData ?? {})) {
       if (this.data[name] !== value) {
         this.data[name] = value;
@@ -81,13 +80,15 @@ export class CoreBlockComponent implements OnInit, OnChanges, OnDestroy {
     this.pluginsObserver.off();
   }
 
+  /** The site may have given the block other contents or settings since. */
   async initBlock(): Promise<void> {
+    const { block } = this;
     try {
-      const data = await this.delegate.getDisplayDataFor(this.injector, this.block, this.contextLevel, this.instanceId);
-      if (data) {
+      const data = await this.delegate.getDisplayDataFor(this.injector, block, this.contextLevel, this.instanceId);
+      if (data && block === this.block) {
         this.data = {
           title: data.title,
-          block: this.block,
+          block,
           contextLevel: this.contextLevel,
           instanceId: this.instanceId,
           link: data.link,

@@ -30,7 +30,7 @@ export abstract class CoreBlockCoursesRowBaseComponent extends CoreBlockCoursesB
         <core-block-download-courses [state]="block.prefetchCoursesData" (download)="block.prefetchCourses()" />
       }
     </div>
-    <core-loading [hideUntil]="block.loaded">
+    <core-loaded inline [by]="block.content">
       @if (block.courses.length) {
         <div class="core-horizontal-scroll">
           @for (course of block.courses; track course.id) {
@@ -41,12 +41,10 @@ export abstract class CoreBlockCoursesRowBaseComponent extends CoreBlockCoursesB
             />
           }
         </div>
-      } @else if (block.error) {
-        <core-courses-load-error message="core.courses.errorloadcourses" [error]="block.error" (retry)="block.load()" />
       } @else {
         <core-empty-box image="assets/img/icons/courses.svg" [message]="emptyMessage | translate" />
       }
-    </core-loading>`,
+    </core-loaded>`,
 })
 export class CoreBlockCoursesRowComponent {
   @Input({ required: true }) block!: CoreBlockCoursesRowBaseComponent;

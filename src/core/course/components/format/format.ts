@@ -84,8 +84,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   nextSection?: CoreCourseSectionRecord;
   displaySectionSelector = true;
   sectionSelectorExpanded = false;
+  /** Position of the last section that is shown, where all of them are. */
   showSectionId = SECTIONS_PER_LOAD;
-  canLoadMore = false;
   readonly allSectionsId = ALL_SECTIONS_ID;
   readonly stealthModulesSectionId = CoreCourseProvider.STEALTH_MODULES_SECTION_ID;
 
@@ -133,6 +133,11 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   get showsSelector(): boolean {
     return this.displaySectionSelector && !!this.courseSections?.length;
+  }
+
+  /** The site may have added sections meanwhile. */
+  get canLoadMore(): boolean {
+    return this.selectedSection?.id === ALL_SECTIONS_ID && this.showSectionId < this.sections.length - 1;
   }
 
   get isEmpty(): boolean {
@@ -219,8 +224,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     void this.loadDownloadedSize();
 
     if (isNew) {
-      this.showSectionId = Math.min(SECTIONS_PER_LOAD, this.sections.length - 1);
-      this.canLoadMore = section.id === ALL_SECTIONS_ID && this.showSectionId < this.sections.length - 1;
+      this.showSectionId = SECTIONS_PER_LOAD;
       this.domUtils.scrollToTop(this.content);
     }
   }
@@ -232,8 +236,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   }
 
   showMoreActivities(infiniteComplete?: () => void): void {
-    this.showSectionId = Math.min(this.showSectionId + SECTIONS_PER_LOAD, this.sections.length - 1);
-    this.canLoadMore = this.showSectionId < this.sections.length - 1;
+    this.showSectionId += SECTIONS_PER_LOAD;
     infiniteComplete?.();
   }
 

@@ -1,7 +1,6 @@
 import { Component, Input } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 import type { CoreCourseActivityIndexBaseComponent } from '../../classes/activity-index';
@@ -19,7 +18,7 @@ import { CoreCourseModuleDescriptionComponent } from '../module-description/modu
  */
 @Component({
   selector: 'core-course-index',
-  imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CoreCoursesLoadErrorComponent, CorePipesModule],
+  imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CorePipesModule],
   templateUrl: 'index.html',
   styles: `
     .core-notice {

@@ -1,6 +1,7 @@
 import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
 
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { sumContentsSize } from '../../classes/contents-size';
@@ -15,7 +16,7 @@ const CHUNK = 20;
 /** One section of a course: its name where several stand below one another, its summary and its activities. */
 @Component({
   selector: 'core-course-section',
-  imports: [CoreCourseModuleChunkComponent, CoreCourseSectionDownloadComponent, CoreDirectivesModule],
+  imports: [CoreCourseModuleChunkComponent, CoreCourseSectionDownloadComponent, CoreDirectivesModule, CorePipesModule],
   templateUrl: 'section.html',
   styleUrl: 'section.scss',
 })
@@ -39,6 +40,10 @@ export class CoreCourseSectionComponent implements OnChanges {
 
   get isListed(): boolean {
     return isListed(this.section);
+  }
+
+  get isHidden(): boolean {
+    return !isShown(this.section.visible) && this.section.uservisible !== false;
   }
 
   ngOnChanges(): void {

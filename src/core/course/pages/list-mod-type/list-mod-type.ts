@@ -1,16 +1,14 @@
-import { Component, DestroyRef, type OnInit, inject } from '@angular/core';
+import { Component, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
-import type { CoreRefresherComponent } from '@components/refresher/refresher';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCourseSectionComponent } from '../../components/section/section';
 import { CoreCourseProvider, isShown } from '../../providers/course';
@@ -44,44 +42,29 @@ export class CoreCourseListModTypePage implements OnInit {
   readonly courseId: number = this.params.get('courseId');
   readonly modName: string = this.params.get('modName');
 
-  /** Only with the modules of the type, and without the sections that have none. */
-  sections: CoreCourseSectionRecord[] = [];
-  loaded = false;
   readonly downloadEnabled = false;
 
   private readonly course = inject(CoreCourseProvider);
-  private readonly destroyRef = inject(DestroyRef);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly helper = inject(CoreCourseHelperProvider);
 
-  ngOnInit(): void {
-    void this.load({ acceptStale: true, onNewer: () => void this.load() });
-  }
-
-  async refreshData(refresher: CoreRefresherComponent): Promise<void> {
-    await this.course.invalidateSections(this.courseId).catch(() => undefined);
-    await this.load();
-    refresher.complete();
-  }
-
-  private async load(preSets?: CoreSiteWSPreSets): Promise<void> {
-    try {
-      const sections = (await this.course.getSections(this.courseId, false, false, undefined, preSets))
+  /** Only with the modules of the type, and without the sections that have none. */
+  readonly sections = new CoreLoader<CoreCourseSectionRecord[]>({
+    fetch: async ({ siteId, preSets }) =>
+      (await this.course.getSections(this.courseId, false, false, siteId, preSets))
         .map((section) => ({
           ...section,
           summary: '',
           modules: section.modules.filter((module) => this.matches(module)),
         }))
-        .filter(({ modules }) => modules.length);
-      this.helper.addHandlerDataForModules(sections, this.courseId);
-      this.sections = sections;
-    } catch (error) {
-      if (!this.destroyRef.destroyed) {
-        this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
-      }
-    } finally {
-      this.loaded = true;
-    }
+        .filter(({ modules }) => modules.length),
+    invalidate: (siteId) => this.course.invalidateSections(this.courseId, siteId),
+    show: (sections) => this.helper.addHandlerDataForModules(sections, this.courseId),
+    isEmpty: (sections) => !sections.length,
+    errorMessage: 'core.course.errorloadcontents',
+  });
+
+  ngOnInit(): void {
+    void this.sections.load();
   }
 
   private matches({ modname, visibleoncoursepage }: CoreCourseModuleRecord): boolean {

@@ -1,4 +1,4 @@
-import { Component, DestroyRef, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, Injector, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -7,14 +7,13 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreRefresherComponent } from '@components/refresher/refresher';
 import { CoreTabsComponent } from '@components/tabs/tabs';
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseDownload } from '@core/courses/classes/course-download';
-import { CoreCoursesLoadErrorComponent } from '@core/courses/components/load-error/load-error';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
@@ -48,7 +47,6 @@ const OPTIONS_PATIENCE = 300;
   imports: [
     CoreComponentsModule,
     CoreCourseFormatComponent,
-    CoreCoursesLoadErrorComponent,
     CoreDirectivesModule,
     CorePipesModule,
     IonContent,
@@ -69,7 +67,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   readonly moduleId: number | undefined = this.params.get('moduleId');
 
   title = this.course.displayname || this.course.fullname || '';
-  sections?: CoreCourseSectionRecord[];
   courseHandlers: CoreCourseOptionsTab[] = [];
   courseMenuHandlers: CoreCourseOptionsMenuItem[] = [];
   dataLoaded = false;
@@ -84,7 +81,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly destroyRef = inject(DestroyRef);
   private readonly events = inject(CoreEventsProvider);
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly helper = inject(CoreCourseHelperProvider);
@@ -94,10 +90,30 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly sync = inject(CoreCourseSyncProvider);
-  private isVisible = false;
-  /** The contents are no longer what the site has. */
-  private isStale = false;
-  private lastRequest = 0;
+
+  readonly contents = new CoreLoader<CoreCourseSectionRecord[]>({
+    fetch: async ({ siteId, preSets }) => {
+      const [sections] = await Promise.all([
+        this.courseProvider.getSections(this.course.id, false, false, siteId, preSets),
+        this.formats.handlersLoaded(),
+      ]);
+
+      return sections;
+    },
+    invalidate: (siteId) => this.courseProvider.invalidateSections(this.course.id, siteId),
+    show: (sections) => {
+      this.helper.addHandlerDataForModules(sections, this.course.id);
+      this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
+    },
+    errorMessage: 'core.course.errorloadcontents',
+  });
+  private readonly progress = new CoreLoader<number | null | undefined>({
+    fetch: async ({ siteId }) =>
+      (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id)?.progress,
+    invalidate: (siteId) => this.courses.invalidateUserCourses(siteId),
+    show: (progress) => (this.course.progress = progress ?? this.course.progress),
+    errorMessage: 'core.course.errorloadcontents',
+  });
 
   private readonly observers = [
     this.events.on(CoreCourseProvider.COMPLETION_CHANGED, (change) => this.completionChanged(change), this.siteId),
@@ -111,7 +127,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   async ngOnInit(): Promise<void> {
     // Tabs that come late must not keep the contents waiting, but those that come soon come together with them.
     const options = Promise.race([this.loadOptions(), new Promise((resolve) => setTimeout(resolve, OPTIONS_PATIENCE))]);
-    await this.load({ acceptStale: true, onNewer: () => this.contentsChanged() }, options);
+    await Promise.all([this.contents.load(), options]);
+    this.dataLoaded = true;
     if (this.downloadCourseEnabled) {
       void this.download.follow(this.course.id);
     }
@@ -125,16 +142,11 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   }
 
   ionViewDidEnter(): void {
-    this.isVisible = true;
     this.tabsComponent?.viewDidEnter();
     this.formatComponent?.ionViewDidEnter();
-    if (this.isStale) {
-      this.contentsChanged();
-    }
   }
 
   ionViewDidLeave(): void {
-    this.isVisible = false;
     this.tabsComponent?.viewDidLeave();
     this.formatComponent?.ionViewDidLeave();
   }
@@ -160,7 +172,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   /** @param done Closes the menu, which stays open to show the progress. */
   async prefetchCourse(done?: () => void): Promise<void> {
     try {
-      await this.helper.confirmAndPrefetchCourse(this.course, this.sections);
+      await this.helper.confirmAndPrefetchCourse(this.course, this.contents.value);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {
@@ -169,43 +181,20 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   }
 
   async refresh(refresher: CoreRefresherComponent): Promise<void> {
-    const { id } = this.course;
     await Promise.allSettled([
-      this.courseProvider.invalidateSections(id),
-      this.options.clearAndInvalidateCoursesOptions(id),
-      this.courses.invalidateUserCourses(),
+      this.contents.refresh(),
+      this.progress.reload(true),
+      this.options.clearAndInvalidateCoursesOptions(this.course.id).then(() => this.loadOptions()),
       this.formatComponent?.doRefresh(),
     ]);
-    await Promise.all([this.load(), this.loadOptions(), this.loadProgress()]);
     refresher.complete();
     await this.checkUpdates(true);
   }
 
-  tryAgain(): void {
-    this.dataLoaded = false;
-    void this.load();
-  }
-
   /** Finds out which of the stored activities the site has changed. */
   private async checkUpdates(force = false): Promise<void> {
-    const modules = (this.sections ?? []).flatMap((section) => section.modules);
+    const modules = (this.contents.value ?? []).flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, this.course.id, force).catch(() => undefined);
-  }
-
-  /** @param options What else the screen needs to know before it is shown. */
-  private async load(preSets?: CoreSiteWSPreSets, options?: Promise<unknown>): Promise<void> {
-    try {
-      await this.loadSections(preSets);
-      await options;
-    } catch (error) {
-      // A slow site fails when the user has long gone on to something else.
-      if (!this.destroyRef.destroyed) {
-        this.domUtils.showErrorModalDefault(error, 'core.course.errorloadcontents', true);
-      }
-    } finally {
-      this.displayEnableDownload = this.formats.displayEnableDownload(this.course);
-      this.dataLoaded = true;
-    }
   }
 
   private async loadOptions(): Promise<void> {
@@ -215,46 +204,24 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     ]);
   }
 
-  /** What was asked for last is shown, whichever answer comes first. */
-  private async loadSections(preSets?: CoreSiteWSPreSets): Promise<void> {
-    const request = ++this.lastRequest;
-    const [sections] = await Promise.all([
-      this.courseProvider.getSections(this.course.id, false, false, this.siteId, preSets),
-      this.formats.handlersLoaded(),
-    ]);
-    if (request === this.lastRequest) {
-      this.helper.addHandlerDataForModules(sections, this.course.id);
-      this.sections = sections;
-    }
-  }
-
   private completionChanged({ courseId, moduleId, completion }: CoreCourseCompletionChange): void {
     if (courseId !== this.course.id) {
       return;
     }
-    const module = this.sections?.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
-    if (module?.completiondata) {
-      module.completiondata = { ...module.completiondata, ...completion, offline: !!completion.offline };
-    }
+    this.contents.change((sections) => {
+      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      if (module?.completiondata) {
+        module.completiondata = { ...module.completiondata, ...completion, offline: !!completion.offline };
+      }
+    });
     if (!completion.offline) {
       this.contentsChanged();
     }
   }
 
-  /** Progress and restrictions may have changed too: the page reads them again, at the latest when it is seen. */
+  /** Progress and restrictions may have changed too. */
   private contentsChanged(): void {
-    this.isStale = !this.isVisible;
-    if (this.isVisible) {
-      void this.loadSections().catch(() => undefined);
-      void this.courses.invalidateUserCourses().then(() => this.loadProgress());
-    }
-  }
-
-  private async loadProgress(): Promise<void> {
-    const courses = await this.courses.getUserCourses().catch(() => []);
-    const progress = courses.find(({ id }) => id === this.course.id)?.progress;
-    if (progress !== undefined) {
-      this.course.progress = progress;
-    }
+    void this.contents.reload();
+    void this.progress.reload(true);
   }
 }

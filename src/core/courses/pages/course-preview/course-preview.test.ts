@@ -28,6 +28,7 @@ beforeEach(() => {
   vi.spyOn(services.get(CoreAppProvider), 'isMobile').mockReturnValue(true);
   events = { loadstart: new Subject(), exit: new Subject() };
   const site = {
+    getInfo: () => undefined,
     isFeatureDisabled: () => true,
     openInAppWithAutoLogin: async () => ({ on: (name: string) => events[name], close }),
   };
@@ -74,7 +75,7 @@ test("an answer from before the enrolment doesn't offer it again", async () => {
   vi.spyOn(courses, 'invalidateUserCourses').mockReturnValue(new Promise(() => undefined));
   vi.spyOn(courses, 'selfEnrol').mockResolvedValue();
 
-  const loaded = page.getCourse();
+  const loaded = page.ngOnInit();
   await page.selfEnrolInCourse('', 71);
   answer([]);
   await loaded;

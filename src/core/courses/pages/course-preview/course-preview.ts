@@ -11,7 +11,6 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { Platform } from '@ionic/angular/platform';
 import type { Subscription } from 'rxjs';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
@@ -20,6 +19,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -28,7 +28,6 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCourseDownload } from '../../classes/course-download';
-import { CoreCoursesLoadErrorComponent } from '../../components/load-error/load-error';
 import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from '../../server';
@@ -43,12 +42,15 @@ declare module '@classes/pages' {
 const ENROLMENT_LIMIT = 20000;
 const ENROLMENT_INTERVAL = 1500;
 
+/** What the user may do with the course. */
+type CourseAccess = Pick<CoreCoursesCoursePreviewPage, 'isEnrolled' | 'canAccessCourse'> &
+  Partial<CoreCoursesCoursePreviewPage>;
+
 /** Presents one course, and the ways into it. */
 @Component({
   selector: 'page-core-courses-course-preview',
   imports: [
     CoreComponentsModule,
-    CoreCoursesLoadErrorComponent,
     CoreDirectivesModule,
     CorePipesModule,
     CoreUserComponentsModule,
@@ -107,14 +109,34 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   currentInstanceId?: number;
   dataLoaded = false;
   imageFailed = false;
-  /** The ways into the course are not known, which is not the same as that there are none. */
-  loadError?: unknown;
+
+  readonly content = new CoreLoader<{ record: CoreCourseRecord; access: CourseAccess }>({
+    fetch: async (load) => {
+      const [record, access] = await Promise.all([
+        this.courses.getCourse(this.course.id, load.siteId, load.preSets),
+        this.getAccess(load),
+      ]);
+
+      return { record, access };
+    },
+    invalidate: (siteId) => this.invalidate(siteId),
+    show: ({ record, access }) => {
+      // The record belongs to whoever opened the page, and goes on to the course's own page.
+      Object.assign(this.course, record);
+      // A site may take a moment to know of an enrolment.
+      if (!this.isJoining) {
+        Object.assign(this, access);
+      }
+      this.course.isEnrolled = this.isEnrolled;
+    },
+    errorMessage: 'core.courses.errorloadcourse',
+  });
 
   private readonly download = this.downloadCourseEnabled ? new CoreCourseDownload() : undefined;
   private waitStart = 0;
   private pageDestroyed = false;
-  /** Of what was asked, only the latest counts. */
-  private lastLoad = 0;
+  /** The site has accepted an enrolment that the user's list may not hold yet. */
+  private isJoining = false;
   private enrolling = false;
   private opening = false;
   private isPayingElsewhere = false;
@@ -128,47 +150,14 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async ngOnInit(): Promise<void> {
-    await this.getCourse();
+    void this.download?.follow(this.course.id);
+    await this.content.load();
+    this.dataLoaded ||= !this.isJoining;
   }
 
   ngOnDestroy(): void {
     this.pageDestroyed = true;
     this.download?.destroy();
-  }
-
-  /** @param refresh Only what the site says now will do. A failure is worth a dialog then, since the page shows more. */
-  async getCourse(refresh = false): Promise<void> {
-    const { course } = this;
-    const load = ++this.lastLoad;
-    const isLast = (): boolean => load === this.lastLoad;
-    // What is stored shows at once, however slow the site is.
-    const preSets: CoreSiteWSPreSets = refresh
-      ? {}
-      : { acceptStale: true, onNewer: () => isLast() && void this.getCourse(true) };
-    void this.download?.follow(course.id);
-
-    try {
-      await Promise.all([
-        // The record belongs to whoever opened the page, and goes on to the course's own page.
-        this.courses
-          .getCourse(course.id, undefined, preSets)
-          .then((record) => isLast() && Object.assign(course, record)),
-        this.getAccess(preSets).then((access) => isLast() && Object.assign(this, access)),
-      ]);
-      if (isLast()) {
-        course.isEnrolled = this.isEnrolled;
-        this.loadError = undefined;
-      }
-    } catch (error) {
-      if (isLast()) {
-        this.loadError = error ?? true;
-        if (refresh && !this.pageDestroyed) {
-          this.domUtils.showErrorModalDefault(error, 'core.courses.errorloadcourse', true);
-        }
-      }
-    } finally {
-      this.dataLoaded ||= isLast();
-    }
   }
 
   async openCourse(): Promise<void> {
@@ -207,8 +196,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     const loading = this.domUtils.showModalLoading('core.loading', true);
     try {
       await this.courses.selfEnrol(this.course.id, password, instanceId);
-      // What was asked before knows nothing of it.
-      this.lastLoad++;
+      this.isJoining = true;
       this.isEnrolled = true;
       this.dataLoaded = false;
       void this.finishEnrolment();
@@ -269,36 +257,34 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async refreshData(refresher?: { complete(): void }): Promise<void> {
+    void this.download?.follow(this.course.id);
+    await this.content.refresh(refresher);
+    this.dataLoaded = true;
+  }
+
+  private async invalidate(siteId: string): Promise<void> {
     const { id } = this.course;
-    const site = this.sites.getCurrentSite();
-    try {
-      await Promise.all([
-        this.courses.invalidateUserCourses(),
-        this.courses.invalidateCourse(id),
-        this.courses.invalidateCourseEnrolmentMethods(id),
-        this.courseOptions.clearAndInvalidateCoursesOptions(id),
-        site?.isVersionGreaterEqualThan('3.7') && this.courses.invalidateCoursesByField('id', id),
-        this.guestInstanceId && this.courses.invalidateCourseGuestEnrolmentInfo(this.guestInstanceId),
-      ]).catch(() => undefined);
-      await this.getCourse(true);
-    } finally {
-      refresher?.complete();
-    }
+    await Promise.all([
+      this.courses.invalidateUserCourses(siteId),
+      this.courses.invalidateCourse(id, siteId),
+      this.courses.invalidateCourseEnrolmentMethods(id, siteId),
+      this.courseOptions.clearAndInvalidateCoursesOptions(id),
+      this.guestInstanceId && this.courses.invalidateCourseGuestEnrolmentInfo(this.guestInstanceId, siteId),
+    ]);
   }
 
   /** Whether the user may enter the course, and how to enrol where not. */
-  private async getAccess(preSets: CoreSiteWSPreSets): Promise<Partial<CoreCoursesCoursePreviewPage>> {
+  private async getAccess({ siteId, preSets }: CoreLoad): Promise<CourseAccess> {
     const { id } = this.course;
-    if (await this.isInUserCourses(preSets)) {
+    if (await this.isInUserCourses(siteId, preSets)) {
       return { isEnrolled: true, canAccessCourse: true };
     }
-    const methods = (await this.courses.getCourseEnrolmentMethods(id, undefined, preSets)).filter(
+    const methods = (await this.courses.getCourseEnrolmentMethods(id, siteId, preSets)).filter(
       ({ enabled }) => enabled,
     );
     const paypal = methods.find(({ type, enrolurl }) => type === 'paypal' && enrolurl);
     const guestInstanceId = methods.find(({ type }) => type === 'guest')?.id;
-    const guest =
-      guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, undefined, preSets));
+    const guest = guestInstanceId && (await this.courses.getCourseGuestEnrolmentInfo(guestInstanceId, siteId, preSets));
     const isGuestEnabled = !!guest && guest.enabled && !guest.passwordrequired;
 
     return {
@@ -314,8 +300,8 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     };
   }
 
-  private async isInUserCourses(preSets?: CoreSiteWSPreSets): Promise<boolean> {
-    return (await this.courses.getUserCourses(undefined, preSets)).some(({ id }) => id === this.course.id);
+  private async isInUserCourses(siteId: string, preSets?: CoreLoad['preSets']): Promise<boolean> {
+    return (await this.courses.getUserCourses(siteId, preSets)).some(({ id }) => id === this.course.id);
   }
 
   /** A key that was wrong stays in the field, so that a slip of the finger can be put right. */
@@ -330,24 +316,25 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   private async finishEnrolment(): Promise<void> {
-    const siteId = this.sites.getCurrentSiteId();
     if (await this.waitForEnrolled(true)) {
       // The way in is open, and the rest may take its time.
       this.canAccessCourse = true;
       this.dataLoaded = true;
     }
-    await this.refreshData().catch(() => undefined);
-    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, siteId);
+    this.isJoining = false;
+    await this.refreshData();
+    this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.content.siteId);
   }
 
   /** A site may take a moment until the user's list holds the new course. */
   private async waitForEnrolled(first = false): Promise<boolean> {
+    const { siteId } = this.content;
     if (first) {
       this.waitStart = Date.now();
     }
     while (!this.pageDestroyed && Date.now() - this.waitStart < ENROLMENT_LIMIT) {
-      await this.courses.invalidateUserCourses().catch(() => undefined);
-      if (await this.isInUserCourses().catch(() => false)) {
+      await this.courses.invalidateUserCourses(siteId).catch(() => undefined);
+      if (await this.isInUserCourses(siteId).catch(() => false)) {
         return true;
       }
       await new Promise((resolve) => setTimeout(resolve, ENROLMENT_INTERVAL));

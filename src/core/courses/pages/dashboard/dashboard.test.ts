@@ -52,8 +52,10 @@ describe('the tab that opens', () => {
     ],
     ['site home, when it is alone', { siteHome: later }, [true, false, 0]],
     ['list of courses, when there is neither', {}, [false, false, 0]],
+    ['list of courses, when the site wants no dashboard', { blocks: 'disabled' }, [false, false, 0]],
   ])('is the %s', async (_, { siteHome, blocks, userhomepage }: any, expected) => {
     info.userhomepage = userhomepage;
+    disabled = blocks === 'disabled' ? ['CoreCourses_dashboard'] : [];
     Object.assign(dashboard, {
       siteHome: siteHome && { isAvailable: siteHome, component },
       blockHost: blocks && { component },
@@ -62,7 +64,7 @@ describe('the tab that opens', () => {
 
     expect([page.siteHomeEnabled, page.dashboardEnabled, page.firstSelectedTab]).toEqual(expected);
     expect(page.tabsReady).toBe(true);
-    expect(page.blocks.map(({ name }) => name)).toEqual(blocks ? ['myoverview', 'timeline'] : []);
+    expect((page.content.value ?? []).map(({ name }) => name)).toEqual(expected[1] ? ['myoverview', 'timeline'] : []);
   });
 });
 

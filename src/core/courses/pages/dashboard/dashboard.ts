@@ -13,7 +13,6 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import { CoreTabsComponent } from '@components/tabs/tabs';
@@ -21,7 +20,7 @@ import type { CoreBlockRecord } from '@core/block/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreLoggerProvider } from '@providers/logger';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -43,6 +42,12 @@ declare module '@classes/pages' {
 interface Refresher {
   complete(): void;
 }
+
+/** Every site can fill these. */
+const FALLBACK_BLOCKS: CoreBlockRecord[] = [
+  { name: 'myoverview', visible: true },
+  { name: 'timeline', visible: true },
+];
 
 /** The first thing that a signed-in user sees: the site home and the dashboard, or the list of the user's courses. */
 @Component({
@@ -73,8 +78,6 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   downloadCoursesEnabled = false;
   siteHomeEnabled = false;
   dashboardEnabled = false;
-  dashboardLoaded = false;
-  blocks: CoreBlockRecord[] = [];
   userId = 0;
   tabsReady = false;
   firstSelectedTab = 0;
@@ -90,9 +93,25 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   private readonly dashboard = inject(CoreCoursesDashboardProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
-  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreCoursesDashboardPage');
   private readonly nav = inject(CoreNavController);
   private readonly sites = inject(CoreSitesProvider);
+
+  readonly content = new CoreLoader<CoreBlockRecord[]>({
+    fetch: ({ siteId, preSets }) =>
+      this.dashboard.hasDashboardBlocks()
+        ? this.dashboard.getDashboardBlocks(siteId, preSets).catch((error) => {
+            if (this.content.value) {
+              throw error;
+            }
+
+            // The usual blocks say themselves what they need, and what is stored is still of use.
+            return FALLBACK_BLOCKS;
+          })
+        : Promise.resolve(FALLBACK_BLOCKS),
+    invalidate: (siteId) => this.dashboard.invalidateDashboardBlocks(siteId),
+    isEmpty: (blocks) => !blocks.length,
+    errorMessage: 'core.course.errorloadcontents',
+  });
 
   private readonly updateSiteObserver = this.events.on(
     CoreEventsProvider.SITE_UPDATED,
@@ -137,7 +156,7 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
 
   /** What could not be known without a connection comes with it. */
   connected(): void {
-    void Promise.allSettled([this.loadSiteHome(), this.blockType && this.loadBlocks()]);
+    void this.loadSiteHome().catch(() => undefined);
   }
 
   /** Its code is not needed before, and the dashboard is there sooner without it. */
@@ -169,16 +188,11 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   }
 
   async refreshDashboard(refresher: Refresher): Promise<void> {
-    await this.dashboard.invalidateDashboardBlocks().catch(() => undefined);
     await Promise.allSettled([
-      this.loadBlocks(),
+      this.content.refresh(),
       ...this.blockHosts.map(({ instance }) => (instance as CoreDashboardBlockHost | undefined)?.doRefresh?.()),
     ]);
     refresher.complete();
-  }
-
-  refreshMyCourses(refresher: Refresher): void {
-    void this.mcComponent?.refreshCourses(refresher);
   }
 
   private async loadSiteHome(): Promise<void> {
@@ -189,41 +203,13 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
 
   private async loadDashboardContent(): Promise<void> {
     this.userId = this.sites.getCurrentSiteUserId();
-    try {
+    if (!this.dashboard.isDisabledInSite()) {
       this.blockType = await this.dashboard.blockHost?.component();
-      if (this.blockType) {
-        // What was there last time shows at once; what has changed since follows.
-        await this.loadBlocks({ acceptStale: true, onNewer: () => void this.loadBlocks() });
-        this.dashboardEnabled = true;
-      }
-    } finally {
-      this.dashboardLoaded = true;
     }
-  }
-
-  private async loadBlocks(preSets?: CoreSiteWSPreSets): Promise<void> {
-    if (!this.dashboard.hasDashboardBlocks()) {
-      this.loadFallbackBlocks();
-
-      return;
+    if (this.blockType) {
+      await this.content.load();
+      this.dashboardEnabled = true;
     }
-    try {
-      this.blocks = await this.dashboard.getDashboardBlocks(preSets);
-    } catch (error) {
-      this.logger.warn('The dashboard could not be loaded', error);
-      // The usual blocks say themselves what they need, and what is stored is still of use.
-      if (!this.blocks.length) {
-        this.loadFallbackBlocks();
-      }
-    }
-  }
-
-  /** Every site can fill these. */
-  private loadFallbackBlocks(): void {
-    this.blocks = [
-      { name: 'myoverview', visible: true },
-      { name: 'timeline', visible: true },
-    ];
   }
 
   private readSite(): void {

@@ -1,15 +1,14 @@
-import { Component, DestroyRef, Input, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, Input, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonList } from '@ionic/angular/ion-list';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockCourseBlocksComponent } from '@core/block/components/course-blocks/course-blocks';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreSiteHomeProvider } from '../../providers/sitehome';
 import {
@@ -19,6 +18,12 @@ import {
   CoreSiteHomeEnrolledCourseListComponent,
 } from '../link-item/link-item';
 import { CoreSiteHomeNewsComponent } from '../news/news';
+
+interface FrontPage {
+  /** Names of the lines below the section. */
+  items: string[];
+  section?: CoreCourseSectionRecord;
+}
 
 /** The site's front page. */
 @Component({
@@ -44,41 +49,32 @@ export class CoreSiteHomeIndexComponent implements OnInit {
   @Input() downloadEnabled = false;
 
   readonly siteHomeId = inject(CoreSitesProvider).getCurrentSiteHomeId();
-  dataLoaded = false;
-  section?: CoreCourseSectionRecord;
-  items: string[] = [];
-  hasContent = false;
+  readonly content = new CoreLoader<FrontPage>({
+    fetch: async ({ siteId, preSets }) => {
+      const [items, section] = await Promise.all([
+        this.siteHome.getItems(siteId, preSets),
+        this.siteHome.getFrontPageSection(siteId, preSets),
+      ]);
 
-  private readonly destroyRef = inject(DestroyRef);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
+      return { items, section: section?.hasContent ? section : undefined };
+    },
+    invalidate: (siteId) => this.siteHome.invalidate(siteId),
+    isEmpty: ({ items, section }) => !items.length && !section,
+    errorMessage: 'core.course.errorloadcontents',
+  });
+
   private readonly siteHome = inject(CoreSiteHomeProvider);
 
+  get dataLoaded(): boolean {
+    return this.content.loaded;
+  }
+
   ngOnInit(): void {
-    void this.loadContent({ acceptStale: true, onNewer: () => void this.loadContent() });
+    void this.content.load();
   }
 
   async doRefresh(refresher?: { complete(): void }): Promise<void> {
-    await this.siteHome.invalidate().catch(() => undefined);
-    await Promise.all([this.loadContent(), this.courseBlocksComponent?.doRefresh()]);
+    await Promise.all([this.content.refresh(), this.courseBlocksComponent?.doRefresh()]);
     refresher?.complete();
-  }
-
-  /** What is stored shows at once, however slow the site is, and what is newer as soon as it has come. */
-  private async loadContent(preSets: CoreSiteWSPreSets = {}): Promise<void> {
-    const [items, section] = await Promise.allSettled([
-      this.siteHome.getItems(preSets),
-      this.siteHome.getFrontPageSection(preSets),
-    ]);
-
-    if (items.status === 'fulfilled') {
-      this.items = items.value;
-    }
-    if (section.status === 'fulfilled') {
-      this.section = section.value;
-    } else if (!this.destroyRef.destroyed) {
-      this.domUtils.showErrorModalDefault(section.reason, 'core.course.errorloadcontents', true);
-    }
-    this.hasContent = !!this.section?.hasContent || this.items.length > 0;
-    this.dataLoaded = true;
   }
 }

@@ -81,9 +81,11 @@ export class CoreUserParticipantsComponent implements OnInit {
     }
   }
 
-  gotoParticipant(userId: number): void {
-    this.participantId = userId;
-    this.splitView.push('CoreUserProfilePage', { userId, courseId: this.courseId });
+  async gotoParticipant(userId: number): Promise<void> {
+    // The user may stay with what is being written in another entry.
+    if (await this.splitView.push('CoreUserProfilePage', { userId, courseId: this.courseId })) {
+      this.participantId = userId;
+    }
   }
 
   /** In seconds. Somebody who has never been in the course has no time, whatever else they did on the site. */

@@ -3,7 +3,6 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonList } from '@ionic/angular/ion-list';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
@@ -11,6 +10,7 @@ import { CoreQuestionBehaviourDelegate } from '@core/question/providers/behaviou
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import {
@@ -21,6 +21,25 @@ import {
 import { AddonModQuizOfflineProvider } from '../../providers/offline';
 import { AddonModQuizProvider } from '../../providers/quiz';
 import { AddonModQuizSyncProvider } from '../../providers/sync';
+
+type QuizContent = { quiz: AddonModQuizQuizRecord } & Pick<
+  AddonModQuizIndexComponent,
+  | 'accessRules'
+  | 'attempts'
+  | 'behaviourSupported'
+  | 'description'
+  | 'gradebookFeedback'
+  | 'gradeOverridden'
+  | 'gradeResult'
+  | 'hasSupportedQuestions'
+  | 'nextStep'
+  | 'overallFeedback'
+  | 'preventMessages'
+  | 'showResults'
+  | 'syncTime'
+  | 'unsupportedQuestions'
+  | 'unsupportedRules'
+>;
 
 /** What there is to know before an attempt, and what became of the earlier ones. */
 @Component({
@@ -57,8 +76,8 @@ export class AddonModQuizIndexComponent
   hasSupportedQuestions = false;
   unsupportedRules: string[] = [];
   behaviourSupported?: boolean;
-  /** Translation key of the main button; empty for none. */
-  buttonText = '';
+  /** Translation key of what the user can do next. */
+  nextStep = '';
   showStatusSpinner = false;
 
   protected override readonly sync = inject(AddonModQuizSyncProvider);
@@ -68,11 +87,25 @@ export class AddonModQuizIndexComponent
   private readonly questions = inject(CoreQuestionDelegate);
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
+
+  readonly content = new CoreLoader<QuizContent>({
+    fetch: (load) => this.getContent(load),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.quizProvider.invalidateQuizData(this.courseId, siteId),
+        this.quizProvider.invalidateUserData(this.getSyncId(), siteId),
+      ]),
+    show: (content) => {
+      Object.assign(this, content);
+      this.dataRetrieved.emit(content.quiz);
+    },
+    errorMessage: 'core.course.erroropenmodule',
+  });
   /** Another page, such as the player, lies above this one. */
   private isBehind = false;
   private readonly finishedObserver = this.events.on(
     AddonModQuizProvider.ATTEMPT_FINISHED_EVENT,
-    ({ quizId }) => quizId === this.quiz?.id && !this.isBehind && void this.doRefresh(),
+    ({ quizId }) => quizId === this.quiz?.id && !this.isBehind && void this.content.reload(true),
     this.siteId,
   );
 
@@ -85,6 +118,13 @@ export class AddonModQuizIndexComponent
     );
   }
 
+  /** Of the main button; empty for none. */
+  get buttonText(): string {
+    const isPossible = this.quiz?.hasquestions !== 0 && !this.preventMessages.length && !this.needsBrowser;
+
+    return isPossible ? this.nextStep : '';
+  }
+
   override ngOnDestroy(): void {
     super.ngOnDestroy();
     this.finishedObserver.off();
@@ -93,7 +133,7 @@ export class AddonModQuizIndexComponent
   pageEntered(): void {
     if (this.isBehind) {
       this.isBehind = false;
-      void this.doRefresh();
+      void this.content.reload(true);
     }
   }
 
@@ -117,10 +157,9 @@ export class AddonModQuizIndexComponent
     });
   }
 
-  protected async fetchContent(_refresh: boolean, preSets: CoreSiteWSPreSets): Promise<void> {
-    const { siteId } = this;
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<QuizContent> {
     const record = await this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets);
-    const [access, attempts, result, options, items, syncTime] = await Promise.all([
+    const [access, userAttempts, result, options, items, syncTime] = await Promise.all([
       this.quizProvider.getAccessInformation(record.id, siteId, preSets),
       this.quizProvider.getUserAttempts(record.id, siteId, preSets),
       this.quizProvider.getUserResult(record.id, siteId, preSets),
@@ -132,56 +171,45 @@ export class AddonModQuizIndexComponent
     ]);
     const quiz = this.helper.describeQuiz(record, options);
     const workOf = (id: number) => items.find(({ work }) => work.attemptid === id)?.work;
-
-    this.description = quiz.intro || this.description;
-    this.accessRules = access.accessrules;
-    this.syncTime = syncTime;
-    this.attempts = attempts.map((attempt) =>
+    const attempts = userAttempts.map((attempt) =>
       this.helper.describeAttempt(quiz, attempt, workOf(attempt.id), result.grade),
     );
-    this.unsupportedRules = await this.rules.getUnsupportedRules(access.activerulenames);
-    this.unsupportedQuestions = access.questiontypes.filter((type) => !this.questions.supportsType(type));
-    this.hasSupportedQuestions = this.unsupportedQuestions.length < access.questiontypes.length;
-    this.behaviourSupported = this.behaviours.supportsBehaviour(quiz.preferredbehaviour ?? '');
+    const open = attempts.find(({ finished, state }) => !finished && state !== AddonModQuizProvider.ATTEMPT_ABANDONED);
+    const unsupportedQuestions = access.questiontypes.filter((type) => !this.questions.supportsType(type));
 
-    this.showResults = quiz.showGradeColumn;
-    this.gradeResult =
-      typeof result.grade === 'number'
-        ? this.translate.instant('addon.mod_quiz.yourgrade', {
-            $a: {
-              grade: this.quizProvider.formatGrade(result.grade, quiz.decimalpoints),
-              maxgrade: quiz.gradeFormatted,
-            },
-          })
-        : '';
-    this.gradeOverridden = !!result.overridden;
-    this.gradebookFeedback = result.gradebookfeedback ?? '';
-    this.overallFeedback = result.overallfeedback ?? '';
-
-    const open = this.attempts.find(
-      ({ finished, state }) => !finished && state !== AddonModQuizProvider.ATTEMPT_ABANDONED,
-    );
-    this.preventMessages = [...access.preventaccessreasons, ...(open ? [] : access.preventnewattemptreasons)];
-    const isPossible = quiz.hasquestions !== 0 && !this.preventMessages.length && !this.needsBrowser;
-    this.buttonText = !isPossible
-      ? ''
-      : open
+    return {
+      quiz,
+      attempts,
+      syncTime,
+      description: quiz.intro || this.description,
+      accessRules: access.accessrules,
+      unsupportedRules: await this.rules.getUnsupportedRules(access.activerulenames),
+      unsupportedQuestions,
+      hasSupportedQuestions: unsupportedQuestions.length < access.questiontypes.length,
+      behaviourSupported: this.behaviours.supportsBehaviour(quiz.preferredbehaviour ?? ''),
+      showResults: quiz.showGradeColumn,
+      gradeResult:
+        typeof result.grade === 'number'
+          ? this.translate.instant('addon.mod_quiz.yourgrade', {
+              $a: {
+                grade: this.quizProvider.formatGrade(result.grade, quiz.decimalpoints),
+                maxgrade: quiz.gradeFormatted,
+              },
+            })
+          : '',
+      gradeOverridden: !!result.overridden,
+      gradebookFeedback: result.gradebookfeedback ?? '',
+      overallFeedback: result.overallfeedback ?? '',
+      preventMessages: [...access.preventaccessreasons, ...(open ? [] : access.preventnewattemptreasons)],
+      nextStep: open
         ? 'addon.mod_quiz.continueattemptquiz'
         : attempts.length
           ? 'addon.mod_quiz.reattemptquiz'
-          : 'addon.mod_quiz.attemptquiznow';
-    this.quiz = quiz;
-    this.dataRetrieved.emit(quiz);
+          : 'addon.mod_quiz.attemptquiznow',
+    };
   }
 
   protected override getSyncId(): number {
     return this.quiz?.id ?? this.module.instance!;
-  }
-
-  protected async invalidateContent(): Promise<void> {
-    await Promise.all([
-      this.quizProvider.invalidateQuizData(this.courseId, this.siteId),
-      this.quizProvider.invalidateUserData(this.getSyncId(), this.siteId),
-    ]);
   }
 }

@@ -488,7 +488,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const sent = { ...answers!.unsent };
     const data = button ? { ...sent, [button.name]: button.value } : sent;
     const sending = this.quizProvider
-      .processAttempt(quiz!, attempt!, data, preflightData, userFinish || timeUp, timeUp, offline, siteId, button?.name)
+      .processAttempt(quiz!, attempt!, data, preflightData, userFinish, timeUp, offline, siteId, button?.name)
       .then((progress) => progress && this.takeProgress(progress));
     const isSent = await this.settle(sending);
     if (isSent) {
@@ -651,7 +651,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** What the site says of the attempt each time: its state, its end, and what time it is. */
   private takeProgress({ attempt, timenow, endtime }: AddonModQuizProgress): AddonModQuizAttemptRecord {
     if (timenow) {
-      this.clockError = Date.now() - timenow;
+      const error = Date.now() - timenow;
+      // Answers that were longer on their way make it look larger than it is.
+      this.clockError =
+        this.knowsTime && Math.abs(error - this.clockError) < PATIENCE ? Math.min(error, this.clockError) : error;
       this.knowsTime = true;
       this.end = endtime;
     } else {

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { withTime } from '../classes/answers';
+import { attemptsAt } from '../practice/quizzes';
+import { AddonModQuizModule } from '../quiz.module';
+import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
+import { AddonModQuizOfflineProvider, workOf } from './offline';
+import { AddonModQuizProvider } from './quiz';
+
+const STEPS = Number(process.env['OFFLINE_STEPS'] ?? 400);
+
+test(
+  'whatever goes wrong, the site has the answer that was given last to each question',
+  { timeout: 120000 },
+  async () => {
+    const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+    const { module, course } = { ...site.world.getModule(quizNamed(site, 'For the train'))! };
+    const quiz = { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord;
+    const attempts = new Map<string, AddonModQuizAttemptRecord>();
+    for (const username of ['mina', 'omar']) {
+      const { attempt } = await site.callAs(username, 'mod_quiz_start_attempt', { quizid: quiz.id, preflightdata: {} });
+      attempts.set(username, attempt);
+    }
+    const latest = new Map<string, string>();
+    let time = 0;
+
+    const left = await walkOffline({
+      site,
+      users: ['mina', 'omar'],
+      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+      steps: STEPS,
+      features: [AddonModQuizModule],
+      act: async ({ services, username, siteId, random, pick }) => {
+        const attempt = attempts.get(username)!;
+        const offline = services.get(AddonModQuizOfflineProvider);
+        const provider = services.get(AddonModQuizProvider);
+        const prefix = `q${attempt.uniqueid}:${pick([2, 4])}_`;
+        const answer = String(Math.floor(random() * 1000));
+        const given = { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: answer };
+        const answers = withTime(prefix, given, ++time);
+        // What the application did not live to store was never there.
+        await offline.keep({ ...workOf(quiz, attempt), answers }, {}, siteId);
+        latest.set(prefix, answer);
+        if (random() < 0.6) {
+          await (random() < 0.5
+            ? provider.saveAttempt(quiz, attempt, answers, {}, false, siteId)
+            : provider.processAttempt(quiz, attempt, answers, {}, false, false, false, siteId));
+        }
+      },
+    });
+
+    expect(left).toEqual([]);
+    for (const { usage, questions } of attemptsAt(site.world)) {
+      for (const slot of [2, 4]) {
+        expect(questions[slot - 1].response['answer'], `question ${slot}`).toBe(latest.get(`q${usage}:${slot}_`));
+      }
+    }
+    await site.stop();
+  },
+);
+
+function quizNamed(site: PracticeSite, name: string): number {
+  return site.world.getModules('quiz').find((module) => module.name === name)!.id;
+}
