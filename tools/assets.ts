@@ -5,6 +5,15 @@ import { ROOT, filesBelow } from './files';
 
 const ASSETS = join(ROOT, '.cache/assets');
 const ICONS = 'node_modules/ionicons/dist/svg';
+/** Sites name icons of this set with "fa-" in front. */
+const SITE_ICONS = 'node_modules/@iconify-json/fa';
+
+interface IconSet {
+  width: number;
+  height: number;
+  icons: Record<string, { body: string; width?: number; height?: number }>;
+  aliases: Record<string, { parent: string; hFlip?: boolean; vFlip?: boolean }>;
+}
 
 /** Makes the assets that come from elsewhere: the features' texts, one file a language, and the icons by name. */
 export function makeAssets(): void {
@@ -26,7 +35,7 @@ function makeTexts(): string[] {
     const texts = languages.get(code) ?? {};
     languages.set(code, texts);
 
-    for (const [key, text] of Object.entries(JSON.parse(readFileSync(join(ROOT, file), 'utf8')))) {
+    for (const [key, text] of Object.entries(readJson<object>(file))) {
       if (key in texts) {
         problems.push(`${file}: "${key}" has a text already`);
       }
@@ -77,10 +86,9 @@ function findMissingTexts(texts: Record<string, string>): string[] {
 }
 
 function makeIcons(): void {
-  const aliases: Record<string, string> = JSON.parse(
-    readFileSync(join(ROOT, 'src/components/icon/aliases.json'), 'utf8'),
-  );
+  const aliases: Record<string, string> = readJson('src/components/icon/aliases.json');
   mkdirSync(join(ASSETS, 'ionicons/svg'), { recursive: true });
+  makeSiteIcons();
 
   for (const file of filesBelow(ICONS)) {
     copyFileSync(join(ROOT, file), join(ASSETS, 'ionicons/svg', basename(file)));
@@ -93,6 +101,31 @@ function makeIcons(): void {
       }
     }
   }
+}
+
+/** Where the application has an icon of its own for a name, that one takes the place of the site's. */
+function makeSiteIcons(): void {
+  const set: IconSet = readJson(`${SITE_ICONS}/icons.json`);
+  const names = Object.keys({ ...set.icons, ...set.aliases });
+
+  for (const name of names) {
+    const { parent = name, hFlip, vFlip } = set.aliases[name] ?? {};
+    const { body, width = set.width, height = set.height } = set.icons[parent];
+    const turn = `translate(${hFlip ? width : 0} ${vFlip ? height : 0}) scale(${hFlip ? -1 : 1} ${vFlip ? -1 : 1})`;
+    // In a square with a margin they are as large as the other icons.
+    const size = Math.max(width, height) * 1.15;
+    const box = [(width - size) / 2, (height - size) / 2, size, size].map(Math.round).join(' ');
+    write(
+      `ionicons/svg/fa-${name}.svg`,
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${box}"><g transform="${turn}">${body}</g></svg>`,
+    );
+  }
+  // Says who has drawn them, and under which licence.
+  copyFileSync(join(ROOT, SITE_ICONS, 'info.json'), join(ASSETS, 'ionicons/fa.json'));
+}
+
+function readJson<T>(path: string): T {
+  return JSON.parse(readFileSync(join(ROOT, path), 'utf8'));
 }
 
 function write(path: string, text: string): void {

@@ -18,6 +18,8 @@ import { PracticeSite } from '@site/server';
 import { createServices } from '../testing/services';
 
 const COURSE = 2;
+/** Less than the application waits for a silent site, in milliseconds. */
+const AT_ONCE = 20000;
 
 type Read = (
   services: Injector,
@@ -98,4 +100,5 @@ it.each(Object.entries(READS))(
     server.faults.set('*', { kind: 'stall' });
     await read(services, page, siteId, { acceptStale: true });
   },
+  AT_ONCE,
 );

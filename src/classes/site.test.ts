@@ -53,6 +53,17 @@ describe('CoreSite', () => {
     expect(second).not.toBe(first);
   });
 
+  it('gives an old answer to whom it will do, though another who has asked with them wants none', async () => {
+    const answer = await site.read(INFO);
+    await site.invalidate(INFO);
+    server.faults.set(INFO, { kind: 'drop' });
+    const strict = site.read(INFO, {}, { emergencyCache: false });
+    const easy = site.read(INFO);
+    await expect(strict).rejects.toMatchObject({ errorcode: 'networkerror' });
+    expect(await easy).toEqual(answer);
+    expect(server.calls).toHaveLength(2);
+  });
+
   it('gives an old answer at once where that will do, and tells when the site has another one', async () => {
     const COURSES = 'core_courses_get_user_courses';
     const onNewer = vi.fn();

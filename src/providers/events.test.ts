@@ -34,13 +34,15 @@ describe('CoreEventsProvider', () => {
     expect(data).toEqual({ id: 1 });
   });
 
-  it('reaches the others when an observer fails, leaves or joins in the middle', () => {
+  it('reaches the others when an observer fails, leaves or joins in the middle, but none that was released', () => {
     const error = vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const first = events.on(SAVED, () => {
       first.off();
+      closed.off();
       events.on(SAVED, note('joined'));
       throw new Error('broken');
     });
+    const closed = events.on(SAVED, note('closed'));
     events.on(SAVED, note('last'));
 
     events.trigger(SAVED);

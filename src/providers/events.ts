@@ -79,11 +79,12 @@ export class CoreEventsProvider {
     const [data, siteId] = sent as unknown[] as [data: any, siteId?: string];
     const payload = siteId ? { ...data, siteId } : data;
 
-    // An observer may register or release others: only those of this moment receive the event.
-    const registrations = Array.from(this.registrations.get(name) ?? []);
+    const registrations = this.registrations.get(name) ?? new Set();
 
-    for (const { callback, siteId: wanted } of registrations) {
-      if (!wanted || wanted === siteId) {
+    // An observer may register others, which wait for the next event, and release others, which hear nothing more.
+    for (const registration of Array.from(registrations)) {
+      const { callback, siteId: wanted } = registration;
+      if (registrations.has(registration) && (!wanted || wanted === siteId)) {
         try {
           callback(payload);
         } catch (error) {

@@ -12,9 +12,12 @@ export interface CoreWSAjaxPreSets {
   timeout?: number;
 }
 
+/** How long a site may be silent, in milliseconds. */
 const TIMEOUT = 30000;
 const ENDPOINT = 'app/call';
 const UPLOAD_ENDPOINT = 'app/upload';
+/** What is sent takes time as well, in bytes per millisecond on a bad connection. Nobody tells how far it has come. */
+const SLOWEST = 10;
 /** A file takes as long as it takes, but not without a sign of life. */
 const UPLOAD_PAUSE = 60000;
 
@@ -129,7 +132,19 @@ export class CoreWSProvider {
     callid?: string,
   ): Promise<any> {
     this.checkOnline();
-    const signal = AbortSignal.timeout(timeout);
+    // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
+    const body = JSON.stringify({
+      function: name,
+      params: params ?? {},
+      callid: callid ?? crypto.randomUUID(),
+      lasting: callid ? true : undefined,
+    });
+    const request = new AbortController();
+    let silence = setTimeout(() => request.abort(), timeout + body.length / SLOWEST);
+    const waitOn = (): void => {
+      clearTimeout(silence);
+      silence = setTimeout(() => request.abort(), timeout);
+    };
     let text: string;
     let status: number;
 
@@ -137,20 +152,18 @@ export class CoreWSProvider {
       const response = await fetch(this.textUtils.concatenatePaths(siteUrl, ENDPOINT), {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
-        // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
-        body: JSON.stringify({
-          function: name,
-          params: params ?? {},
-          callid: callid ?? crypto.randomUUID(),
-          lasting: callid ? true : undefined,
-        }),
+        body,
         credentials: 'omit',
-        signal,
+        signal: request.signal,
       });
       status = response.status;
-      text = await response.text();
+      text = await readText(response, waitOn);
     } catch {
-      throw new CoreNetworkError(this.translate.instant(signal.aborted ? 'core.serverslow' : 'core.cannotconnect'));
+      throw new CoreNetworkError(
+        this.translate.instant(request.signal.aborted ? 'core.serverslow' : 'core.cannotconnect'),
+      );
+    } finally {
+      clearTimeout(silence);
     }
 
     return this.readAnswer(status, text);
@@ -184,4 +197,16 @@ export class CoreWSProvider {
 
     return answer.data;
   }
+}
+
+/** @param onPart Called whenever a part has arrived. */
+function readText({ body }: Response, onPart: () => void): Promise<string> {
+  const heard = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
+    transform: (part, answer) => {
+      onPart();
+      answer.enqueue(part);
+    },
+  });
+
+  return new Response(body?.pipeThrough(heard)).text();
 }

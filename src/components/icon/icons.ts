@@ -28,7 +28,7 @@ import {
 
 /**
  * Icons that the first screens show are part of the application's code, so that they are there at once. Every other
- * icon is a packaged file of its name; older names that templates of sites use have a file too (see aliases.json).
+ * icon is a packaged file of its name; the names that sites use have a file too (see aliases.json and tools/assets.ts).
  */
 export function registerIcons(): void {
   const path = new URL('assets/ionicons/', document.baseURI).href;

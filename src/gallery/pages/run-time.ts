@@ -53,6 +53,7 @@ const TEMPLATE = `
       <core-show-password name="pin"><ion-input type="password" name="pin" aria-label="Pin" value="12" /></core-show-password>
       <ion-label core-mark-required="true">Pin</ion-label>
       <core-icon name="no-such-icon" label="Unknown" />
+      <core-icon name="fa-rocket" label="Rocket" />
       <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />
       <core-dynamic-component>No part for this</core-dynamic-component>
       <core-format-text text="<p>Plain <i>words</i></p>" clean="true" filter="false" />

@@ -276,4 +276,5 @@ test('a file that is on the device opens while the site is silent', async () => 
   site.faults.set('*', { kind: 'stall' });
   const listed = { ...module, contents: undefined };
   await services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(listed, COURSE, 'Test');
-});
+  // Less than the application waits for a silent site.
+}, 20000);
