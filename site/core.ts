@@ -21,18 +21,21 @@ export default definePractice({
       ...site.publicConfig,
     }),
 
-    core_auth_create_token: ({ username, password }, { site, world }) => {
-      const user = world.getUser(String(username).toLowerCase());
-      if (!user || user.password !== password || user.suspended) {
-        throw new PracticeError('invalidlogin', 'Your user name or password is wrong. Try again.');
-      }
+    core_auth_create_token: ({ username, password }, { site }) => {
+      const user = site.passwords.check(String(username), password);
 
       return { token: site.createToken(user), privatetoken: site.createToken(user, site.privateTokens) };
     },
 
+    core_auth_end_login: ({ privatetoken }, { site, user, token = '' }) => {
+      site.endLogin(user, token, privatetoken);
+
+      return {};
+    },
+
     core_site_withdraw_call: ({ callid }, { site, user }) => site.withdrawCall(user, callid),
 
-    core_site_get_info: (_, { site, world, user }) => ({
+    core_site_get_info: (_, { site, world, user, token }) => ({
       siteurl: site.url,
       sitename: world.siteName,
       siteid: world.siteCourseId,
@@ -51,7 +54,7 @@ export default definePractice({
       uploadfiles: !user.mayNotUpload,
       usermaxuploadfilesize: world.maxUploadSize,
       advancedfeatures: [],
-      filekey: site.fileKeys.create(user),
+      filekey: site.fileKeys.create(user, token),
       userissiteadmin: !!user.isAdmin,
     }),
 
@@ -66,12 +69,12 @@ export default definePractice({
       ].join('\n'),
     }),
 
-    tool_mobile_create_autologin_key: ({ privatetoken }, { site, user }) => {
+    tool_mobile_create_autologin_key: ({ privatetoken }, { site, user, token }) => {
       if (site.privateTokens.get(privatetoken) !== user) {
         throw new PracticeError('invalidprivatetoken', "The site can't sign you in automatically.");
       }
 
-      return { autologinurl: `${site.url}/app/autologin`, key: site.loginKeys.create(user) };
+      return { autologinurl: `${site.url}/app/autologin`, key: site.loginKeys.create(user, token) };
     },
 
     core_group_get_course_user_groups: ({ courseid, userid }, context) => {

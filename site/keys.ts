@@ -2,22 +2,29 @@ import { randomBytes } from 'node:crypto';
 
 import type { PracticeUser } from './world';
 
+interface Key {
+  user: PracticeUser;
+  /** The token of the login that the key came from, and ends with. */
+  login: string;
+  expires: number;
+}
+
 /** Keys that stand for a user for one purpose, and run out. */
 export class PracticeKeys {
-  private readonly keys = new Map<string, { user: PracticeUser; expires: number }>();
+  private readonly keys = new Map<string, Key>();
 
   /** @param lifetime In seconds. */
   constructor(private readonly lifetime: number) {}
 
-  create(user: PracticeUser): string {
+  create(user: PracticeUser, login = ''): string {
     const key = randomBytes(16).toString('hex');
-    this.set(key, user);
+    this.set(key, user, login);
 
     return key;
   }
 
-  set(key: string, user: PracticeUser): void {
-    this.keys.set(key, { user, expires: Date.now() + this.lifetime * 1000 });
+  set(key: string, user: PracticeUser, login = ''): void {
+    this.keys.set(key, { user, login, expires: Date.now() + this.lifetime * 1000 });
   }
 
   *[Symbol.iterator](): Iterator<[key: string, user: PracticeUser]> {
@@ -27,20 +34,33 @@ export class PracticeKeys {
   }
 
   find(key: string | null | undefined): PracticeUser | undefined {
-    const found = this.keys.get(key ?? '');
-
-    return found && found.expires > Date.now() ? found.user : undefined;
+    return this.get(key)?.user;
   }
 
-  /** The user of a key that is good once. */
-  take(key: string | null | undefined): PracticeUser | undefined {
-    const user = this.find(key);
+  /** For a key that is good once. */
+  take(key: string | null | undefined): Key | undefined {
+    const found = this.get(key);
     this.keys.delete(key ?? '');
 
-    return user;
+    return found;
+  }
+
+  /** @param login The keys of other logins stay good. */
+  end(user: PracticeUser, login?: string): void {
+    this.keys.forEach((key, name) => {
+      if (key.user === user && (login === undefined || key.login === login)) {
+        this.keys.delete(name);
+      }
+    });
   }
 
   clear(): void {
     this.keys.clear();
+  }
+
+  private get(key: string | null | undefined): Key | undefined {
+    const found = this.keys.get(key ?? '');
+
+    return found && found.expires > Date.now() ? found : undefined;
   }
 }

@@ -61,6 +61,65 @@ test('strange requests end neither the site nor reach what they should not', asy
   expect(answer.get('location')).toBe('/');
 });
 
+test('a login ends with everything that came from it, and all of them with the password', async () => {
+  const site = await start();
+  const mina = site.world.getUser('mina')!;
+  site.world.addFile('notes.txt', 'notes', 'text/plain');
+  const signIn = async () => {
+    const [token, privatetoken] = [site.createToken(mina), site.createToken(mina, site.privateTokens)];
+    const call = async (name: string, params = {}): Promise<any> => {
+      const headers = { Authorization: `Bearer ${token}` };
+      const body = JSON.stringify({ function: name, params });
+
+      return (await (await fetch(`${site.url}/app/call`, { method: 'POST', headers, body })).json()).data;
+    };
+    const { filekey } = await call('core_site_get_info');
+    const { key } = await call('tool_mobile_create_autologin_key', { privatetoken });
+    const { headers } = await fetch(`${site.url}/app/autologin?key=${key}`, { redirect: 'manual' });
+    const Cookie = headers.get('Set-Cookie')!.split(';')[0];
+    const file = site.fileUrl('notes.txt');
+
+    return {
+      end: () => call('core_auth_end_login', { privatetoken }),
+      changePassword: () =>
+        fetch(`${site.url}/login/change_password.php`, { method: 'POST', headers: { Cookie }, body: 'password=new' }),
+      isOpen: async () => [
+        !!(await call('core_site_get_info')),
+        (await fetch(`${file}?filekey=${filekey}`)).ok,
+        (await fetch(file, { headers: { Cookie } })).ok,
+        site.privateTokens.has(privatetoken),
+      ],
+    };
+  };
+  const [phone, tablet, desktop] = [await signIn(), await signIn(), await signIn()];
+  await phone.end();
+  expect(await phone.isOpen()).toEqual([false, false, false, false]);
+  expect(await tablet.isOpen()).toEqual([true, true, true, true]);
+
+  await desktop.changePassword();
+  expect(mina.password).toBe('new');
+  expect(await tablet.isOpen()).toEqual([false, false, false, false]);
+});
+
+test('passwords can be neither tried out quickly nor got around', async () => {
+  const site = await start();
+  const signIn = async (password: string, callid = 'same'): Promise<any> => {
+    const params = { username: 'mina', password, service: 'app' };
+    const body = JSON.stringify({ function: 'core_auth_create_token', params, callid });
+
+    return (await fetch(`${site.url}/app/call`, { method: 'POST', body })).json();
+  };
+  expect((await signIn('practice')).data.token).toBeTruthy();
+  const errors = [];
+  for (let attempt = 0; attempt < 8; attempt++) {
+    errors.push((await signIn(`guess ${attempt}`)).error.errorcode);
+  }
+  expect(errors).toEqual([...Array(5).fill('invalidlogin'), ...Array(3).fill('toomanyattempts')]);
+  expect((await signIn('practice', 'new')).error.errorcode).toBe('toomanyattempts');
+  site.world.pass(60);
+  expect((await signIn('practice', 'new')).data.token).toBeTruthy();
+});
+
 describe('rights', () => {
   test('follow role, group, dates and what is open at the moment', async () => {
     const site = await start();

@@ -18,6 +18,8 @@ export interface PracticeContext {
   world: PracticeWorld;
   /** Whoever calls. Functions that need no account get nobody. */
   user: PracticeUser;
+  /** With which they call. */
+  token?: string;
 }
 
 /** Refuses a call, as a site refuses what is wrong or not allowed. */

@@ -10,6 +10,7 @@ import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/serve
 import core from './core';
 import { PracticeDrafts } from './drafts';
 import { PracticeKeys } from './keys';
+import { PracticePasswords } from './passwords';
 import { type Practice, type PracticeContext, PracticeError, enterModule } from './practice';
 import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
@@ -34,6 +35,7 @@ export interface PracticeOptions {
 
 /** What an account needs to do first whatever the site demands of it. */
 const ALWAYS_ALLOWED = new Set([
+  'core_auth_end_login',
   'core_site_get_info',
   'core_user_agree_site_policy',
   'tool_mobile_create_autologin_key',
@@ -62,6 +64,7 @@ const SOURCES = join(import.meta.dirname, '../src');
 export class PracticeSite {
   readonly world = new PracticeWorld();
   readonly drafts = new PracticeDrafts(this);
+  readonly passwords = new PracticePasswords(this.world);
   readonly tokens = new Map<string, PracticeUser>();
   readonly privateTokens = new Map<string, PracticeUser>();
   /** Keys that open files in addresses, and nothing else. */
@@ -122,6 +125,24 @@ export class PracticeSite {
     store.set(token, user);
 
     return token;
+  }
+
+  /** Ends a login, and with it every browser and key that the application got from it. */
+  endLogin(user: PracticeUser, token: string, privateToken: string): void {
+    this.tokens.delete(token);
+    if (this.privateTokens.get(privateToken) === user) {
+      this.privateTokens.delete(privateToken);
+    }
+    [this.fileKeys, this.loginKeys, this.sessions].forEach((keys) => keys.end(user, token));
+  }
+
+  /** Whoever has learnt the old password may be signed in. */
+  changePassword(user: PracticeUser, password: string): void {
+    Object.assign(user, { password, mustChangePassword: false });
+    for (const tokens of [this.tokens, this.privateTokens]) {
+      tokens.forEach((owner, token) => owner === user && tokens.delete(token));
+    }
+    [this.fileKeys, this.loginKeys, this.sessions].forEach((keys) => keys.end(user));
   }
 
   /**
@@ -223,7 +244,7 @@ export class PracticeSite {
       return;
     }
 
-    const text = JSON.stringify(await this.receive(body, this.userOf(request)));
+    const text = JSON.stringify(await this.receive(body, this.userOf(request), tokenOf(request)));
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
@@ -247,14 +268,15 @@ export class PracticeSite {
   }
 
   /** The same call of the same user is carried out once. One that has failed may be tried again. */
-  async receive(call: PracticeCall, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+  async receive(call: PracticeCall, user: PracticeUser | undefined, token?: string): Promise<PracticeAnswer> {
     const answers = call.lasting ? this.lastingAnswers : this.answers;
-    const id = callKey(user, call.callid);
+    // Strangers get no answer that was meant for another one, such as a token: all of their call has to be the same.
+    const id = callKey(user, user ? call.callid : JSON.stringify(call));
     const known = call.callid && answers.get(id);
     if (known) {
       return known;
     }
-    const running = this.run(call.function, call.params ?? {}, user);
+    const running = this.run(call.function, call.params ?? {}, user, token);
     if (call.callid) {
       answers.set(id, running);
     }
@@ -269,9 +291,14 @@ export class PracticeSite {
     return answer;
   }
 
-  private async run(name: string, params: any, user: PracticeUser | undefined): Promise<PracticeAnswer> {
+  private async run(
+    name: string,
+    params: any,
+    user: PracticeUser | undefined,
+    token?: string,
+  ): Promise<PracticeAnswer> {
     try {
-      return { data: (await this.perform(name, params, user)) ?? null };
+      return { data: (await this.perform(name, params, user, token)) ?? null };
     } catch (error) {
       return {
         error:
@@ -282,7 +309,7 @@ export class PracticeSite {
     }
   }
 
-  private async perform(name: string, params: any, user: PracticeUser | undefined): Promise<unknown> {
+  private async perform(name: string, params: any, user: PracticeUser | undefined, token?: string): Promise<unknown> {
     const run = this.practices
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
@@ -294,7 +321,7 @@ export class PracticeSite {
       this.checkAccount(user, name);
     }
 
-    return run(params, { site: this, world: this.world, user } as PracticeContext);
+    return run(params, { site: this, world: this.world, user, token } as PracticeContext);
   }
 
   /** Refuses whoever may not use the site, or has to do something else first. */
@@ -351,7 +378,7 @@ export class PracticeSite {
   }
 
   private userOf(request: IncomingMessage): PracticeUser | undefined {
-    return this.tokens.get(/^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '');
+    return this.tokens.get(tokenOf(request));
   }
 
   private async sendFile(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
@@ -408,6 +435,10 @@ export class PracticeSite {
       );
     }
   }
+}
+
+function tokenOf(request: IncomingMessage): string {
+  return /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
 }
 
 function callKey(user: PracticeUser | undefined, callid = ''): string {

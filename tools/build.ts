@@ -9,8 +9,8 @@ import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
 import { makeServiceWorker } from './service-worker';
 
-/** Only the compiler says this. */
-const WORDS_OF_COMPILER = 'Unexpected closing tag';
+/** Only the compiler for templates of sites and the element that shows them say this. */
+const WORDS_OF_COMPILER = /Unexpected closing tag|core-compile-fault/;
 const STAMP = join(ROOT, '.cache/built');
 
 /** Builds the application for production, unless nothing has changed since the last time. */
@@ -36,9 +36,9 @@ export function build(): void {
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
   }
 
-  const compiler = files.find(({ name }) => readFileSync(join(WWW, name), 'utf8').includes(WORDS_OF_COMPILER));
+  const compiler = files.find(({ name }) => WORDS_OF_COMPILER.test(readFileSync(join(WWW, name), 'utf8')));
   if (compiler) {
-    throw new Error(`The compiler for templates of sites is in the first load: ${compiler.name}`);
+    throw new Error(`What shows templates of sites is in the first load: ${compiler.name}`);
   }
 
   preload(files.map(({ name }) => name));

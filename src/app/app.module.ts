@@ -6,6 +6,7 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreLastCallsProvider } from '@providers/last-calls';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CoreSitesProvider } from '@providers/sites';
@@ -51,8 +52,11 @@ export class AppModule {
 
     void init.executeInitProcesses();
     // The first screen has the connection for itself.
-    void init.ready().then(() => filepool.resumeDownloads());
-    // It has to hear of taps and of deleted accounts, also while no feature asks for it.
-    void init.ready().then(() => injector.get(CoreLocalNotificationsProvider));
+    void init.ready().then(() => {
+      void filepool.resumeDownloads();
+      void injector.get(CoreLastCallsProvider).send();
+      // It has to hear of taps and of deleted accounts, also while no feature asks for it.
+      injector.get(CoreLocalNotificationsProvider);
+    });
   }
 }

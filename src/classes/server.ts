@@ -22,6 +22,8 @@ export interface ServerFunctions {
     params: { username: string; password: string; service: string };
     answer: { token: string; privatetoken?: string };
   };
+  /** Ends the token that calls, with everything that came with it or was opened with it. */
+  core_auth_end_login: { params: { privatetoken: string }; answer: Record<string, never> };
   core_group_get_course_user_groups: {
     params: { courseid: number; userid: number };
     answer: { groups: CoreGroupRecord[]; warnings?: CoreWSWarning[] };

@@ -105,6 +105,13 @@ export class SQLiteDB {
     await this.runBatch(statements);
   }
 
+  /** Deleted rows stay readable in the file until something is written over them. */
+  async wipeDeleted(): Promise<void> {
+    await this.execute('PRAGMA secure_delete = ON');
+    await this.execute('VACUUM');
+    await this.execute('PRAGMA wal_checkpoint(TRUNCATE)');
+  }
+
   /** Creates a table, or adds the columns that it lacks. */
   createTableFromSchema(schema: CoreDbTableSchema): Promise<void> {
     return this.createTablesFromSchema([schema]);

@@ -3,6 +3,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
 
@@ -15,6 +16,7 @@ export const FEATURES: CoreFeature[] = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CoreUserModule,
   CoreViewerModule,
   GalleryModule,
 ];

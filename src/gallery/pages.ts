@@ -5,6 +5,7 @@ export const GALLERY_PAGES = {
   Tabs: () => import('./pages/tabs').then((m) => m.GalleryTabsPage),
   'Split view': () => import('./pages/split').then((m) => m.GallerySplitPage),
   'Lists in tabs': () => import('./pages/split-tabs').then((m) => m.GallerySplitTabsPage),
+  'Tabs in a page': () => import('./pages/tabs-inside').then((m) => m.GalleryTabsInsidePage),
   Menus: () => import('./pages/menus').then((m) => m.GalleryMenusPage),
   Gestures: () => import('./pages/gestures').then((m) => m.GalleryGesturesPage),
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
+import { CoreSecrets } from '@platform/secrets';
 
 import { CoreAppProvider } from './app';
 
@@ -14,6 +15,7 @@ export const CONFIG_TABLE: CoreDbTableSchema = {
 export class CoreConfigProvider {
   private readonly db = inject(CoreAppProvider).getDB();
   private readonly ready = this.db.createTableFromSchema(CONFIG_TABLE);
+  private readonly secrets = inject(CoreSecrets);
 
   constructor() {
     // Whoever reads a setting gets the error.
@@ -35,6 +37,18 @@ export class CoreConfigProvider {
   async set(name: string, value: number | string | boolean): Promise<void> {
     await this.ready;
     await this.db.insertRecord(CONFIG_TABLE.name, { name, value });
+  }
+
+  /** What `setSecret` has stored. Without the key of the web view it is as good as gone. */
+  async getSecret<T>(name: string, defaultValue: T): Promise<T> {
+    const text = await this.get<string>(name, '');
+
+    return text ? JSON.parse(await this.secrets.decrypt(text)) : defaultValue;
+  }
+
+  /** Keeps a value that must not stand in the database in the clear. */
+  async setSecret(name: string, value: unknown): Promise<void> {
+    await this.set(name, await this.secrets.encrypt(JSON.stringify(value)));
   }
 
   async delete(name: string): Promise<void> {

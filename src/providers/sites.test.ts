@@ -1,13 +1,15 @@
-import type { Injector } from '@angular/core';
+import type { Injector, Type } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
+import { CoreLastCallsProvider } from './last-calls';
 import { CoreSitesProvider } from './sites';
 
 describe('CoreSitesProvider', () => {
@@ -138,6 +140,30 @@ describe('CoreSitesProvider', () => {
     expect((await sites.getSite(id)).getInfo()).toMatchObject({ siteurl: site.url, lang: '5' });
     await sites.deleteSite(id);
     expect(await sites.getSitesIds()).toEqual([sites.getCurrentSiteId()]);
+  });
+
+  it('leaves nothing of a deleted account behind, on the device or on its site', async () => {
+    const id = await signIn();
+    const { token, privateToken } = sites.getCurrentSite()!;
+    const databases = services.get(WebDatabases) as unknown as MemoryDatabases;
+    const stored = () => Buffer.from(databases.read(CoreAppProvider.DBNAME)).toString('latin1');
+    expect(stored()).toContain('Mina Sato');
+
+    site.faults.set('core_auth_end_login', { kind: 'drop' });
+    await sites.deleteSite(id);
+    expect(stored()).not.toContain('Mina');
+    await vi.waitFor(() => expect(site.calls.at(-1)).toBe('core_auth_end_login'));
+    expect(site.tokens.has(token)).toBe(true);
+
+    // The site hears of it when it can be reached, after a restart too.
+    site.faults.clear();
+    const kept = [CoreAppProvider, CoreSecrets as Type<unknown>].map((type) => ({
+      provide: type,
+      useValue: services.get(type),
+    }));
+    await createServices(kept).get(CoreLastCallsProvider).send();
+    expect([site.tokens.has(token), site.privateTokens.has(privateToken!)]).toEqual([false, false]);
+    expect(stored()).not.toContain(token);
   });
 
   it('ends the session of a site that asks for a newer application', async () => {

@@ -14,6 +14,7 @@ import { CoreAppProvider } from './app';
 import { CoreDbProvider } from './db';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
+import { CoreLastCallsProvider } from './last-calls';
 import { CoreLoggerProvider } from './logger';
 import { type CoreCheckedSite, CoreSiteChecker } from './site-checker';
 import { CoreSitesFactoryProvider } from './sites-factory';
@@ -95,6 +96,7 @@ export class CoreSitesProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
+  private readonly lastCalls = inject(CoreLastCallsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
   private readonly secrets = inject(CoreSecrets);
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -272,7 +274,10 @@ export class CoreSitesProvider {
     const info = this.checkInfo(answer, siteUrl);
 
     const id = await this.createSiteId(siteUrl, info.username);
-    await mayOpen?.(id, info);
+    await mayOpen?.(id, info).catch((error) => {
+      this.endLogin(siteUrl, token, privateToken);
+      throw error;
+    });
     const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
       ? readSiteConfig(offeredConfig)
       : undefined;
@@ -388,7 +393,7 @@ export class CoreSitesProvider {
 
   /** Removes an account with its database and its files. */
   async deleteSite(siteId: string): Promise<void> {
-    // Whoever has to tell the server needs its tokens, but a broken account must go as well.
+    // Its tokens are needed to tell the server, but a broken account must go as well.
     const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
       await this.logout();
@@ -408,6 +413,12 @@ export class CoreSitesProvider {
       ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
     this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
+    if (site) {
+      this.endLogin(site.getURL(), site.getToken(), site.getPrivateToken());
+    }
+    await this.db
+      .wipeDeleted()
+      .catch((error) => this.logger.warn('Deleted values may still be in the database', error));
   }
 
   /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */
@@ -435,6 +446,10 @@ export class CoreSitesProvider {
     }
 
     return (await hashText(`${comparableUrl(siteUrl)}\n${username.toLowerCase()}`)).slice(0, 32);
+  }
+
+  private endLogin(siteUrl: string, token: string, privatetoken = ''): void {
+    this.lastCalls.add(siteUrl, token, 'core_auth_end_login', { privatetoken });
   }
 
   private checkInfo(answer: unknown, siteUrl: string): CoreSiteInfoRecord {

@@ -48,6 +48,13 @@ export class MemoryDatabases implements SQLiteDBPlugin {
     };
   }
 
+  /** The file of a database, as somebody finds it who looks through the device. */
+  read(name: string): Uint8Array {
+    const { sqlite: engine, db } = this.engines.get(name)! as any;
+
+    return engine.capi.sqlite3_js_db_export(db);
+  }
+
   async deleteDatabase({ name }: { name: string }): Promise<void> {
     this.engines.get(name)?.close();
     this.engines.delete(name);

@@ -137,7 +137,7 @@ export async function signInByHand(page: Page, site: PracticeSite, username: str
 }
 
 /** Runs in the browser. */
-async function readFiles(): Promise<Record<string, string>> {
+export async function readFiles(): Promise<Record<string, string>> {
   const found: Record<string, string> = {};
   const read = async (folder: FileSystemDirectoryHandle, path: string): Promise<void> => {
     for await (const [name, entry] of folder.entries()) {

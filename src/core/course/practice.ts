@@ -1,3 +1,4 @@
+import { escape, page } from '@core/login/practice';
 import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, may } from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
@@ -70,7 +71,8 @@ export default definePractice({
 
       return {
         modules: tocheck.flatMap(({ cmid, since }) => {
-          const timeupdated = context.world.getModule(cmid)?.module.timemodified ?? 0;
+          const found = context.world.getModule(cmid);
+          const timeupdated = (found?.course.id === Number(courseid) && found.module.timemodified) || 0;
 
           return timeupdated > since ? [{ cmid, updates: [{ name: 'configuration', timeupdated }] }] : [];
         }),
@@ -89,12 +91,15 @@ export default definePractice({
   },
 
   pages: {
-    '/module': (_, response, { world }, url) => {
-      const found = world.getModule(Number(url.searchParams.get('id')));
-      response.writeHead(found ? 200 : 404, { 'Content-Type': 'text/html; charset=utf-8' });
-      response.end(
-        `<!doctype html><title>${world.siteName}</title><h1>${found?.module.name ?? 'There is no such activity'}</h1>`,
-      );
+    '/module': (request, response, { site, world }, url) => {
+      const user = site.signedIn(request);
+      let title = 'You are not signed in.';
+      try {
+        title = user ? enterModule(Number(url.searchParams.get('id')), { site, world, user }).module.name : title;
+      } catch (error) {
+        title = (error as Error).message;
+      }
+      page(response, escape(title), '');
     },
   },
 

@@ -171,7 +171,7 @@ export default definePractice({
 
   pages: {
     '/course': (_, response, { world }, url) => {
-      const course = world.getCourse(Number(url.searchParams.get('id')));
+      const course = world.courses.find(({ id, visible }) => visible && id === Number(url.searchParams.get('id')));
       page(response, escape(course?.shortname ?? 'No such course'), course?.summary ?? '');
     },
 

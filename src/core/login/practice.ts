@@ -110,20 +110,25 @@ async function launch(
   }
 
   const form = await readForm(request);
-  const user = world.getUser(form.get('username') ?? '');
-  if (user && !user.suspended && user.password === form.get('password')) {
-    const code = randomBytes(16).toString('hex');
-    tickets.set(code, { user, proofHash, expires: Date.now() + TICKET_LIFETIME });
-    response
-      .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
-      .end();
+  let problem = '';
+  if (form.has('username')) {
+    try {
+      const user = site.passwords.check(form.get('username')!, form.get('password') ?? '');
+      const code = randomBytes(16).toString('hex');
+      tickets.set(code, { user, proofHash, expires: Date.now() + TICKET_LIFETIME });
+      response
+        .writeHead(303, { Location: `${returnurl}#${new URLSearchParams({ passport, code, siteurl: site.url })}` })
+        .end();
 
-    return;
+      return;
+    } catch (error) {
+      problem = `<p role="alert">${escape((error as Error).message)}</p>`;
+    }
   }
   page(
     response,
     provider ? 'Northfield ID' : escape(world.siteName),
-    `${form.has('username') ? '<p role="alert">Your user name or password is wrong.</p>' : ''}<form method="post">` +
+    `${problem}<form method="post">` +
       '<label>User name<input name="username"></label><label>Password<input name="password" type="password"></label>' +
       '<button>Continue to the app</button></form>',
   );
@@ -234,9 +239,9 @@ export default definePractice({
     '/app/launch.php': launch,
 
     '/app/autologin': (_, response, { site }, url) => {
-      const user = site.loginKeys.take(url.searchParams.get('key'));
+      const key = site.loginKeys.take(url.searchParams.get('key'));
       const target = url.searchParams.get('urltogo') ?? '';
-      const session = user ? site.sessions.create(user) : '';
+      const session = key ? site.sessions.create(key.user, key.login) : '';
       response
         .writeHead(303, {
           // An address that only begins like the site's may lead anywhere.
@@ -253,7 +258,7 @@ export default definePractice({
         if (!user) {
           page(response, 'Change password', '<p>You are not signed in.</p>');
         } else if (password) {
-          Object.assign(user, { password, mustChangePassword: false });
+          site.changePassword(user, password);
           page(response, 'Change password', '<p>Your password has been changed.</p>');
         } else {
           page(

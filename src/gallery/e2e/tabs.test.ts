@@ -1,4 +1,5 @@
 import { expect, galleryTest as test } from '../../testing/e2e';
+import { moveFinger } from '../../testing/touch';
 
 test('tabs build what is opened, keep it, and follow the tabs that come and go', async ({ app, open }) => {
   await open('Tabs');
@@ -67,4 +68,53 @@ test('a tab that loses its button to the keyboard of a tablet keeps what is bein
   await app.setViewportSize({ width: 1024, height: 768 });
   await expect(button).toHaveAttribute('aria-selected', 'true');
   await expect(app.getByLabel('Reply')).toHaveValue('Half a sentence');
+});
+
+test.describe('tabs inside a page', () => {
+  test.use({ hasTouch: true, isMobile: true });
+
+  test('scroll by themselves: lists build what is seen, and a finger refreshes at the top only', async ({
+    app,
+    open,
+  }) => {
+    await open('Tabs in a page');
+    const tab = (name: string) => app.getByRole('tab', { name, exact: true }).click();
+    const people = app.locator('ion-item').filter({ hasText: /^Person/ });
+    const posts = app.locator('ion-item').filter({ hasText: /^Post/ });
+    const refreshed = (times: number) => expect(app.getByText(`Refreshed ${times} times`)).toBeVisible();
+
+    await expect(people.first()).toBeVisible();
+    expect(await people.count()).toBeLessThan(150);
+
+    await moveFinger(app, 700, 300);
+    await expect(people.first()).not.toBeInViewport();
+    await moveFinger(app, 400, 440);
+    await refreshed(0);
+    await moveFinger(app, 300, 800);
+    await expect(people.first()).toBeInViewport();
+    await refreshed(0);
+    await moveFinger(app, 400, 780);
+    await refreshed(1);
+
+    await tab('Posts');
+    await expect(posts.first()).toBeVisible();
+    const before = await posts.count();
+    expect(before).toBeLessThan(100);
+    await posts.last().scrollIntoViewIfNeeded();
+    await expect.poll(() => posts.count()).toBeGreaterThan(before);
+  });
+
+  test('hold a list with its entries beside it', async ({ app, open }) => {
+    await open('Tabs in a page');
+    await app.getByRole('tab', { name: 'Discussions' }).click();
+    await app.getByRole('button', { name: 'Discussion 3' }).click();
+    await expect(app.getByRole('heading', { name: 'About Discussion 3' })).toBeVisible();
+    await expect(app.getByRole('button', { name: 'Discussion 3' })).toBeHidden();
+    await app.goBack();
+
+    await app.setViewportSize({ width: 1280, height: 800 });
+    await app.getByRole('button', { name: 'Discussion 2' }).click();
+    await expect(app.getByRole('heading', { name: 'About Discussion 2' })).toBeVisible();
+    await expect(app.getByRole('button', { name: 'Discussion 3' })).toBeVisible();
+  });
 });

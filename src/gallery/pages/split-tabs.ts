@@ -30,9 +30,10 @@ export class GalleryEntriesComponent {
 
   protected selected = 0;
 
-  protected open(entry: number): void {
-    this.selected = entry;
-    this.splitView.push('GalleryEntryPage', { name: `About ${this.kind} ${entry}` });
+  protected async open(entry: number): Promise<void> {
+    if (await this.splitView.push('GalleryEntryPage', { name: `About ${this.kind} ${entry}` })) {
+      this.selected = entry;
+    }
   }
 }
 

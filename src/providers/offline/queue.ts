@@ -108,7 +108,9 @@ interface Outcome {
 export class CoreOfflineQueue {
   /** Something was stored, sent, refused or removed. */
   static readonly CHANGED = 'offline_work_changed' as CoreSiteEvent<CoreOfflineChange>;
-  /** What the background has sent changes what the site shows. */
+  /** What waited under one id was sent or refused, as far as that goes now: once for all of it. */
+  static readonly SENT = 'offline_work_sent' as CoreSiteEvent<CoreOfflineChange>;
+  /** The same, for what the background has sent: screens have to read it again. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
@@ -210,6 +212,11 @@ export class CoreOfflineQueue {
    */
   send(siteId: string, component: string, syncId: number | string): Promise<boolean> {
     return this.run(siteId, component, JSON.stringify(syncId));
+  }
+
+  /** `SENT` will follow. */
+  isSending(siteId: string, component: string, syncId: number | string): boolean {
+    return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));
   }
 
   /** Sends everything that waits, but for what is being edited, and tells the user what the site did not take. */
@@ -361,15 +368,21 @@ export class CoreOfflineQueue {
     const tried = new Set<string>();
     let hasChanged = false;
 
-    // What waits is looked up before each sending: the user may have changed, added or taken back something.
-    while (feature) {
-      const row = (await rows.get({ component, syncid, refused: 0 })).find(({ callid }) => !tried.has(callid));
-      if (!row) {
-        break;
+    try {
+      // What waits is looked up before each sending: the user may have changed, added or taken back something.
+      while (feature) {
+        const row = (await rows.get({ component, syncid, refused: 0 })).find(({ callid }) => !tried.has(callid));
+        if (!row) {
+          break;
+        }
+        tried.add(row.callid);
+        hasChanged =
+          (await this.files.whileUsed(row.files, () => this.sendRow(row, rows, siteId, feature))) || hasChanged;
       }
-      tried.add(row.callid);
-      hasChanged =
-        (await this.files.whileUsed(row.files, () => this.sendRow(row, rows, siteId, feature))) || hasChanged;
+    } finally {
+      if (hasChanged) {
+        this.events.trigger(CoreOfflineQueue.SENT, { component, syncId: JSON.parse(syncid) }, siteId);
+      }
     }
     await this.tidyFiles(siteId);
 

@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expect, test } from '../../../testing/e2e';
+import { moveFinger } from '../../../testing/touch';
 
 async function openFromSearch(app: Page, text: string, name: string): Promise<void> {
   await app.getByRole('button', { name: 'Search courses' }).click();
@@ -173,7 +174,6 @@ test.describe('with a finger', () => {
 
   test('the dashboard is pulled down to load it again, and a ring in the middle says so', async ({
     app,
-    context,
     site,
     signIn,
   }) => {
@@ -182,15 +182,7 @@ test.describe('with a finger', () => {
     site.faults.set('*', { kind: 'late', ms: 1500 });
     site.calls.length = 0;
 
-    const screen = await context.newCDPSession(app);
-    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
-      screen.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((y) => ({ x: 200, y })) });
-    await touch('touchStart', 300);
-    for (let y = 320; y <= 560; y += 20) {
-      await touch('touchMove', y);
-    }
-    await touch('touchEnd');
-
+    await moveFinger(app, 300, 560);
     const ring = (await app.locator('.refresher-refreshing-icon').filter({ visible: true }).boundingBox())!;
     expect(ring.x + ring.width / 2).toBeCloseTo(195, 0);
     await expect(app.locator('.refresher-refreshing-icon').filter({ visible: true })).toHaveCount(0);

@@ -1,6 +1,7 @@
 import { PracticeSite } from '@site/server';
 
 import { expect, test } from '../../../testing/e2e';
+import { readFiles } from '../../../testing/sessions';
 
 test('a session that has ended is renewed over what is open, and every word stays', async ({ app, site, signIn }) => {
   await signIn();
@@ -53,6 +54,8 @@ test('a new password and the policy are asked for before anything else', async (
   await popup.getByText('has been changed').waitFor();
   await popup.close();
   await app.getByRole('button', { name: 'Log in again' }).click();
+  await app.getByPlaceholder('Password').fill('practice2');
+  await app.getByRole('button', { name: 'Log in', exact: true }).click();
 
   await app.getByRole('button', { name: 'I agree' }).click();
   await expect(app.getByText('Cell biology').first()).toBeVisible();
@@ -74,7 +77,7 @@ test('an account that the site takes away opens no more without a login', async 
   await expect(app.getByText('Cell biology').first()).toBeVisible();
 });
 
-test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn }) => {
+test('accounts on two sites stay apart, and a deleted one is gone', async ({ app, site, signIn, address }) => {
   const other = await PracticeSite.start();
   other.world.courses.forEach((course) => (course.fullname = `Southfield ${course.id}`));
   try {
@@ -114,6 +117,10 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     await app.getByRole('tab', { name: 'More' }).click();
     await expect(app.getByText(other.url)).toBeVisible();
     expect(site.url).not.toBe(other.url);
+
+    await app.goto(`${address}service-worker.js`);
+    const files = JSON.stringify(await app.evaluate(readFiles));
+    expect([files.includes('Ada Okafor'), files.includes('Mina Sato')]).toEqual([true, false]);
   } finally {
     await other.stop();
   }

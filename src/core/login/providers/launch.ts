@@ -7,7 +7,6 @@ import type { CorePageName } from '@classes/pages';
 import { CoreConfigConstants } from '@configconstants';
 import { desktopShell, isDevice } from '@platform/environment';
 import { openExternally, openWindow } from '@platform/external';
-import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
@@ -45,7 +44,6 @@ export class CoreLoginLaunchProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly inAppBrowser = inject(InAppBrowser);
   private readonly platform = inject(Platform);
-  private readonly secrets = inject(CoreSecrets);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
 
@@ -147,8 +145,8 @@ export class CoreLoginLaunchProvider {
 
   private async restore(): Promise<void> {
     try {
-      const text = await this.secrets.decrypt(await this.config.get<string>(SETTING, ''));
-      this.launches = [...this.textUtils.parseJSON<CorePendingLaunch[]>(text, []), ...this.launches];
+      const stored = await this.config.getSecret<CorePendingLaunch[]>(SETTING, []);
+      this.launches = [...stored, ...this.launches];
     } catch {
       // Logins that were under way have to be started again.
     }
@@ -157,6 +155,6 @@ export class CoreLoginLaunchProvider {
   private async store(): Promise<void> {
     await this.stored;
     const recent = this.launches.filter(({ time }) => time > Date.now() - LIFETIME_MS);
-    await this.config.set(SETTING, await this.secrets.encrypt(JSON.stringify(recent))).catch(() => undefined);
+    await this.config.setSecret(SETTING, recent).catch(() => undefined);
   }
 }

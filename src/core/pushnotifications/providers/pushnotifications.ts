@@ -2,7 +2,6 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
 
-import type { CoreSite } from '@classes/site';
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
@@ -10,6 +9,7 @@ import { intoZone } from '@platform/zone';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreLastCallsProvider } from '@providers/last-calls';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -32,6 +32,7 @@ export class CorePushNotificationsProvider {
   private readonly delegate = inject(CorePushNotificationsDelegate);
   private readonly device = inject(Device);
   private readonly events = inject(CoreEventsProvider);
+  private readonly lastCalls = inject(CoreLastCallsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePushNotificationsProvider');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly push = inject(Push);
@@ -64,7 +65,12 @@ export class CorePushNotificationsProvider {
       this.start();
       void this.register(siteId);
     });
-    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => void this.forget(siteId, site));
+    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => {
+      if (site && this.pushId) {
+        this.lastCalls.add(site.getURL(), site.getToken(), 'core_user_remove_device', { pushid: this.pushId });
+      }
+      void this.forget(siteId);
+    });
     void this.startForStoredAccounts();
   }
 
@@ -134,13 +140,10 @@ export class CorePushNotificationsProvider {
     }
   }
 
-  private async forget(siteId: string, site?: CoreSite): Promise<void> {
+  private async forget(siteId: string): Promise<void> {
     await this.ready;
     await this.db.deleteRecords(COUNTERS_TABLE.name, { siteId });
     await this.showTotal();
-    if (this.pushId && site?.wsAvailable('core_user_remove_device')) {
-      await site.write('core_user_remove_device', { pushid: this.pushId }).catch(() => undefined);
-    }
   }
 
   private async received({ title, message, additionalData }: NotificationEventResponse): Promise<void> {

@@ -101,6 +101,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   blocksData: Record<string, unknown> = {};
   /** "4 of 7 done", for what is shown. */
   progressText = '';
+  /** The same in percent. The site doesn't know yet what was marked without a connection. */
+  progress?: number;
   /** What the site's files of what is shown take up. */
   selectedSize = '';
   /** What is stored of what is shown, ready to be read. */
@@ -381,6 +383,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private updateProgress(): void {
     const { complete, total } = countCompletion(this.selectedSection && this.modulesOf(this.selectedSection));
     const isTracked = total > 0 && this.course.completionusertracked !== false;
+    this.progress = isTracked ? (complete / total) * 100 : undefined;
     this.progressText = isTracked ? this.translate.instant('core.course.sectionprogress', { complete, total }) : '';
   }
 

@@ -16,6 +16,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -88,6 +89,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly navCtrl = inject(CoreNavController);
   private readonly options = inject(CoreCourseOptionsDelegate);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
+  private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly sync = inject(CoreCourseSyncProvider);
 
@@ -118,8 +120,9 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly observers = [
     this.events.on(CoreCourseProvider.COMPLETION_CHANGED, (change) => this.completionChanged(change), this.siteId),
     this.events.on(
-      CoreCourseSyncProvider.AUTO_SYNCED,
-      ({ courseId }) => courseId === this.course.id && this.contentsChanged(),
+      CoreOfflineQueue.SENT,
+      ({ component, syncId }) =>
+        component === this.sync.component && syncId === this.course.id && this.contentsChanged(),
       this.siteId,
     ),
   ];
@@ -135,9 +138,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     void this.checkUpdates();
     // What had to wait on the device goes out while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
-    if (result?.updated) {
-      this.contentsChanged();
-    }
     result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
   }
 
@@ -214,7 +214,8 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
         module.completiondata = { ...module.completiondata, ...completion, offline: !!completion.offline };
       }
     });
-    if (!completion.offline) {
+    // Of several marks that are being sent, the last one is followed by another event.
+    if (!completion.offline && !this.queue.isSending(this.siteId, this.sync.component, courseId)) {
       this.contentsChanged();
     }
   }
