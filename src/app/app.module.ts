@@ -6,7 +6,7 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
-import { CoreLastCallsProvider } from '@providers/last-calls';
+import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CoreSitesProvider } from '@providers/sites';
@@ -54,7 +54,7 @@ export class AppModule {
     // The first screen has the connection for itself.
     void init.ready().then(() => {
       void filepool.resumeDownloads();
-      void injector.get(CoreLastCallsProvider).send();
+      void injector.get(CoreEndedLoginsProvider).send();
       // It has to hear of taps and of deleted accounts, also while no feature asks for it.
       injector.get(CoreLocalNotificationsProvider);
     });

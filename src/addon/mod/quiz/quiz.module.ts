@@ -22,5 +22,6 @@ export const AddonModQuizModule: CoreFeature = {
     modName: 'quiz',
     page: 'AddonModQuizIndexPage',
     component: () => import('./components/index/index').then((m) => m.AddonModQuizIndexComponent),
+    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler) },
   }),
 };
