@@ -5,7 +5,7 @@ import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
-import { CoreLastCallsProvider } from '@providers/last-calls';
+import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
@@ -49,7 +49,7 @@ export class AppModule {
     // The first screen has the connection for itself.
     void init.ready().then(() => {
       void filepool.resumeDownloads();
-      void injector.get(CoreLastCallsProvider).send();
+      void injector.get(CoreEndedLoginsProvider).send();
       // It has to hear of taps and of deleted accounts, also while no feature asks for it.
       injector.get(CoreLocalNotificationsProvider);
     });

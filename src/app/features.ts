@@ -21,6 +21,7 @@ import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
+import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
@@ -47,6 +48,7 @@ export const FEATURES = [
   CoreCourseModule,
   CoreFileUploaderModule,
   CoreFilterModule,
+  CoreGradesModule,
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,

@@ -10,7 +10,9 @@ import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
+import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -18,6 +20,8 @@ import { PracticeSite } from '@site/server';
 import { createServices } from '../testing/services';
 
 const COURSE = 2;
+/** Mina herself. */
+const USER = 2;
 /** Less than the application waits for a silent site, in milliseconds. */
 const AT_ONCE = 20000;
 
@@ -54,6 +58,13 @@ const READS: Record<string, Read> = {
     services.get(CoreGroupsProvider).getUserGroupsInCourse(COURSE, siteId, preSets),
   'the groups of an activity': (services, { id }, siteId, preSets) =>
     services.get(CoreGroupsProvider).getActivityGroupInfo(id, siteId, preSets),
+  'the people of a course': (services, _, siteId, preSets) =>
+    services.get(CoreUserProvider).getParticipants(COURSE, 0, 20, '', siteId, preSets),
+  'a profile': async (services, _, siteId, preSets) => {
+    const site = await services.get(CoreSitesProvider).getSite(siteId);
+
+    return services.get(CoreUserProvider).getProfile(site.getUserId(), COURSE, false, siteId, preSets);
+  },
   blocks: (services, _, siteId, preSets) =>
     Promise.all([
       services.get(CoreBlockHelperProvider).getBlocksOfCourse(COURSE, siteId, preSets),
@@ -63,6 +74,18 @@ const READS: Record<string, Read> = {
     Promise.all([
       services.get(CoreSiteHomeProvider).getItems(siteId, preSets),
       services.get(CoreSiteHomeProvider).getMenuSection(siteId, preSets),
+    ]),
+  'a user': (services, _, siteId, preSets) =>
+    services.get(CoreUserProvider).getProfile(USER, COURSE, false, siteId, preSets),
+  'the participants of a course': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreUserProvider).getParticipants(COURSE, 0, 50, '', siteId, preSets),
+      services.get(CoreUserProvider).getParticipants(COURSE, 0, 50, 'mina', siteId, preSets),
+    ]),
+  grades: (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreGradesHelperProvider).loadCoursesGradeEntries(siteId, preSets),
+      services.get(CoreGradesHelperProvider).loadCourseGradesTable(COURSE, USER, siteId, preSets),
     ]),
   'recent items': (services, _, siteId, preSets) =>
     services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),

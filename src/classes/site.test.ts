@@ -99,6 +99,17 @@ describe('CoreSite', () => {
     expect(server.calls).toEqual([INFO, INFO]);
   });
 
+  it('asks again when such an answer has arrived', async () => {
+    const letGo = server.hold(INFO);
+    const early = site.read(INFO);
+    await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
+    await site.invalidate(INFO, {});
+    letGo();
+    await early;
+    await site.read(INFO);
+    expect(server.calls).toEqual([INFO, INFO]);
+  });
+
   describe('marks answers stale', () => {
     const CATEGORIES = 'core_courses_get_categories';
     const REQUESTS = [

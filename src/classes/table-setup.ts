@@ -10,7 +10,6 @@ interface Access {
 }
 
 interface StoredColumn {
-  tableName: string;
   name: string;
   type: string;
 }
@@ -20,20 +19,23 @@ interface StoredColumn {
  * Rows stay, and so do columns that the schema doesn't know: a newer version may have made them.
  */
 export async function setUpTables(schemas: CoreDbTableSchema[], access: Access): Promise<void> {
-  const stored: StoredColumn[] = await access.select(
-    'SELECT t.name AS tableName, c.name, c.type FROM sqlite_master t, pragma_table_info(t.name) c ' +
-      `WHERE t.type = 'table' AND t.name IN (${schemas.map(() => '?').join(',')})`,
+  const stored: { name: string; sql: string }[] = await access.select(
+    `SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name IN (${schemas.map(() => '?').join(',')})`,
     schemas.map(({ name }) => name),
   );
+  const definitions = new Map(stored.map(({ name, sql }) => [name, definitionIn(sql)]));
   // A table that fails must not take the others with it.
   const results = await Promise.allSettled(
-    schemas.map((schema) =>
-      setUpTable(
-        schema,
-        stored.filter(({ tableName }) => tableName === schema.name),
-        access,
-      ),
-    ),
+    schemas.map(async (schema) => {
+      const sql = access.createSql(schema);
+      const definition = definitions.get(schema.name);
+
+      if (sql && !definition) {
+        await access.batch([[sql]]);
+      } else if (sql && definition !== definitionIn(sql)) {
+        await addColumns(schema, access);
+      }
+    }),
   );
   const failure = results.find((result) => result.status === 'rejected');
   if (failure) {
@@ -55,13 +57,13 @@ export function columnSql(column: CoreDbColumnSchema): string {
     .join(' ');
 }
 
-async function setUpTable(schema: CoreDbTableSchema, stored: StoredColumn[], access: Access): Promise<void> {
-  if (!stored.length) {
-    const sql = access.createSql(schema);
-    await access.batch(sql ? [[sql]] : []);
+/** What follows the table's name in the statement that creates it. */
+function definitionIn(sql: string): string {
+  return sql.slice(sql.indexOf('('));
+}
 
-    return;
-  }
+async function addColumns(schema: CoreDbTableSchema, access: Access): Promise<void> {
+  const stored: StoredColumn[] = await access.select('SELECT name, type FROM pragma_table_info(?)', [schema.name]);
   const known = new Set(stored.map(({ name }) => name));
   const added = schema.columns.filter(({ name }) => !known.has(name)).map(withValue);
 

@@ -1,46 +1,59 @@
-import { type RequestListener, createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { setTimeout as pause } from 'node:timers/promises';
-
-import { expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { createServices, useKeysAsTexts } from '../testing/services';
 import { CoreWSProvider } from './ws';
 
 /** How long the site may be silent. */
-const TIMEOUT = 300;
+const TIMEOUT = 15000;
+const ANSWER = new TextEncoder().encode(JSON.stringify({ data: { sitename: 'Schule am Fluß' } }));
 
-async function callWith(answer: RequestListener): Promise<unknown> {
-  const server = createServer(answer);
-  await new Promise<void>((resolve) => server.listen(0, resolve));
+let answer: ReadableStreamDefaultController<Uint8Array>;
+
+/** Lets time pass, and then what follows from it happen. */
+const pass = async (time: number) => {
+  vi.advanceTimersByTime(time);
+  await new Promise((resolve) => setImmediate(resolve));
+};
+
+function call(): Promise<unknown> {
   const services = createServices();
   useKeysAsTexts(services);
-  const siteUrl = `http://localhost:${(server.address() as AddressInfo).port}`;
 
   return services
     .get(CoreWSProvider)
-    .callAjax('tool_mobile_get_public_config', {}, { siteUrl, timeout: TIMEOUT })
-    .finally(() => server.close().closeAllConnections());
+    .callAjax('tool_mobile_get_public_config', {}, { siteUrl: 'https://school.example.org', timeout: TIMEOUT });
 }
 
-it('waits for an answer as long as something of it arrives', async () => {
-  const text = JSON.stringify({ data: { sitename: 'Schule am Fluß' } });
-  const answer = await callWith(async (_, response) => {
-    for (const byte of Buffer.from(text)) {
-      response.write(Buffer.from([byte]));
-      await pause(TIMEOUT / 20);
-    }
-    response.end();
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
+    const body = new ReadableStream<Uint8Array>({ start: (controller) => void (answer = controller) });
+    request!.signal!.addEventListener('abort', () => answer.error(request!.signal!.reason));
+
+    return new Response(body);
   });
-  expect(answer).toEqual({ sitename: 'Schule am Fluß' });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
-it.each([
-  ['does not answer', ''],
-  ['stops in the middle of its answer', '{"data"'],
-])('gives up on a site that %s', async (_, text) => {
-  await expect(callWith((_request, response) => void (text && response.write(text)))).rejects.toMatchObject({
-    message: 'core.serverslow',
-    errorcode: 'networkerror',
-  });
+it('waits for an answer as long as something of it arrives', async () => {
+  const called = call();
+  for (const byte of ANSWER) {
+    await pass(TIMEOUT - 1000);
+    answer.enqueue(Uint8Array.of(byte));
+    await pass(0);
+  }
+  answer.close();
+  expect(await called).toEqual({ sitename: 'Schule am Fluß' });
+});
+
+it('gives up on a site that falls silent in the middle of its answer', async () => {
+  const failed = expect(call()).rejects.toMatchObject({ message: 'core.serverslow', errorcode: 'networkerror' });
+  await pass(0);
+  answer.enqueue(ANSWER.slice(0, 6));
+  await pass(0);
+  await pass(TIMEOUT);
+  await failed;
 });

@@ -27,6 +27,8 @@ import { CoreIconComponent } from '../icon/icon';
 })
 export class CoreOfflineItemComponent implements OnChanges {
   @Input({ required: true }) item!: CoreOfflineItem;
+  /** In place of "Not sent yet", while only the connection is missing. */
+  @Input() waitingText?: string;
   /** Draws a card with the work's name, text and files. */
   @Input({ transform: flag }) whole: Flag = false;
 

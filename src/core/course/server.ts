@@ -1,4 +1,5 @@
 import type { CoreWSWarning } from '@classes/server';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 
 import type { CoreCourseModuleHandlerData } from './providers/module-delegate';
 
@@ -52,6 +53,7 @@ export interface CoreCourseCompletionRecord {
   overridebyname?: string;
   /** Added here: a change that has not reached the site yet. */
   offline?: boolean;
+  offlineItem?: CoreOfflineItem;
 }
 
 /** A file, a folder entry or an address that belongs to a module. */

@@ -1,3 +1,5 @@
+import type { Locator } from '@playwright/test';
+
 import { expect, test } from '../../../testing/e2e';
 
 test('marks set on the train reach the site once, though an answer gets lost on the way', async ({
@@ -48,11 +50,18 @@ test('an activity that a mark has opened can be read and downloaded at once', as
   const course = app.locator('page-core-course-section');
   const energy = course.locator('core-course-module').filter({ hasText: 'How cells store energy' });
   await course.locator('> ion-header').getByRole('button', { name: 'More options' }).first().click();
-  await app.getByRole('menuitem', { name: 'Show download options' }).click();
+  await app.getByRole('menuitemcheckbox', { name: 'Show download options' }).click();
+  // Rows far from the screen are not there yet.
+  const isSeen = (seen: Locator) =>
+    expect(async () => {
+      await course.locator('core-course-module').last().scrollIntoViewIfNeeded();
+      await expect(seen).toBeVisible({ timeout: 500 });
+    }).toPass();
+  await isSeen(energy.getByText('Restricted'));
   await expect(energy.getByRole('button')).toHaveCount(0);
 
   site.world.getCourse(2)!.sections[3].modules[0].availabilityinfo = undefined;
   await course.getByRole('checkbox', { name: /Before you start/ }).click();
-  await expect(energy.getByRole('button', { name: 'How cells store energy', exact: true })).toBeVisible();
+  await isSeen(energy.getByRole('button', { name: 'How cells store energy', exact: true }));
   await expect(energy.getByRole('button', { name: 'Download' })).toBeVisible();
 });

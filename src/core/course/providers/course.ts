@@ -7,6 +7,7 @@ import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
@@ -97,9 +98,7 @@ export class CoreCourseProvider {
       courseId,
       modules: sections.flatMap(({ modules }) => modules ?? []),
     });
-    const completed = new Map(
-      marks.filter(({ work }) => work.completed !== null).map(({ work }) => [work.cmid, work.completed]),
-    );
+    const waiting = new Map(marks.filter(({ work }) => work.completed !== null).map((mark) => [mark.work.cmid, mark]));
 
     // Screens add fields of their own, which the next reader of the same answer must not find.
     return sections.map((section) => {
@@ -109,9 +108,7 @@ export class CoreCourseProvider {
         ...section,
         hasContent:
           !!section.summary?.trim() || modules.some(({ visibleoncoursepage }) => isShown(visibleoncoursepage)),
-        modules: excludeModules
-          ? []
-          : modules.map((module) => copyOf(module, excludeContents, completed.get(module.id))),
+        modules: excludeModules ? [] : modules.map((module) => copyOf(module, excludeContents, waiting.get(module.id))),
       };
     });
   }
@@ -205,10 +202,10 @@ export class CoreCourseProvider {
       return answer.completiondata;
     }
     const mark = await this.getWaitingMark(moduleId, courseId, siteId);
-    if (mark?.completed !== completed) {
+    if (mark?.work.completed !== completed) {
       return undefined;
     }
-    const completion = manualCompletion(completed);
+    const completion = completionOf(mark);
     this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, { courseId, moduleId, completion }, siteId);
 
     return completion;
@@ -326,19 +323,15 @@ export class CoreCourseProvider {
     // Progress and restrictions may hang on it.
     await this.invalidateSections(courseId, site.getId());
     const mark = await this.getWaitingMark(moduleId, courseId, site.getId());
-    if (!mark || mark.completed === null || mark.completed === !!completion.state) {
+    if (!mark || mark.work.completed === null || mark.work.completed === !!completion.state) {
       this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
     }
   }
 
-  private async getWaitingMark(
-    moduleId: number,
-    courseId: number,
-    siteId: string,
-  ): Promise<CoreCourseOfflineCompletion | undefined> {
+  private async getWaitingMark(moduleId: number, courseId: number, siteId: string): Promise<WaitingMark | undefined> {
     const marks = await this.offline.getItems(courseId, siteId);
 
-    return marks.find(({ work }) => work.cmid === moduleId)?.work;
+    return marks.find(({ work }) => work.cmid === moduleId);
   }
 
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
@@ -369,6 +362,8 @@ export class CoreCourseProvider {
   }
 }
 
+type WaitingMark = CoreOfflineItem<CoreCourseOfflineCompletion>;
+
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
 
@@ -389,29 +384,23 @@ export function isShown(flag: unknown): boolean {
   return flag === undefined || flag === null || !!Number(flag);
 }
 
-function manualCompletion(completed: boolean): CoreCourseCompletionRecord {
+function completionOf(mark: WaitingMark): CoreCourseCompletionRecord {
   return {
     tracking: CoreCourseProvider.COMPLETION_TRACKING_MANUAL,
-    state: completed ? CoreCourseProvider.COMPLETION_COMPLETE : CoreCourseProvider.COMPLETION_INCOMPLETE,
+    state: mark.work.completed ? CoreCourseProvider.COMPLETION_COMPLETE : CoreCourseProvider.COMPLETION_INCOMPLETE,
     offline: true,
+    offlineItem: mark,
   };
 }
 
-function copyOf(
-  module: CoreCourseModuleRecord,
-  excludeContents: boolean,
-  completed?: boolean | null,
-): CoreCourseModuleRecord {
+function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, mark?: WaitingMark): CoreCourseModuleRecord {
   const { contents, ...copy } = module;
 
   return {
     ...copy,
     ...(contents && !excludeContents && { contents }),
     ...(module.completiondata && {
-      completiondata:
-        completed === undefined
-          ? { ...module.completiondata }
-          : { ...module.completiondata, ...manualCompletion(!!completed) },
+      completiondata: { ...module.completiondata, ...(mark && completionOf(mark)) },
     }),
   };
 }
