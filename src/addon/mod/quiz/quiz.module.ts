@@ -1,6 +1,8 @@
 import { NgModule, inject } from '@angular/core';
 
+import { lazyPrefetchHandler } from '@core/course/classes/lazy-prefetch-handler';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
+import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreOfflineFeatures } from '@providers/offline/features';
 
@@ -24,6 +26,11 @@ export class AddonModQuizModule {
       AddonModQuizReviewPage: () => import('./pages/review/review').then((m) => m.AddonModQuizReviewPage),
     });
     inject(CoreCourseModuleDelegate).registerHandler(new AddonModQuizModuleHandler());
+    inject(CoreCourseModulePrefetchDelegate).registerHandler(
+      lazyPrefetchHandler({ name: 'AddonModQuiz', modName: 'quiz', component: 'AddonModQuiz' }, () =>
+        import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler),
+      ),
+    );
     inject(CoreOfflineFeatures).register({
       AddonModQuiz: () => import('./providers/sync').then((m) => m.AddonModQuizSyncProvider),
     });
