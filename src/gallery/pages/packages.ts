@@ -1,11 +1,11 @@
 import { Component, inject } from '@angular/core';
 
-import { CoreConfigProvider } from '@providers/config';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CorePackageOptions } from '@providers/packages/frames';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { GALLERY_PARTS } from '../gallery-page';
+import { GalleryLesson } from '../lesson';
 
 const FILES = ['index.html', 'inner.html', 'script.js', 'style.css'];
 
@@ -20,7 +20,6 @@ const FILES = ['index.html', 'inner.html', 'script.js', 'style.css'];
       <div class="core-padding">
         <button type="button" class="core-button" (click)="open('game')">Game</button>
         <button type="button" class="core-button" (click)="open('lesson')">Lesson</button>
-        <output>{{ place }}</output>
       </div>
       @if (address) {
         <core-iframe iframeHeight="400" [src]="address" [package]="package" />
@@ -30,10 +29,9 @@ const FILES = ['index.html', 'inner.html', 'script.js', 'style.css'];
 export class GalleryPackagesPage {
   protected address = '';
   protected package: CorePackageOptions = {};
-  protected place = '';
 
-  private readonly config = inject(CoreConfigProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly lesson = inject(GalleryLesson);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
 
   protected async open(name: 'game' | 'lesson'): Promise<void> {
@@ -44,9 +42,8 @@ export class GalleryPackagesPage {
     }));
     await this.filepool.downloadFiles(this.site.getId(), files, 'gallery', name, { dirPath: `packages/${name}` });
 
-    const values = JSON.parse(await this.config.get('gallery_lesson', '{}'));
-    this.place = values['cmi.core.lesson_location'] ?? '';
-    this.package = name === 'lesson' ? { api: { name, values, context: 'gallery_lesson' } } : {};
+    const values = await this.lesson.getValues();
+    this.package = name === 'lesson' ? { api: { name, values, context: null } } : {};
     this.address = await this.filepool.getSrcByUrl(this.site.getId(), files[0].fileurl);
   }
 }

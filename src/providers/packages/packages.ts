@@ -12,15 +12,18 @@ export interface CorePackageApi {
   name: string;
   /** What the object knows from the start. */
   values: unknown;
-  /** Comes with each result to whoever has registered for this name. */
+  /** Comes with each result to the service that the feature names in `packageResults`. */
   context: unknown;
 }
 
-/**
- * Keeps a result in the account's database. Results come in their order, each at least once: after a crash one may come
- * again. One that is rejected comes again too, before all others.
- */
-export type CorePackageResultsTaker = (result: any, context: any, siteId: string) => Promise<unknown>;
+/** The service of a feature that plays learning packages, also for those that ended in a crash. */
+export interface CorePackageResultsTaker {
+  /**
+   * Keeps a result in the account's database. Results come in their order, each at least once: after a crash one may come
+   * again. So does one that is rejected, before all others.
+   */
+  take(result: any, context: any, siteId: string): Promise<unknown>;
+}
 
 /** The setting that names the launches whose results may still lie in the frame's journal. */
 export const PACKAGE_LAUNCHES = 'package_launches';
@@ -37,16 +40,6 @@ export class CorePackagesProvider {
   private readonly config = inject(CoreConfigProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly injector = inject(Injector);
-  private readonly takers = new Map<string, () => Promise<CorePackageResultsTaker>>();
-
-  /** Features that play learning packages say who takes the results, also of packages that ended in a crash. */
-  registerResults(name: string, load: () => Promise<CorePackageResultsTaker>): void {
-    this.takers.set(name, load);
-  }
-
-  async getTaker(name: string): Promise<CorePackageResultsTaker | undefined> {
-    return this.takers.get(name)?.();
-  }
 
   async getFrames(): Promise<CorePackageFrames> {
     const { CorePackageFrames: Frames } = await import('./frames');

@@ -3,9 +3,9 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 
 import { CoreAppProvider } from '../app';
+import { CoreFeaturesProvider } from '../features';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
-import { CorePackagesProvider } from './packages';
 
 /** Whose results they are, and what their feature needs to know of them. */
 export interface StoredLaunch {
@@ -37,8 +37,8 @@ const RESULTS_TABLE: CoreDbTableSchema = {
 @Injectable({ providedIn: 'root' })
 export class CorePackageResults {
   private readonly db = inject(CoreAppProvider).getDB();
+  private readonly features = inject(CoreFeaturesProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackageResults');
-  private readonly packages = inject(CorePackagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly ready = this.db.createTableFromSchema(RESULTS_TABLE);
   private delivering: Promise<void> = Promise.resolve();
@@ -76,12 +76,9 @@ export class CorePackageResults {
   private async handOver({ id, siteId, name, data }: ResultRow): Promise<void> {
     // Nobody waits for the results of an account that was deleted.
     if ((await this.sites.getSitesIds()).includes(siteId)) {
-      const take = await this.packages.getTaker(name);
-      if (!take) {
-        throw new Error(`Nobody takes the results of "${name}"`);
-      }
+      const taker = await this.features.getPackageResultsTaker(name);
       const { context, result } = JSON.parse(data);
-      await take(result, context, siteId);
+      await taker.take(result, context, siteId);
     }
     await this.db.deleteRecords(RESULTS_TABLE.name, { id });
   }
