@@ -110,6 +110,7 @@ test('where packages have no origin of their own, their pages open without scrip
   const server = serveApplication(GALLERY);
   await page.goto(`http://127.0.0.1:${await listen(server)}/`);
   await signInByHand(page, site, 'mina');
+  await page.waitForFunction(() => !!navigator.serviceWorker.controller);
   await page.getByRole('button', { name: 'Packages', exact: true }).click();
   await page.getByRole('button', { name: 'Game' }).click();
 

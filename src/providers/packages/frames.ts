@@ -193,6 +193,7 @@ export class CorePackageFrames {
 
   private load(frame: HTMLIFrameElement): void {
     frame.setAttribute('sandbox', FLAGS);
+    frame.removeAttribute('srcdoc');
     frame.src = this.address;
   }
 

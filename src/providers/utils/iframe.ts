@@ -79,7 +79,11 @@ export class CoreIframeUtilsProvider {
     if (!address && this.hasPackage(frame)) {
       this.packageFrames!.clear(frame);
     } else if (this.isOfPackage(address, options.site)) {
-      void this.run(frame, address, { ...options, failed: () => this.showPlainly(frame, address, options.site) });
+      const failed = (): void =>
+        isRemote(address)
+          ? void this.showWithoutScripts(frame, address, options.site!).catch(() => undefined)
+          : this.showPlainly(frame, address, options.site);
+      void this.run(frame, address, { ...options, failed });
     } else {
       this.leavePackage(frame);
       this.showPlainly(frame, address, options.site);
@@ -165,22 +169,27 @@ export class CoreIframeUtilsProvider {
     } else if (HARMLESS.test(pathOf(source))) {
       frame.src = source;
     } else {
-      const failed = (): void => void this.showWithoutScripts(frame, source, site);
-      await this.run(frame, address, { site, owner, failed });
+      const failed = async (): Promise<void> => {
+        if (/<script\b/i.test(await this.showWithoutScripts(frame, source, site))) {
+          this.addNote(frame, 'core.pagewithoutscripts');
+        }
+      };
+      await this.run(frame, address, { site, owner, failed: () => void failed().catch(() => undefined) });
     }
   }
 
-  private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<void> {
-    frame.setAttribute('sandbox', '');
+  /** A page on the site, which the frame itself has no key for. */
+  private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<string> {
     const page = await (await fetch(source, authorise(source, site))).text();
+    frame.setAttribute('sandbox', STORED);
     frame.srcdoc = page;
-    if (/<script\b/i.test(page)) {
-      this.addNote(frame, 'core.pagewithoutscripts');
-    }
+
+    return page;
   }
 
   private showPlainly(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
     this.prepareFrame(frame, address, site);
+    frame.removeAttribute('srcdoc');
     frame.src = address;
   }
 
