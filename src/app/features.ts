@@ -21,15 +21,17 @@ import { CoreCourseModule } from '@core/course/course.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
+import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
+import type { CoreFeature } from '@providers/features';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
-export const FEATURES = [
+export const FEATURES: CoreFeature[] = [
   AddonBlockActivityModulesModule,
   AddonBlockCourseListModule,
   AddonBlockHtmlModule,
@@ -47,6 +49,7 @@ export const FEATURES = [
   CoreCourseModule,
   CoreFileUploaderModule,
   CoreFilterModule,
+  CoreGradesModule,
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,

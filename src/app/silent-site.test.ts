@@ -10,6 +10,7 @@ import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
+import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -19,6 +20,8 @@ import { PracticeSite } from '@site/server';
 import { createServices } from '../testing/services';
 
 const COURSE = 2;
+/** Mina herself. */
+const USER = 2;
 /** Less than the application waits for a silent site, in milliseconds. */
 const AT_ONCE = 20000;
 
@@ -71,6 +74,18 @@ const READS: Record<string, Read> = {
     Promise.all([
       services.get(CoreSiteHomeProvider).getItems(siteId, preSets),
       services.get(CoreSiteHomeProvider).getMenuSection(siteId, preSets),
+    ]),
+  'a user': (services, _, siteId, preSets) =>
+    services.get(CoreUserProvider).getProfile(USER, COURSE, false, siteId, preSets),
+  'the participants of a course': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreUserProvider).getParticipants(COURSE, 0, 50, '', siteId, preSets),
+      services.get(CoreUserProvider).getParticipants(COURSE, 0, 50, 'mina', siteId, preSets),
+    ]),
+  grades: (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(CoreGradesHelperProvider).loadCoursesGradeEntries(siteId, preSets),
+      services.get(CoreGradesHelperProvider).loadCourseGradesTable(COURSE, USER, siteId, preSets),
     ]),
   'recent items': (services, _, siteId, preSets) =>
     services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),

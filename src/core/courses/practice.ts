@@ -116,27 +116,33 @@ export default definePractice({
 
     core_courses_get_navigation_options: ({ courseids }, context) => ({
       courses: courseids.map((courseid) => {
-        const available = !!context.user.isAdmin || !!find(courseid, context).participants.has(context.user.id);
+        const course = find(courseid, context);
+        const available = !!context.user.isAdmin || course.participants.has(context.user.id);
 
         return {
           courseid,
-          options: ['participants', 'grades', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map(
-            (name) => ({
+          options: [
+            ...['participants', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map((name) => ({
               name,
               available,
-            }),
-          ),
+            })),
+            { name: 'grades', available: may('grades:view', { course }, context) },
+          ],
         };
       }),
     }),
 
     core_courses_get_administration_options: ({ courseids }, context) => ({
       courses: courseids.map((courseid) => {
-        const available = may('core:editcourse', { course: find(courseid, context) }, context);
+        const course = find(courseid, context);
+        const available = may('core:editcourse', { course }, context);
 
         return {
           courseid,
-          options: ['update', 'reports', 'gradebook', 'editcompletion'].map((name) => ({ name, available })),
+          options: [
+            ...['update', 'reports', 'editcompletion'].map((name) => ({ name, available })),
+            { name: 'gradebook', available: may('grades:viewall', { course }, context) },
+          ],
         };
       }),
     }),
