@@ -15,7 +15,6 @@ import { AddonModAssignSubmissionComponent } from '../submission/submission';
   selector: 'addon-mod-assign-index',
   imports: [AddonModAssignSubmissionComponent, CoreComponentsModule, CoreCourseComponentsModule],
   templateUrl: 'index.html',
-  styleUrl: 'index.scss',
 })
 export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModAssignAssignRecord> {
   @ViewChild(AddonModAssignSubmissionComponent) private submission?: AddonModAssignSubmissionComponent;
