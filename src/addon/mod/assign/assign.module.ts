@@ -15,5 +15,6 @@ export const AddonModAssignModule: CoreFeature = {
     modName: 'assign',
     page: 'AddonModAssignIndexPage',
     component: () => import('./components/index/index').then((m) => m.AddonModAssignIndexComponent),
+    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModAssignPrefetchHandler) },
   }),
 };

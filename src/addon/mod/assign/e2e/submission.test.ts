@@ -60,6 +60,13 @@ test('what is written on a train survives a reload, can be changed, and goes out
   await expect(app.getByText('Not sent yet')).toBeVisible();
 
   await app.reload();
+  await app
+    .getByRole('article')
+    .filter({ hasText: COURSE })
+    .getByRole('button', { name: COURSE, exact: true })
+    .first()
+    .click();
+  await open(app, 'Reading diary');
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await expect(editor(app)).toContainText('It had one sail.');
   await expect(form(app).getByText('notes.txt')).toBeVisible();
