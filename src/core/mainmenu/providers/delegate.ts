@@ -24,6 +24,12 @@ export interface CoreMainMenuHandler extends CoreDelegateHandler {
   getDisplayData(): CoreMainMenuHandlerData;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreMainMenuDelegate: CoreMainMenuHandler;
+  }
+}
+
 @Injectable({ providedIn: 'root' })
 export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   private readonly list = new BehaviorSubject<CoreMainMenuHandlerData[]>([]);
