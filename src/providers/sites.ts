@@ -114,12 +114,18 @@ export class CoreSitesProvider {
     this.ready.catch(() => undefined);
   }
 
-  /** Features declare the tables that they keep in every site's database, while they are being constructed. */
+  /** Services declare the tables that they keep in every site's database, while they are being constructed. */
   registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
     this.tableSchemas.push(...schemas);
-    // A service may be constructed when it is first used, long after its sites were opened.
+    // A service may be constructed when it is first used, long after its sites were opened. It may read at once.
+    this.currentSite
+      ?.getDb()
+      .createTablesFromSchema(schemas)
+      .catch(() => undefined);
     this.sites.forEach((site) =>
-      site.then((opened) => opened.getDb().createTablesFromSchema(schemas)).catch(() => undefined),
+      site
+        .then((opened) => (opened === this.currentSite ? undefined : opened.getDb().createTablesFromSchema(schemas)))
+        .catch(() => undefined),
     );
   }
 
