@@ -7,6 +7,7 @@ import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, featureSizes, firstLoad } from './check-size';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
+import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
 /** Only the compiler for templates of sites and the element that shows them say this. */
@@ -31,6 +32,7 @@ export function build(): void {
   const stats = JSON.parse(readFileSync(STATS, 'utf8'));
   rmSync(STATS);
   makeServiceWorker();
+  makePackageOrigin();
 
   const { total, files } = firstLoad();
   console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
@@ -69,6 +71,7 @@ export function buildGallery(): void {
     makeAssets();
     compile('gallery');
     makeServiceWorker(GALLERY);
+    makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
   }
 }
@@ -137,6 +140,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
+    'tools/packages.ts',
     'tools/service-worker.ts',
   ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
