@@ -7,6 +7,7 @@ import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
+import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
 /** Only the compiler for templates of sites and the element that shows them say this. */
@@ -28,6 +29,7 @@ export function build(): void {
   makeAssets();
   compile('production');
   makeServiceWorker();
+  makePackageOrigin();
 
   const { total, files } = firstLoad();
   console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
@@ -55,6 +57,7 @@ export function buildGallery(): void {
     makeAssets();
     compile('gallery');
     makeServiceWorker(GALLERY);
+    makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
   }
 }
@@ -122,6 +125,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
+    'tools/packages.ts',
     'tools/service-worker.ts',
   ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
