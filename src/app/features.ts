@@ -16,6 +16,12 @@ import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
+import { AddonModBookModule } from '@addon/mod/book/book.module';
+import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
+import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
+import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
+import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
+import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -56,6 +62,12 @@ export const FEATURES: CoreFeature[] = [
   CorePushNotificationsModule,
   AddonModAssignModule,
   AddonModLabelModule,
+  AddonModBookModule,
+  AddonModFolderModule,
+  AddonModImscpModule,
+  AddonModLtiModule,
+  AddonModResourceModule,
+  AddonModUrlModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonQbehaviourModule,
