@@ -46,8 +46,16 @@ export interface CoreFeature {
  */
 export function lazyService<T>(load: () => Promise<Type<T>>): () => Promise<T> {
   const injector = inject(Injector);
+  let service: Promise<T> | undefined;
 
-  return async () => injector.get(await load());
+  return () =>
+    (service ??= load()
+      .then((type) => injector.get(type))
+      .catch((error) => {
+        // Its code may come with the next connection.
+        service = undefined;
+        throw error;
+      }));
 }
 
 /** Knows what the features have declared. */
