@@ -10,8 +10,8 @@ import type { CorePackageFrames } from './frames';
 export interface CorePackageApi {
   /** Of the file `<name>.package.ts` that makes the object (`CreatePackageApi`). */
   name: string;
-  /** What the object knows from the start. */
-  values: unknown;
+  /** What the object knows from the start. It is asked for once everything that was said before has been taken. */
+  getValues(): Promise<unknown>;
   /** Comes with each result to the service that the feature names in `packageResults`. */
   context: unknown;
 }
