@@ -268,6 +268,11 @@ export class CoreSite {
     return this.cache.amend(name, data, amend);
   }
 
+  /** Stores an answer that has come together with others, as if it had been asked for alone. */
+  storeInWsCache<N extends ServerFunctionName>(name: N, data: ServerParams<N>, answer: ServerAnswer<N>): Promise<void> {
+    return this.cache.store(name, data, answer);
+  }
+
   /** What the server says about the site and the user, now. */
   fetchInfo(): Promise<CoreSiteInfoRecord> {
     return this.write('core_site_get_info');
