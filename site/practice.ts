@@ -154,6 +154,15 @@ export function enterInstance(
   return enterModule(module?.id ?? 0, context, right);
 }
 
+/** Whether the user may know of an activity where lists name it. */
+export function mayOpen(cmid: number, context: PracticeContext): boolean {
+  try {
+    return !!enterModule(cmid, context);
+  } catch {
+    return false;
+  }
+}
+
 /** The groups that the user may choose in an activity. Nobody chooses where there are no groups. */
 export function groupsOf(place: PracticePlace, context: PracticeContext): PracticeGroup[] {
   const { course, module } = place;

@@ -14,6 +14,7 @@ import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/provid
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { WebDatabases } from '@platform/database/web-databases';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFileFetcher } from '@providers/filepool/fetcher';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -22,7 +23,7 @@ import { CoreSite } from '@classes/site';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
-import { createServices, inServices, useKeysAsTexts } from '../testing/services';
+import { createServices, useKeysAsTexts } from '../testing/services';
 
 const COURSE = 2;
 /** What opening an account asks its site for. */
@@ -110,7 +111,7 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
   for (const moment of MOMENTS) {
     const services = createServices();
     useKeysAsTexts(services);
-    inServices(services, () => [new CoreCourseModule(), new AddonModPageModule()]);
+    services.get(CoreFeaturesProvider).add([CoreCourseModule, AddonModPageModule]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');

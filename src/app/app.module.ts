@@ -2,20 +2,25 @@ import { Injector, NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
 import { CoreDraftsProvider } from '@providers/drafts';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
-import { CoreLastCallsProvider } from '@providers/last-calls';
+import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
 import { FEATURES } from './features';
 
-/** Starts the application. The features are constructed before it, so what they register takes part in the start-up. */
-@NgModule({ imports: [FEATURES] })
+/** Starts the application. */
+@NgModule({ providers: FEATURES.flatMap(({ providers = [] }) => providers) })
 export class AppModule {
   constructor() {
+    // What they register takes part in the start-up.
+    inject(CoreFeaturesProvider).add(FEATURES);
+    inject(CoreOfflineFeatures);
     const init = inject(CoreInitDelegate);
     const injector = inject(Injector);
     const platform = inject(Platform);
@@ -49,7 +54,7 @@ export class AppModule {
     // The first screen has the connection for itself.
     void init.ready().then(() => {
       void filepool.resumeDownloads();
-      void injector.get(CoreLastCallsProvider).send();
+      void injector.get(CoreEndedLoginsProvider).send();
       // It has to hear of taps and of deleted accounts, also while no feature asks for it.
       injector.get(CoreLocalNotificationsProvider);
     });

@@ -28,9 +28,10 @@ import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotific
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
+import type { CoreFeature } from '@providers/features';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
-export const FEATURES = [
+export const FEATURES: CoreFeature[] = [
   AddonBlockActivityModulesModule,
   AddonBlockCourseListModule,
   AddonBlockHtmlModule,

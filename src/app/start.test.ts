@@ -7,6 +7,8 @@ import { CoreEventsProvider } from '@providers/events';
 import { createServices, inServices } from '../testing/services';
 import { AppModule } from './app.module';
 
+// They need a device.
+vi.mock('./features', () => ({ FEATURES: [] }));
 afterEach(() => vi.unstubAllGlobals());
 
 it('takes the reminders of a deleted account from the device, though no feature has asked for any', async () => {

@@ -5,11 +5,12 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
+import type { CoreFeature } from '@providers/features';
 
 import { GalleryModule } from './gallery.module';
 
 /** Takes the place of the application's own list in the gallery's build: what its pages need, and the gallery. */
-export const FEATURES = [
+export const FEATURES: CoreFeature[] = [
   CoreEmulatorModule,
   CoreFileUploaderModule,
   CoreFilterModule,

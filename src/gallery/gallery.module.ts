@@ -1,35 +1,34 @@
-import { NgModule, inject } from '@angular/core';
-
-import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
-import { CorePagesProvider } from '@providers/nav/pages';
+import type { CoreFeature } from '@providers/features';
 
 import { DETAIL_PAGES, GALLERY_PAGES } from './pages';
 
-@NgModule()
-export class GalleryModule {
-  constructor() {
-    const menu = inject(CoreMainMenuDelegate);
-
-    inject(CorePagesProvider).register({
-      ...GALLERY_PAGES,
-      ...DETAIL_PAGES,
-      GalleryIndexPage: () => import('./pages/index').then((m) => m.GalleryIndexPage),
-    });
-    menu.registerHandler({
-      name: 'Gallery',
-      priority: 100,
-      getDisplayData: () => ({ title: 'Gallery', icon: 'apps', page: 'GalleryIndexPage' }),
-    });
-    menu.registerHandler({
-      name: 'GalleryNotes',
-      priority: 50,
-      getDisplayData: () => ({
-        title: 'Notes',
-        icon: 'create',
-        page: 'GalleryEntryPage',
-        pageParams: { name: 'Notes' },
-        badge: 2,
-      }),
-    });
-  }
-}
+export const GalleryModule: CoreFeature = {
+  pages: {
+    ...GALLERY_PAGES,
+    ...DETAIL_PAGES,
+    GalleryIndexPage: () => import('./pages/index').then((m) => m.GalleryIndexPage),
+  },
+  offline: {
+    GalleryNotes: () => import('./notes').then((m) => m.GalleryNotesSync),
+  },
+  handlers: {
+    CoreMainMenuDelegate: [
+      {
+        name: 'Gallery',
+        priority: 100,
+        getDisplayData: () => ({ title: 'Gallery', icon: 'apps', page: 'GalleryIndexPage' }),
+      },
+      {
+        name: 'GalleryNotes',
+        priority: 50,
+        getDisplayData: () => ({
+          title: 'Notes',
+          icon: 'create',
+          page: 'GalleryEntryPage',
+          pageParams: { name: 'Notes' },
+          badge: 2,
+        }),
+      },
+    ],
+  },
+};

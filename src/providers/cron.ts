@@ -24,6 +24,12 @@ export interface CoreCronHandler extends CoreDelegateHandler {
   execute(siteId?: string): Promise<unknown>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCronDelegate: CoreCronHandler;
+  }
+}
+
 const CRON_TABLE: CoreDbTableSchema = {
   name: 'cron',
   columns: [

@@ -1,6 +1,9 @@
 import { inject } from '@angular/core';
 
+import type { CoreSite } from '@classes/site';
+
 import { CoreEventsProvider } from './events';
+import { CoreFeaturesProvider } from './features';
 import { type CoreLogger, CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
 
@@ -9,7 +12,7 @@ export interface CoreDelegateHandler {
   /** Unique among the handlers of its delegate. */
   name: string;
   /** Whether the handler can be used on the site that is being opened; a handler without it always can. */
-  isEnabled?(siteId: string): boolean | Promise<boolean>;
+  isEnabled?(site: CoreSite): boolean | Promise<boolean>;
 }
 
 /**
@@ -24,16 +27,17 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
   /** The field by which the delegate finds its handlers. */
   protected readonly handlerKey: keyof Handler & string = 'name';
 
-  private readonly handlers = new Map<string, Handler>();
+  protected readonly features = inject(CoreFeaturesProvider);
+  private registered?: Map<string, Handler>;
   private enabled = new Map<string, Handler>();
   private enabledSiteId = '';
   /** Grows with every evaluation: an older one that ends late must not win. */
   private evaluation = 0;
   private updating: Promise<void> = Promise.resolve();
 
-  /** @param name The class's own name, which an optimised build doesn't know. */
-  constructor(name: string) {
-    this.logger = inject(CoreLoggerProvider).getInstance(name);
+  /** @param delegateName The class's own name, which an optimised build doesn't know. */
+  constructor(private readonly delegateName: string) {
+    this.logger = inject(CoreLoggerProvider).getInstance(delegateName);
 
     const update = (): void => void this.updateEnabledHandlers();
     this.events.on(CoreEventsProvider.LOGIN, update);
@@ -53,7 +57,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
 
     if (this.sites.isLoggedIn()) {
       const { evaluation, updating } = this;
-      const check = this.checkEnabled(handler, this.sites.getCurrentSiteId());
+      const check = this.checkEnabled(handler, this.sites.getCurrentSite()!);
 
       this.updating = updating.then(async () => {
         const isEnabled = await check;
@@ -90,10 +94,11 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
   updateEnabledHandlers(): Promise<void> {
     const evaluation = ++this.evaluation;
     const siteId = this.sites.getCurrentSiteId();
+    const site = this.sites.getCurrentSite()!;
 
     this.updating = (async () => {
       const candidates = siteId ? [...this.handlers.values()] : [];
-      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler, siteId)));
+      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler, site)));
 
       if (evaluation === this.evaluation) {
         this.enabled = new Map(
@@ -126,6 +131,18 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     // Delegates that show their handlers publish them here.
   }
 
+  /** What features have declared is made when it is first asked for: by then it can inject whatever it needs. */
+  private get handlers(): Map<string, Handler> {
+    if (!this.registered) {
+      this.registered = new Map();
+      for (const handler of this.features.makeHandlers(this.delegateName as never) as Handler[]) {
+        this.registered.set(handler.name, handler);
+      }
+    }
+
+    return this.registered;
+  }
+
   private setEnabled(handler: Handler, isEnabled: boolean): void {
     const key = this.keyOf(handler);
 
@@ -145,9 +162,9 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     return String(handler[this.handlerKey] ?? handler.name);
   }
 
-  private async checkEnabled(handler: Handler, siteId: string): Promise<boolean> {
+  private async checkEnabled(handler: Handler, site: CoreSite): Promise<boolean> {
     try {
-      return handler.isEnabled ? await handler.isEnabled(siteId) : true;
+      return handler.isEnabled ? await handler.isEnabled(site) : true;
     } catch (error) {
       this.logger.warn(`Handler "${handler.name}" could not tell whether it is enabled`, error);
 

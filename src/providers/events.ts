@@ -3,7 +3,6 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
-import type { CoreSite } from '@classes/site';
 
 import type { CorePackageStatusChange } from './filepool/types';
 import { CoreLoggerProvider } from './logger';
@@ -23,7 +22,7 @@ export class CoreEventsProvider {
   static readonly LOGIN = 'login' as CoreSiteEvent;
   static readonly LOGOUT = 'logout' as CoreSiteEvent;
   static readonly SITE_UPDATED = 'site_updated' as CoreSiteEvent;
-  static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent<{ site?: CoreSite }>;
+  static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
   /** The account has to sign in again; the error says why. */

@@ -19,6 +19,12 @@ export interface CorePluginFileHandler extends CoreDelegateHandler {
   fileDeleted?(fileUrl: string, siteId: string): Promise<void>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CorePluginFileDelegate: CorePluginFileHandler;
+  }
+}
+
 /** Lets the features that own file areas on the server answer questions about what lies in them. */
 @Injectable({ providedIn: 'root' })
 export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> {

@@ -9,7 +9,7 @@ import type { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
-import { CoreLastCallsProvider } from './last-calls';
+import { CoreEndedLoginsProvider } from './ended-logins';
 import { CoreSitesProvider } from './sites';
 
 describe('CoreSitesProvider', () => {
@@ -161,7 +161,7 @@ describe('CoreSitesProvider', () => {
       provide: type,
       useValue: services.get(type),
     }));
-    await createServices(kept).get(CoreLastCallsProvider).send();
+    await createServices(kept).get(CoreEndedLoginsProvider).send();
     expect([site.tokens.has(token), site.privateTokens.has(privateToken!)]).toEqual([false, false]);
     expect(stored()).not.toContain(token);
   });

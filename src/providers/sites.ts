@@ -12,9 +12,9 @@ import { CoreSecrets } from '@platform/secrets';
 
 import { CoreAppProvider } from './app';
 import { CoreDbProvider } from './db';
+import { CoreEndedLoginsProvider } from './ended-logins';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
-import { CoreLastCallsProvider } from './last-calls';
 import { CoreLoggerProvider } from './logger';
 import { type CoreCheckedSite, CoreSiteChecker } from './site-checker';
 import { CoreSitesFactoryProvider } from './sites-factory';
@@ -93,10 +93,10 @@ export class CoreSitesProvider {
   private readonly checker = inject(CoreSiteChecker);
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly endedLogins = inject(CoreEndedLoginsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
-  private readonly lastCalls = inject(CoreLastCallsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
   private readonly secrets = inject(CoreSecrets);
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -114,12 +114,18 @@ export class CoreSitesProvider {
     this.ready.catch(() => undefined);
   }
 
-  /** Features declare the tables that they keep in every site's database, while they are being constructed. */
+  /** Services declare the tables that they keep in every site's database, while they are being constructed. */
   registerSiteTableSchemas(schemas: CoreSiteTableSchema[]): void {
     this.tableSchemas.push(...schemas);
-    // A service may be constructed when it is first used, long after its sites were opened.
+    // A service may be constructed when it is first used, long after its sites were opened. It may read at once.
+    this.currentSite
+      ?.getDb()
+      .createTablesFromSchema(schemas)
+      .catch(() => undefined);
     this.sites.forEach((site) =>
-      site.then((opened) => opened.getDb().createTablesFromSchema(schemas)).catch(() => undefined),
+      site
+        .then((opened) => (opened === this.currentSite ? undefined : opened.getDb().createTablesFromSchema(schemas)))
+        .catch(() => undefined),
     );
   }
 
@@ -269,7 +275,7 @@ export class CoreSitesProvider {
 
     const id = await this.createSiteId(siteUrl, info.username);
     await mayOpen?.(id, info).catch((error) => {
-      this.endLogin(siteUrl, token, privateToken);
+      this.endedLogins.add({ siteUrl, token, privateToken });
       throw error;
     });
     const config = info.functions.some(({ name }) => name === 'tool_mobile_get_config')
@@ -406,9 +412,9 @@ export class CoreSitesProvider {
         }),
       ])
       .catch((error) => this.logger.warn('What a deleted account had stored could not all be removed', error));
-    this.events.trigger(CoreEventsProvider.SITE_DELETED, { site }, siteId);
+    this.events.trigger(CoreEventsProvider.SITE_DELETED, {}, siteId);
     if (site) {
-      this.endLogin(site.getURL(), site.getToken(), site.getPrivateToken());
+      this.endedLogins.add({ siteUrl: site.getURL(), token: site.getToken(), privateToken: site.getPrivateToken() });
     }
     await this.db
       .wipeDeleted()
@@ -440,10 +446,6 @@ export class CoreSitesProvider {
     }
 
     return (await hashText(`${comparableUrl(siteUrl)}\n${username.toLowerCase()}`)).slice(0, 32);
-  }
-
-  private endLogin(siteUrl: string, token: string, privatetoken = ''): void {
-    this.lastCalls.add(siteUrl, token, 'core_auth_end_login', { privatetoken });
   }
 
   private checkInfo(answer: unknown, siteUrl: string): CoreSiteInfoRecord {

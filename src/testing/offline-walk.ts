@@ -7,6 +7,7 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
+import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { OFFLINE_TABLE, type OfflineRow } from '@providers/offline/table';
 import { CoreSitesProvider } from '@providers/sites';
@@ -14,7 +15,7 @@ import type { PracticeCall, PracticeSite } from '@site/server';
 
 import { MemoryDatabases } from './memory-databases';
 import { MemoryFiles } from './memory-files';
-import { MemorySecrets, createServices, inServices, useKeysAsTexts } from './services';
+import { MemorySecrets, createServices, useKeysAsTexts } from './services';
 
 /** Whoever holds a device at this moment. */
 export interface OfflineWalker {
@@ -35,8 +36,7 @@ export interface OfflineWalk {
   devices?: number;
   steps: number;
   seed: number;
-  /** Starts the features, as `src/app/features.ts` does. */
-  start(): void;
+  features: CoreFeature[];
   /** Something that a user does. It is not waited for, and may be the application's last step. */
   act(walker: OfflineWalker): Promise<unknown>;
 }
@@ -288,7 +288,7 @@ class Device {
     ]);
     useKeysAsTexts(this.services);
     this.services.get(CoreAppProvider).isOnline = () => this.isOnline;
-    inServices(this.services, () => this.walk.start());
+    this.services.get(CoreFeaturesProvider).add(this.walk.features);
     const queue = this.services.get(CoreOfflineQueue);
     const changed = queue['changed'];
     queue['changed'] = (...change) => {

@@ -1,9 +1,5 @@
-import { NgModule, inject } from '@angular/core';
-
-import {
-  CoreQuestionBehaviourDelegate,
-  type CoreQuestionBehaviourHandler,
-} from '@core/question/providers/behaviour-delegate';
+import type { CoreQuestionBehaviourHandler } from '@core/question/providers/behaviour-delegate';
+import type { CoreFeature } from '@providers/features';
 
 type Components = CoreQuestionBehaviourHandler['getQuestionComponents'];
 
@@ -35,12 +31,12 @@ const BEHAVIOURS: Record<string, Components> = {
 };
 
 /** The ways of answering and marking that every site has. */
-@NgModule()
-export class AddonQbehaviourModule {
-  constructor() {
-    const delegate = inject(CoreQuestionBehaviourDelegate);
-    Object.entries(BEHAVIOURS).forEach(([type, getQuestionComponents]) =>
-      delegate.registerHandler({ name: `AddonQbehaviour:${type}`, type, getQuestionComponents }),
-    );
-  }
-}
+export const AddonQbehaviourModule: CoreFeature = {
+  handlers: {
+    CoreQuestionBehaviourDelegate: Object.entries(BEHAVIOURS).map(([type, getQuestionComponents]) => ({
+      name: `AddonQbehaviour:${type}`,
+      type,
+      getQuestionComponents,
+    })),
+  },
+};

@@ -1,6 +1,5 @@
-import { NgModule, inject } from '@angular/core';
-
-import { CoreQuestionDelegate, type CoreQuestionHandler } from '@core/question/providers/delegate';
+import type { CoreQuestionHandler } from '@core/question/providers/delegate';
+import type { CoreFeature } from '@providers/features';
 
 const TYPES: Record<string, CoreQuestionHandler['getComponent']> = {
   description: () => import('./description/description').then((m) => m.AddonQtypeDescriptionComponent),
@@ -9,12 +8,12 @@ const TYPES: Record<string, CoreQuestionHandler['getComponent']> = {
 };
 
 /** The types of questions that every site has. */
-@NgModule()
-export class AddonQtypeModule {
-  constructor() {
-    const delegate = inject(CoreQuestionDelegate);
-    Object.entries(TYPES).forEach(([type, getComponent]) =>
-      delegate.registerHandler({ name: `AddonQtype:${type}`, type, getComponent }),
-    );
-  }
-}
+export const AddonQtypeModule: CoreFeature = {
+  handlers: {
+    CoreQuestionDelegate: Object.entries(TYPES).map(([type, getComponent]) => ({
+      name: `AddonQtype:${type}`,
+      type,
+      getComponent,
+    })),
+  },
+};

@@ -1,11 +1,6 @@
-import { NgModule, inject } from '@angular/core';
-
-import {
-  CoreUserProfileFieldDelegate,
-  type CoreUserProfileFieldHandler,
-  profileFieldControl,
-  profileFieldType,
-} from '@core/user/providers/profile-field-delegate';
+import type { CoreUserProfileFieldHandler } from '@core/user/providers/profile-field-delegate';
+import { profileFieldControl, profileFieldType } from '@core/user/providers/profile-field';
+import type { CoreFeature } from '@providers/features';
 
 type Component = () => Promise<unknown>;
 
@@ -27,12 +22,12 @@ function handler(
   };
 }
 
+const text = (value: unknown): unknown => value ?? '';
+
 /** The kinds of profile fields that every site has. */
-@NgModule()
-export class AddonUserProfileFieldModule {
-  constructor() {
-    const text = (value: unknown): unknown => value ?? '';
-    const kinds = [
+export const AddonUserProfileFieldModule: CoreFeature = {
+  handlers: {
+    CoreUserProfileFieldDelegate: [
       handler(
         'checkbox',
         () => import('./kinds/checkbox').then((m) => m.AddonUserProfileFieldCheckboxComponent),
@@ -46,11 +41,9 @@ export class AddonUserProfileFieldModule {
       handler('menu', () => import('./kinds/menu').then((m) => m.AddonUserProfileFieldMenuComponent), text),
       handler('text', () => import('./kinds/text').then((m) => m.AddonUserProfileFieldTextComponent), text),
       handler('textarea', () => import('./kinds/textarea').then((m) => m.AddonUserProfileFieldTextareaComponent), text),
-    ];
-    const delegate = inject(CoreUserProfileFieldDelegate);
-    kinds.forEach((kind) => delegate.registerHandler(kind));
-  }
-}
+    ],
+  },
+};
 
 /** The date that the user has chosen; 0 for none. With a time of day it is meant in the user's own time. */
 function toSeconds(value?: string): number {

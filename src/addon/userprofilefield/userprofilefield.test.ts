@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
 
 import { CoreUserProfileFieldDelegate } from '@core/user/providers/profile-field-delegate';
+import { CoreFeaturesProvider } from '@providers/features';
 
-import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { createServices, useKeysAsTexts } from '../../testing/services';
 import { AddonUserProfileFieldModule } from './userprofilefield.module';
 
 test('the values of a form are sent as the site takes them', async () => {
   const services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => new AddonUserProfileFieldModule());
+  services.get(CoreFeaturesProvider).add([AddonUserProfileFieldModule]);
   const fields = [
     { datatype: 'datetime', shortname: 'birthday' },
     { type: 'datetime', shortname: 'exam', includetime: 1 },

@@ -1,19 +1,17 @@
-import { NgModule, inject } from '@angular/core';
+import { inject } from '@angular/core';
 
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
-import { CorePagesProvider } from '@providers/nav/pages';
+import { type CoreFeature, lazyService } from '@providers/features';
 
-import { CoreContentLinksLaunchProvider } from './providers/launch';
-
-@NgModule()
-export class CoreContentLinksModule {
-  constructor() {
-    const launch = inject(CoreContentLinksLaunchProvider);
-    inject(CoreCustomURLSchemesProvider).register('open', (params) => launch.open(params.get('url') ?? ''));
-
-    inject(CorePagesProvider).register({
-      CoreContentLinksChooseSitePage: () =>
-        import('./pages/choose-site/choose-site').then((m) => m.CoreContentLinksChooseSitePage),
-    });
-  }
-}
+export const CoreContentLinksModule: CoreFeature = {
+  pages: {
+    CoreContentLinksChooseSitePage: () =>
+      import('./pages/choose-site/choose-site').then((m) => m.CoreContentLinksChooseSitePage),
+  },
+  start: () => {
+    const launch = lazyService(() => import('./providers/launch').then((m) => m.CoreContentLinksLaunchProvider));
+    inject(CoreCustomURLSchemesProvider).register('open', async (params) =>
+      (await launch()).open(params.get('url') ?? ''),
+    );
+  },
+};

@@ -1,51 +1,75 @@
-import { NgModule, inject } from '@angular/core';
+import { type CoreFeature, lazyService } from '@providers/features';
 
-import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
-import { CoreCronDelegate } from '@providers/cron';
-import { CorePagesProvider } from '@providers/nav/pages';
-import { CoreOfflineFeatures } from '@providers/offline/features';
-import { CoreSitesProvider } from '@providers/sites';
+const helperService = () => lazyService(() => import('./providers/helper').then((m) => m.CoreCourseHelperProvider));
 
-import { COURSE_STATUS_TABLE } from './providers/course';
-import { CoreCourseFormatDelegate } from './providers/format-delegate';
-import { CoreCourseHelperProvider } from './providers/helper';
-import { courseLinkHandlers } from './providers/link-handlers';
-import { CHECK_UPDATES_TABLE } from './providers/module-prefetch-delegate';
-import { CoreCourseFormatSingleActivityHandler } from './providers/single-activity-handler';
+export const CoreCourseModule: CoreFeature = {
+  pages: {
+    CoreCourseSectionPage: () => import('./pages/section/section').then((m) => m.CoreCourseSectionPage),
+    CoreCourseSectionSelectorPage: () =>
+      import('./pages/section-selector/section-selector').then((m) => m.CoreCourseSectionSelectorPage),
+    CoreCourseUnsupportedModulePage: () =>
+      import('./pages/unsupported-module/unsupported-module').then((m) => m.CoreCourseUnsupportedModulePage),
+    CoreCourseListModTypePage: () =>
+      import('./pages/list-mod-type/list-mod-type').then((m) => m.CoreCourseListModTypePage),
+    CoreCoursePickerMenuPopoverComponent: () =>
+      import('./components/course-picker-menu/course-picker-menu-popover').then(
+        (m) => m.CoreCoursePickerMenuPopoverComponent,
+      ),
+  },
+  offline: {
+    CoreCourse: () => import('./providers/sync').then((m) => m.CoreCourseSyncProvider),
+  },
+  handlers: {
+    CoreCourseFormatDelegate: {
+      name: 'CoreCourseFormatSingleActivity',
+      format: 'singleactivity',
+      canViewAllSections: () => false,
+      displayEnableDownload: () => false,
+      displaySectionSelector: () => false,
+      getCourseFormatComponent: () =>
+        import('./components/single-activity/single-activity').then((m) => m.CoreCourseFormatSingleActivityComponent),
+    },
+    // What lies inside an activity is the activity's to open.
+    CoreContentLinksDelegate: () => {
+      const helper = helperService();
 
-@NgModule()
-export class CoreCourseModule {
-  constructor() {
-    inject(CoreSitesProvider).registerSiteTableSchemas([CHECK_UPDATES_TABLE, COURSE_STATUS_TABLE]);
-    inject(CoreCourseFormatDelegate).registerHandler(new CoreCourseFormatSingleActivityHandler());
+      return [
+        {
+          name: 'CoreCourse',
+          pattern: /^\/course$/,
+          getActions: ({ params: { id, sectionid } }) => [
+            {
+              message: 'core.view',
+              icon: 'eye',
+              action: async (siteId, navCtrl) =>
+                (await helper()).getAndOpenCourse(navCtrl, Number(id), { sectionId: sectionid }, siteId),
+            },
+          ],
+        },
+        {
+          name: 'CoreCourseModule',
+          pattern: /^\/module$/,
+          getActions: ({ params: { id } }) => [
+            {
+              message: 'core.view',
+              icon: 'eye',
+              action: async (siteId, navCtrl) => (await helper()).getAndOpenModule(navCtrl, Number(id), siteId),
+            },
+          ],
+        },
+      ];
+    },
+    CoreCronDelegate: () => {
+      const helper = helperService();
 
-    const links = inject(CoreContentLinksDelegate);
-    courseLinkHandlers().forEach((handler) => links.registerHandler(handler));
-
-    inject(CoreOfflineFeatures).register({
-      CoreCourse: () => import('./providers/sync').then((m) => m.CoreCourseSyncProvider),
-    });
-    const cron = inject(CoreCronDelegate);
-    const helper = inject(CoreCourseHelperProvider);
-    cron.registerHandler({
-      name: 'CoreCourseDownloads',
-      interval: 0,
-      // The other tasks don't wait for a download to end.
-      execute: async () => void helper.resumeCourseDownloads().catch(() => undefined),
-    });
-
-    inject(CorePagesProvider).register({
-      CoreCourseSectionPage: () => import('./pages/section/section').then((m) => m.CoreCourseSectionPage),
-      CoreCourseSectionSelectorPage: () =>
-        import('./pages/section-selector/section-selector').then((m) => m.CoreCourseSectionSelectorPage),
-      CoreCourseUnsupportedModulePage: () =>
-        import('./pages/unsupported-module/unsupported-module').then((m) => m.CoreCourseUnsupportedModulePage),
-      CoreCourseListModTypePage: () =>
-        import('./pages/list-mod-type/list-mod-type').then((m) => m.CoreCourseListModTypePage),
-      CoreCoursePickerMenuPopoverComponent: () =>
-        import('./components/course-picker-menu/course-picker-menu-popover').then(
-          (m) => m.CoreCoursePickerMenuPopoverComponent,
-        ),
-    });
-  }
-}
+      return [
+        {
+          name: 'CoreCourseDownloads',
+          interval: 0,
+          // The other tasks don't wait for a download to end.
+          execute: async () => void (await helper()).resumeCourseDownloads().catch(() => undefined),
+        },
+      ];
+    },
+  },
+};

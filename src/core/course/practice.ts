@@ -1,5 +1,13 @@
 import { escape, page } from '@core/login/practice';
-import { type PracticeContext, PracticeError, definePractice, enterCourse, enterModule, may } from '@site/practice';
+import {
+  type PracticeContext,
+  PracticeError,
+  definePractice,
+  enterCourse,
+  enterModule,
+  may,
+  mayOpen,
+} from '@site/practice';
 import type { PracticeCourse, PracticeModule, PracticeSection, PracticeWorld } from '@site/world';
 
 import type { CoreCourseCompletionRecord, CoreCourseModuleRecord, CoreCourseSectionRecord } from './server';
@@ -71,8 +79,7 @@ export default definePractice({
 
       return {
         modules: tocheck.flatMap(({ cmid, since }) => {
-          const found = context.world.getModule(cmid);
-          const timeupdated = (found?.course.id === Number(courseid) && found.module.timemodified) || 0;
+          const timeupdated = (mayOpen(cmid, context) && context.world.getModule(cmid)?.module.timemodified) || 0;
 
           return timeupdated > since ? [{ cmid, updates: [{ name: 'configuration', timeupdated }] }] : [];
         }),
@@ -161,7 +168,10 @@ function addThousandSteps(world: PracticeWorld): void {
 function recordOf(cmid: number, context: PracticeContext): CoreCourseModuleRecord {
   const listed = context.world.getModule(Number(cmid));
   const isClosed =
-    listed?.module.availabilityinfo && listed.module.visible !== false && enterCourse(listed.course.id, context);
+    listed?.module.availabilityinfo &&
+    listed.module.visible !== false &&
+    listed.section.visible !== false &&
+    enterCourse(listed.course.id, context);
   const { course, section, module } = isClosed ? listed : enterModule(cmid, context);
 
   return moduleRecord(course, section, module, context);

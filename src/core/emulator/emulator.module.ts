@@ -1,4 +1,4 @@
-import { NgModule, type Provider, type Type, inject } from '@angular/core';
+import { type Provider, type Type, inject } from '@angular/core';
 import { Badge } from '@awesome-cordova-plugins/badge/ngx';
 import { Camera } from '@awesome-cordova-plugins/camera/ngx';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
@@ -23,8 +23,8 @@ import { Platform } from '@ionic/angular/platform';
 
 import { desktopShell, isDevice } from '@platform/environment';
 import { CoreAppProvider } from '@providers/app';
+import type { CoreFeature } from '@providers/features';
 import { CoreInitDelegate } from '@providers/init';
-import { CorePagesProvider } from '@providers/nav/pages';
 
 import { BadgeMock } from './providers/badge';
 import { CameraMock, MediaCaptureMock } from './providers/capture';
@@ -92,9 +92,13 @@ export const DEVICE_SERVICES: Provider[] = [
   choose(Zip, ZipMock),
 ];
 
-@NgModule({ providers: DEVICE_SERVICES })
-export class CoreEmulatorModule {
-  constructor() {
+export const CoreEmulatorModule: CoreFeature = {
+  pages: {
+    CoreEmulatorCaptureMediaPage: () =>
+      import('./pages/capture-media/capture-media').then((m) => m.CoreEmulatorCaptureMediaPage),
+  },
+  providers: DEVICE_SERVICES,
+  start: () => {
     const app = inject(CoreAppProvider);
     const platform = inject(Platform);
 
@@ -106,10 +110,5 @@ export class CoreEmulatorModule {
     if (!app.isMobile()) {
       inject(CoreInitDelegate).registerProcess(inject(CoreEmulatorHelperProvider));
     }
-
-    inject(CorePagesProvider).register({
-      CoreEmulatorCaptureMediaPage: () =>
-        import('./pages/capture-media/capture-media').then((m) => m.CoreEmulatorCaptureMediaPage),
-    });
-  }
-}
+  },
+};

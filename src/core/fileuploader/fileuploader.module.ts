@@ -1,8 +1,15 @@
-import { NgModule } from '@angular/core';
-
+import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreFileChooser } from '@providers/file-chooser';
 
-import { CoreFileUploaderHelperProvider } from './providers/helper';
+export const CoreFileUploaderModule: CoreFeature = {
+  providers: [
+    {
+      provide: CoreFileChooser,
+      useFactory: (): CoreFileChooser => {
+        const helper = lazyService(() => import('./providers/helper').then((m) => m.CoreFileUploaderHelperProvider));
 
-@NgModule({ providers: [{ provide: CoreFileChooser, useExisting: CoreFileUploaderHelperProvider }] })
-export class CoreFileUploaderModule {}
+        return { chooseFile: async (...options) => (await helper()).chooseFile(...options) };
+      },
+    },
+  ],
+};

@@ -1,17 +1,17 @@
-import { NgModule, inject } from '@angular/core';
+import { inject } from '@angular/core';
 
-import { CoreFilterDelegate } from '@providers/filter/delegate';
+import type { CoreFeature } from '@providers/features';
 
 import { CoreFilterLinksHandler } from './handlers/links';
 import { CoreFilterMathematicsHandler } from './handlers/mathematics';
 import { CoreFilterMultilangHandler } from './handlers/multilang';
 
-@NgModule()
-export class CoreFilterModule {
-  constructor() {
-    const delegate = inject(CoreFilterDelegate);
-    delegate.registerHandler(inject(CoreFilterMultilangHandler));
-    delegate.registerHandler(new CoreFilterLinksHandler());
-    delegate.registerHandler(inject(CoreFilterMathematicsHandler));
-  }
-}
+export const CoreFilterModule: CoreFeature = {
+  handlers: {
+    CoreFilterDelegate: () => [
+      inject(CoreFilterMultilangHandler),
+      new CoreFilterLinksHandler(),
+      inject(CoreFilterMathematicsHandler),
+    ],
+  },
+};

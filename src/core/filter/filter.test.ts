@@ -1,6 +1,7 @@
-import { type Injector, runInInjectionContext } from '@angular/core';
+import type { Injector } from '@angular/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFilterDelegate } from '@providers/filter/delegate';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
@@ -29,10 +30,15 @@ describe('filters', () => {
     services = createServices([
       {
         provide: CoreSitesProvider,
-        useValue: { getSite: async () => site, getCurrentSiteId: () => 'site', isLoggedIn: () => true },
+        useValue: {
+          getSite: async () => site,
+          getCurrentSiteId: () => 'site',
+          getCurrentSite: () => site,
+          isLoggedIn: () => true,
+        },
       },
     ]);
-    runInInjectionContext(services as never, () => new CoreFilterModule());
+    services.get(CoreFeaturesProvider).add([CoreFilterModule]);
     await services.get(CoreFilterDelegate).updateEnabledHandlers();
   });
 

@@ -1,27 +1,21 @@
 import { definePractice } from '@site/practice';
+import type { PracticeSite } from '@site/server';
 import type { PracticeUser } from '@site/world';
 
 import type { CorePushDeviceRecord } from './server';
 
-/** The devices of each user, by the id that the push service has given them. */
+/** The devices of each user, by the token with which they were listed. */
 const devices = new WeakMap<PracticeUser, Map<string, CorePushDeviceRecord>>();
 
-export function devicesOf(user: PracticeUser): Map<string, CorePushDeviceRecord> {
-  const known = devices.get(user) ?? new Map<string, CorePushDeviceRecord>();
-  devices.set(user, known);
-
-  return known;
+/** A device is listed for as long as its login lasts. */
+export function devicesOf(user: PracticeUser, site: PracticeSite): CorePushDeviceRecord[] {
+  return [...(devices.get(user) ?? [])].filter(([token]) => site.tokens.has(token)).map(([, device]) => device);
 }
 
 export default definePractice({
   functions: {
-    core_user_add_device: (device, { user }) => {
-      devicesOf(user).set(device.pushid, device);
-
-      return {};
-    },
-    core_user_remove_device: ({ pushid }, { user }) => {
-      devicesOf(user).delete(pushid);
+    core_user_add_device: (device, { user, token = '' }) => {
+      devices.set(user, new Map([...(devices.get(user) ?? []), [token, device]]));
 
       return {};
     },

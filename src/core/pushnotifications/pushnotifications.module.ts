@@ -1,10 +1,16 @@
-import { NgModule, inject } from '@angular/core';
+import { inject } from '@angular/core';
 
-import { CorePushNotificationsProvider } from './providers/pushnotifications';
+import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
 
-@NgModule()
-export class CorePushNotificationsModule {
-  constructor() {
-    inject(CorePushNotificationsProvider).watch();
-  }
-}
+export const CorePushNotificationsModule: CoreFeature = {
+  start: () => {
+    const push = lazyService(() =>
+      import('./providers/pushnotifications').then((m) => m.CorePushNotificationsProvider),
+    );
+    // The device keeps what it has received until somebody listens.
+    void inject(CoreInitDelegate)
+      .ready()
+      .then(async () => (await push()).watch());
+  },
+};

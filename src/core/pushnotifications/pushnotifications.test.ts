@@ -65,12 +65,12 @@ describe('pushed notifications', () => {
     events.registration.next({ registrationId: 'device-1' });
     expect(push.getPushId()).toBe('device-1');
 
-    const mina = devicesOf(site.world.getUser('mina')!);
-    await vi.waitFor(() => expect([...mina.keys()]).toEqual(['device-1']));
+    const devices = () => devicesOf(site.world.getUser('mina')!, site).map(({ pushid }) => pushid);
+    await vi.waitFor(() => expect(devices()).toEqual(['device-1']));
     await push.updateCounter('messages', 3, id);
     expect(await push.getSiteCounter(id)).toBe(3);
     await sites.deleteSite(id);
-    await vi.waitFor(() => expect(mina.size).toBe(0));
+    await vi.waitFor(() => expect(devices()).toEqual([]));
     expect(await push.getSiteCounter(id)).toBe(0);
   });
 

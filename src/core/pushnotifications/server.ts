@@ -2,7 +2,6 @@ declare module '@classes/server' {
   interface ServerFunctions {
     /** Lists the device among the user's, so that the site pushes notifications to it. */
     core_user_add_device: { params: CorePushDeviceRecord; answer: Record<string, never> };
-    core_user_remove_device: { params: { pushid: string }; answer: Record<string, never> };
   }
 }
 

@@ -1,6 +1,13 @@
 /** How far the user has come with a question, and how good the answer is once that may be known. */
 export type CoreQuestionState =
-  'notanswered' | 'invalid' | 'complete' | 'requiresgrading' | 'correct' | 'partiallycorrect' | 'incorrect';
+  | 'notyetanswered'
+  | 'invalid'
+  | 'complete'
+  | 'notanswered'
+  | 'requiresgrading'
+  | 'correct'
+  | 'partiallycorrect'
+  | 'incorrect';
 
 /** One question of an attempt. Each type of question adds here what it finds in the markup. */
 export interface CoreQuestionRecord {

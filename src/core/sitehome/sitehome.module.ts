@@ -1,34 +1,36 @@
-import { NgModule, inject } from '@angular/core';
+import { inject } from '@angular/core';
 
-import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
-import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
-import { CorePagesProvider } from '@providers/nav/pages';
+import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { CoreSiteHomeProvider } from './providers/sitehome';
+export const CoreSiteHomeModule: CoreFeature = {
+  pages: {
+    CoreSiteHomeIndexPage: () => import('./pages/index/index').then((m) => m.CoreSiteHomeIndexPage),
+  },
+  handlers: {
+    CoreCoursesDashboardProvider: () => {
+      const siteHome = lazyService(() => import('./providers/sitehome').then((m) => m.CoreSiteHomeProvider));
 
-@NgModule()
-export class CoreSiteHomeModule {
-  constructor() {
-    const links = inject(CoreContentLinksHelperProvider);
-    const siteHome = inject(CoreSiteHomeProvider);
-    const sites = inject(CoreSitesProvider);
-
-    inject(CorePagesProvider).register({
-      CoreSiteHomeIndexPage: () => import('./pages/index/index').then((m) => m.CoreSiteHomeIndexPage),
-    });
-    inject(CoreCoursesDashboardProvider).registerSiteHome({
-      isAvailable: () => siteHome.isAvailable(),
-      component: () => import('./components/index/index').then((m) => m.CoreSiteHomeIndexComponent),
-    });
+      return {
+        siteHome: {
+          isAvailable: async () => (await siteHome()).isAvailable(),
+          component: () => import('./components/index/index').then((m) => m.CoreSiteHomeIndexComponent),
+        },
+      };
+    },
     // The site home is stored as a course, which would open like any other.
-    inject(CoreContentLinksDelegate).registerHandler({
-      name: 'CoreSiteHome',
-      priority: 100,
-      pattern: /^\/course$/,
-      getActions: ({ params: { id } }) =>
-        Number(id) === sites.getCurrentSiteHomeId() ? [links.pageAction('CoreSiteHomeIndexPage')] : [],
-    });
-  }
-}
+    CoreContentLinksDelegate: () => {
+      const links = inject(CoreContentLinksHelperProvider);
+      const sites = inject(CoreSitesProvider);
+
+      return {
+        name: 'CoreSiteHome',
+        priority: 100,
+        pattern: /^\/course$/,
+        getActions: ({ params: { id } }) =>
+          Number(id) === sites.getCurrentSiteHomeId() ? [links.pageAction('CoreSiteHomeIndexPage')] : [],
+      };
+    },
+  },
+};

@@ -2,12 +2,11 @@ import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
-import { CoreOfflineFeatures } from '@providers/offline/features';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSyncProvider } from '@providers/sync';
 
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
-import { type GalleryNote, GalleryNotesOffline, GalleryNotesSync } from '../notes';
+import { type GalleryNote, GalleryNotesOffline } from '../notes';
 
 /** Notes that wait and notes that the site has refused. */
 @Component({
@@ -45,7 +44,6 @@ export class GalleryOfflinePage implements OnInit, OnDestroy {
   private readonly observer = inject(CoreEventsProvider).on(CoreOfflineQueue.CHANGED, () => void this.load());
 
   constructor() {
-    inject(CoreOfflineFeatures).register({ GalleryNotes: async () => GalleryNotesSync });
     // What this board has is not sent while the page is open.
     this.blocks.blockOperation(this.notes.component, 'kept');
   }

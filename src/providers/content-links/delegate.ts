@@ -33,6 +33,12 @@ export interface CoreContentLinksHandler extends CoreDelegateHandler {
   getActions(link: CoreContentLink): CoreContentLinksAction[] | Promise<CoreContentLinksAction[]>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreContentLinksDelegate: CoreContentLinksHandler;
+  }
+}
+
 /** Through it features say which addresses of a site they open themselves. */
 @Injectable({ providedIn: 'root' })
 export class CoreContentLinksDelegate extends CoreDelegate<CoreContentLinksHandler> {

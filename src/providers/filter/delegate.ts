@@ -23,6 +23,12 @@ export interface CoreFilterHandler extends CoreDelegateHandler {
   handleElement?(element: HTMLElement): void | Promise<void>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreFilterDelegate: CoreFilterHandler;
+  }
+}
+
 /** Knows the site's text filters that need work on the device. */
 @Injectable({ providedIn: 'root' })
 export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {

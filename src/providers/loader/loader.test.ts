@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { createServices, inServices } from '../../testing/services';
+import { CoreEventsProvider } from '../events';
 import { CorePageVisibility } from '../nav/page-view';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreListLoader, type CoreListPart, windowAt } from './list-loader';
@@ -37,6 +38,7 @@ describe('a loader', () => {
           fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
           isEmpty: (value) => !value,
           isEdited: () => isEdited,
+          reloadOn: [CoreEventsProvider.SITE_UPDATED],
           errorMessage: 'failed',
         }),
     );
@@ -122,6 +124,16 @@ describe('a loader', () => {
     asked[2].answer('newest');
     await settle();
     expect(loader.value).toBe('newest');
+  });
+
+  it('follows the events that it names, once it has begun', async () => {
+    const events = services.get(CoreEventsProvider);
+    events.trigger(CoreEventsProvider.SITE_UPDATED, {}, loader.siteId);
+    expect(asked).toHaveLength(0);
+
+    void loader.load();
+    events.trigger(CoreEventsProvider.SITE_UPDATED, {}, loader.siteId);
+    expect(asked).toHaveLength(2);
   });
 
   it('follows changes only while its page is on the screen, and then once', async () => {

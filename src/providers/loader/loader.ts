@@ -1,6 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 
 import { CoreAppProvider } from '../app';
@@ -26,6 +27,8 @@ export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
   /** Called with each answer that the screen is to show, for what follows from it. */
   show?(value: T): void;
   isEmpty?(value: T): boolean;
+  /** Events of the account after which something else may be shown. */
+  reloadOn?: CoreSiteEvent<any>[];
   /** The user has begun to change what is shown. It then stays as it is until the user asks for something newer. */
   isEdited?(): boolean;
   /** Translation key of the failure, for an error without words of its own. */
@@ -86,17 +89,19 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
       inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.loaded && void this.reload()),
       this.page?.changes.subscribe((isShown) => isShown && this.waiting && void this.reload()),
     ];
-    const observer = inject(CoreEventsProvider).on(
-      CoreEventsProvider.SESSION_RENEWED,
-      () => this.error && void this.reload(),
-      this.siteId,
-    );
+    const events = inject(CoreEventsProvider);
+    const observers = [
+      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
+      ...(options.reloadOn ?? []).map((name) =>
+        events.on(name, () => this.lastRequest && void this.reload(), this.siteId),
+      ),
+    ];
 
     inject(DestroyRef).onDestroy(() => {
       this.destroyed = true;
       clearTimeout(this.newerTimer);
       subscriptions.forEach((subscription) => subscription?.unsubscribe());
-      observer.off();
+      observers.forEach((observer) => observer.off());
     });
   }
 

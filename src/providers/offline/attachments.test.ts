@@ -6,10 +6,10 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
-import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { createServices, useKeysAsTexts } from '../../testing/services';
+import { CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
 import { CoreSitesProvider } from '../sites';
-import { CoreOfflineFeatures } from './features';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
 import { CoreSyncBaseProvider } from './sync-base';
@@ -62,7 +62,7 @@ beforeEach(async () => {
   );
   services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => inject(CoreOfflineFeatures).register({ Letters: async () => LettersSync }));
+  services.get(CoreFeaturesProvider).add([{ offline: { Letters: async () => LettersSync } }]);
   letters = services.get(LettersOffline);
   const sites = services.get(CoreSitesProvider);
   siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);

@@ -1,25 +1,21 @@
-import { Injectable, Injector, type Type, inject } from '@angular/core';
+import { Injectable, Injector, inject } from '@angular/core';
 
 import { CoreCronDelegate } from '../cron';
 import { CoreEventsProvider } from '../events';
+import { CoreFeaturesProvider } from '../features';
 import { CoreSitesProvider } from '../sites';
 import { OFFLINE_TABLE } from './table';
 import type { CoreSyncBaseProvider } from './sync-base';
 
-type SyncClass = Type<CoreSyncBaseProvider<any, any>>;
-
 /**
- * Knows which features have offline work, and has it sent in the background. Their code is loaded once something waits:
- *
- *     inject(CoreOfflineFeatures).register({
- *       AddonModChoice: () => import('./providers/sync').then((m) => m.AddonModChoiceSyncProvider),
- *     });
+ * Has the offline work sent that features declare in `offline`, in the background. Their code is loaded once something
+ * waits.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineFeatures {
   private readonly injector = inject(Injector);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly loaders = new Map<string, () => Promise<SyncClass>>();
+  private readonly features = inject(CoreFeaturesProvider);
 
   constructor() {
     this.sites.registerSiteTableSchemas([OFFLINE_TABLE]);
@@ -35,13 +31,9 @@ export class CoreOfflineFeatures {
     });
   }
 
-  register(features: Record<string, () => Promise<SyncClass>>): void {
-    Object.entries(features).forEach(([component, load]) => this.loaders.set(component, load));
-  }
-
   /** Nothing when the feature is no longer part of the application. */
   async getSync(component: string): Promise<CoreSyncBaseProvider<any, any> | undefined> {
-    const load = this.loaders.get(component);
+    const load = this.features.getSyncLoader(component);
 
     return load && this.injector.get(await load());
   }

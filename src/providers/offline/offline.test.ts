@@ -5,14 +5,14 @@ import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../testing/offline-walk';
-import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreAppProvider } from '../app';
+import { type CoreFeature, CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreDomUtilsProvider } from '../utils/dom';
-import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
@@ -96,7 +96,7 @@ beforeAll(async () => {
 });
 afterAll(() => site.stop());
 
-const start = (): void => inject(CoreOfflineFeatures).register({ Board: async () => BoardSync });
+const FEATURE: CoreFeature = { offline: { Board: async () => BoardSync } };
 
 test(
   'whatever goes wrong, what was written last stands there once, below what it answers',
@@ -113,7 +113,7 @@ test(
 
     const left = await walkOffline({
       site,
-      start,
+      features: [FEATURE],
       users: ['mina', 'omar'],
       steps: Number(process.env['OFFLINE_STEPS'] ?? 500),
       seed: Number(process.env['OFFLINE_SEED'] ?? 1),
@@ -175,7 +175,7 @@ describe('offline work', () => {
     useKeysAsTexts(services);
     isOnline = true;
     services.get(CoreAppProvider).isOnline = () => isOnline;
-    inServices(services, start);
+    services.get(CoreFeaturesProvider).add([FEATURE]);
     offline = services.get(BoardOffline);
     const sites = services.get(CoreSitesProvider);
     siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);

@@ -1,11 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-
-@NgModule()
-export class AddonBlockActivityModulesModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockActivityModulesModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockActivityModules',
       blockName: 'activity_modules',
       getDisplayData: async () => ({
@@ -13,6 +10,6 @@ export class AddonBlockActivityModulesModule {
         class: 'addon-block-activitymodules',
         component: (await import('./component/activitymodules')).AddonBlockActivityModulesComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

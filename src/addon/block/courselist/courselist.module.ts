@@ -1,12 +1,9 @@
-import { NgModule, inject } from '@angular/core';
-
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
+import type { CoreFeature } from '@providers/features';
 
 /** The way to the user's courses. */
-@NgModule()
-export class AddonBlockCourseListModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockCourseListModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockCourseList',
       blockName: 'course_list',
       getDisplayData: async () => ({
@@ -15,6 +12,6 @@ export class AddonBlockCourseListModule {
         component: (await import('@core/block/components/only-title/only-title')).CoreBlockOnlyTitleComponent,
         link: 'CoreCoursesMyCoursesPage',
       }),
-    });
-  }
-}
+    },
+  },
+};

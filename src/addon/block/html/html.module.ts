@@ -1,12 +1,9 @@
-import { NgModule, inject } from '@angular/core';
-
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
+import type { CoreFeature } from '@providers/features';
 
 /** A text that the site's administrators have written, under a title of theirs. */
-@NgModule()
-export class AddonBlockHtmlModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockHtmlModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockHtml',
       blockName: 'html',
       getDisplayData: async (_, { contents }) => ({
@@ -14,6 +11,6 @@ export class AddonBlockHtmlModule {
         class: 'addon-block-html',
         component: (await import('@core/block/components/pre-rendered/pre-rendered')).CoreBlockPreRenderedComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

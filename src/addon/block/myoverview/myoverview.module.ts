@@ -1,11 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-
-@NgModule()
-export class AddonBlockMyOverviewModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockMyOverviewModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockMyOverview',
       blockName: 'myoverview',
       getDisplayData: async () => ({
@@ -13,6 +10,6 @@ export class AddonBlockMyOverviewModule {
         class: 'addon-block-myoverview',
         component: (await import('./component/myoverview')).AddonBlockMyOverviewComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

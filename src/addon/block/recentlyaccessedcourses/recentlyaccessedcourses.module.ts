@@ -1,11 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-
-@NgModule()
-export class AddonBlockRecentlyAccessedCoursesModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockRecentlyAccessedCoursesModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockRecentlyAccessedCourses',
       blockName: 'recentlyaccessedcourses',
       getDisplayData: async () => ({
@@ -13,6 +10,6 @@ export class AddonBlockRecentlyAccessedCoursesModule {
         class: 'addon-block-recentlyaccessedcourses',
         component: (await import('./component/recentlyaccessedcourses')).AddonBlockRecentlyAccessedCoursesComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

@@ -1,11 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-
-@NgModule()
-export class AddonBlockSiteMainMenuModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockSiteMainMenuModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockSiteMainMenu',
       blockName: 'site_main_menu',
       getDisplayData: async () => ({
@@ -13,6 +10,6 @@ export class AddonBlockSiteMainMenuModule {
         class: 'addon-block-sitemainmenu',
         component: (await import('./component/sitemainmenu')).AddonBlockSiteMainMenuComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

@@ -1,11 +1,8 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-
-@NgModule()
-export class AddonBlockStarredCoursesModule {
-  constructor() {
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockStarredCoursesModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockStarredCourses',
       blockName: 'starredcourses',
       getDisplayData: async () => ({
@@ -13,6 +10,6 @@ export class AddonBlockStarredCoursesModule {
         class: 'addon-block-starredcourses',
         component: (await import('./component/starredcourses')).AddonBlockStarredCoursesComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

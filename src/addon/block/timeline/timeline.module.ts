@@ -1,22 +1,16 @@
-import { NgModule, inject } from '@angular/core';
+import type { CoreFeature } from '@providers/features';
 
-import { CoreBlockDelegate } from '@core/block/providers/delegate';
-import { CoreSitesProvider } from '@providers/sites';
-
-@NgModule()
-export class AddonBlockTimelineModule {
-  constructor() {
-    const sites = inject(CoreSitesProvider);
-
-    inject(CoreBlockDelegate).registerHandler({
+export const AddonBlockTimelineModule: CoreFeature = {
+  handlers: {
+    CoreBlockDelegate: {
       name: 'AddonBlockTimeline',
       blockName: 'timeline',
-      isEnabled: () => !!sites.getCurrentSite()?.wsAvailable('core_calendar_get_action_events'),
+      isEnabled: (site) => site.wsAvailable('core_calendar_get_action_events'),
       getDisplayData: async () => ({
         title: 'addon.block_timeline.pluginname',
         class: 'addon-block-timeline',
         component: (await import('./component/timeline')).AddonBlockTimelineComponent,
       }),
-    });
-  }
-}
+    },
+  },
+};

@@ -1,23 +1,19 @@
-import { NgModule, inject } from '@angular/core';
+import { activityHandlers } from '@core/course/classes/activity';
+import type { CoreFeature } from '@providers/features';
 
-import { lazyPrefetchHandler } from '@core/course/classes/lazy-prefetch-handler';
-import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
-import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
-import { CorePagesProvider } from '@providers/nav/pages';
-
-import { AddonModPageModuleHandler } from './providers/module-handler';
-
-@NgModule()
-export class AddonModPageModule {
-  constructor() {
-    inject(CorePagesProvider).register({
-      AddonModPageIndexPage: () => import('./pages/index/index').then((m) => m.AddonModPageIndexPage),
-    });
-    inject(CoreCourseModuleDelegate).registerHandler(new AddonModPageModuleHandler());
-    inject(CoreCourseModulePrefetchDelegate).registerHandler(
-      lazyPrefetchHandler({ name: 'AddonModPage', modName: 'page', component: 'AddonModPage', isResource: true }, () =>
-        import('./providers/prefetch-handler').then((m) => m.AddonModPagePrefetchHandler),
-      ),
-    );
-  }
-}
+/** Texts with pictures, to be read in the application. */
+export const AddonModPageModule: CoreFeature = {
+  pages: {
+    AddonModPageIndexPage: () => import('./pages/index/index').then((m) => m.AddonModPageIndexPage),
+  },
+  handlers: activityHandlers({
+    name: 'AddonModPage',
+    modName: 'page',
+    page: 'AddonModPageIndexPage',
+    component: () => import('./components/index/index').then((m) => m.AddonModPageIndexComponent),
+    download: {
+      isResource: true,
+      load: () => import('./providers/prefetch-handler').then((m) => m.AddonModPagePrefetchHandler),
+    },
+  }),
+};

@@ -2,7 +2,8 @@ import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
 import { FormControl, type FormGroup, type ValidatorFn, Validators } from '@angular/forms';
 
 import { type Flag, flag } from '@classes/flag';
-import { type CoreUserProfileFieldRecord, profileFieldControl } from '@core/user/providers/profile-field-delegate';
+import { profileFieldControl } from '@core/user/providers/profile-field';
+import type { CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 
 /** What the kinds of profile fields have in common. */
 @Directive()

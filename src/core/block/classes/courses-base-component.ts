@@ -22,6 +22,7 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
     fetch: ({ siteId, preSets }) => this.coursesProvider.getUserCourses(siteId, preSets),
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
     show: () => this.showCourses(),
+    reloadOn: [CoreCoursesProvider.EVENT_MY_COURSES_CHANGED],
     errorMessage: 'core.courses.errorloadcourses',
   });
 
@@ -32,7 +33,6 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
       ({ course }) => this.courseUpdated(course),
       this.siteId,
     ),
-    this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.content.reload(), this.siteId),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSiteFlags(), this.siteId),
   ];
 

@@ -28,6 +28,12 @@ export interface CoreBlockHandler extends CoreDelegateHandler {
   ): CoreBlockHandlerData | Promise<CoreBlockHandlerData>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreBlockDelegate: CoreBlockHandler;
+  }
+}
+
 /** Knows how each type of block is shown. */
 @Injectable({ providedIn: 'root' })
 export class CoreBlockDelegate extends CoreDelegate<CoreBlockHandler> {

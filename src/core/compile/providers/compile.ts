@@ -1,4 +1,6 @@
-import { type ComponentRef, Injectable, type Type, type ViewContainerRef } from '@angular/core';
+import { type ComponentRef, Injectable, type Type, type ViewContainerRef, inject } from '@angular/core';
+
+import { CoreFeaturesProvider } from '@providers/features';
 
 import type { CoreTemplateService } from '../template-services';
 
@@ -19,36 +21,38 @@ export interface CoreCompiledTemplate {
 /** The members of a compiled component are those that its data, its services and its script give it. */
 export type CoreCompiledInstance = Record<string, unknown>;
 
-type Load = () => Promise<CoreTemplateParts>;
+/** Lets templates use parts of a feature. */
+export interface CoreTemplateOffer {
+  /** The elements, attributes, pipes and services. What a template or its script names is loaded before. */
+  names: string[];
+  load(): Promise<CoreTemplateParts>;
+}
+
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCompileProvider: CoreTemplateOffer;
+  }
+}
 
 /** Makes components of templates that arrive while the application runs. The compiler comes with the first of them. */
 @Injectable({ providedIn: 'root' })
 export class CoreCompileProvider {
-  private readonly offers = new Map<string, Load>();
-
-  /**
-   * Lets templates use parts of a feature.
-   *
-   * @param names The elements, attributes, pipes and services. What a template or its script names is loaded before.
-   */
-  offer(names: string[], load: Load): void {
-    names.forEach((name) => this.offers.set(name, load));
-  }
+  private readonly offers = inject(CoreFeaturesProvider).makeHandlers('CoreCompileProvider');
 
   /** @param extraImports More components, directives and pipes, also in lists. */
   async compile(text: string, script = '', extraImports: readonly unknown[] = []): Promise<CoreCompiledTemplate> {
     const words = new Set(`${text} ${script}`.match(/[\w-]+/g));
-    const named = new Set(Array.from(this.offers, ([name, load]) => (words.has(name) ? load : undefined)));
+    const named = this.offers.filter(({ names }) => names.some((name) => words.has(name)));
     const [{ compileTemplate, makeFunction, partsOf }, { SHARED_PARTS }, ...offered] = await Promise.all([
       import('../compiler'),
       import('../shared-parts'),
-      ...Array.from(named, (load) => load?.()),
+      ...named.map(({ load }) => load()),
     ]);
     const tables = [SHARED_PARTS, ...offered];
 
     return {
-      type: compileTemplate(text, partsOf([tables.map((table) => table?.parts ?? []), extraImports])),
-      services: Object.assign({}, ...tables.map((table) => table?.services)),
+      type: compileTemplate(text, partsOf([tables.map((table) => table.parts ?? []), extraImports])),
+      services: Object.assign({}, ...tables.map((table) => table.services)),
       script: script ? makeFunction([], script, 'site-script.js') : undefined,
     };
   }

@@ -4,11 +4,12 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vit
 import { CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
-import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
+import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreCourseModule } from '../course.module';
 import type { CoreCourseModuleRecord } from '../server';
 import { CoreCourseProvider } from './course';
@@ -30,7 +31,7 @@ beforeEach(async () => {
   site.faults.clear();
   services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => new CoreCourseModule());
+  services.get(CoreFeaturesProvider).add([CoreCourseModule]);
   course = services.get(CoreCourseProvider);
   await signIn('mina');
 });

@@ -1,12 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
-import { Subject } from 'rxjs';
-
 import { CoreNetworkError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
+import { lazyService } from '@providers/features';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { type CoreSiteTableSchema, CoreSitesProvider } from '@providers/sites';
 
@@ -22,7 +21,7 @@ interface CourseStatusRow {
   previousDownloadTime: number;
 }
 
-export const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
+const COURSE_STATUS_TABLE: CoreSiteTableSchema = {
   name: 'course_status',
   columns: [
     { name: 'id', type: 'INTEGER', primaryKey: true },
@@ -66,14 +65,18 @@ export class CoreCourseProvider {
   static readonly COMPLETION_COMPLETE_PASS = 2;
   static readonly COMPLETION_COMPLETE_FAIL = 3;
 
-  /** Gives the contents of every course that is read. */
-  readonly contentsRead = new Subject<CoreCourseContents>();
-
   private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly downloads = lazyService(() =>
+    import('./module-prefetch-delegate').then((m) => m.CoreCourseModulePrefetchDelegate),
+  );
   /** What is being downloaded now, by site and course. What the database says beyond that was interrupted. */
   private readonly downloading = new Set<string>();
+
+  constructor() {
+    this.sites.registerSiteTableSchemas([COURSE_STATUS_TABLE]);
+  }
 
   /**
    * The course's sections in their order. What the user has marked on this device counts, sent or not.
@@ -93,11 +96,11 @@ export class CoreCourseProvider {
       site.read('core_course_get_contents', { courseid: courseId }, preSets),
       this.offline.getItems(courseId, site.getId()),
     ]);
-    this.contentsRead.next({
-      siteId: site.getId(),
-      courseId,
-      modules: sections.flatMap(({ modules }) => modules ?? []),
-    });
+    const contents = { siteId: site.getId(), courseId, modules: sections.flatMap(({ modules }) => modules ?? []) };
+    // The next reader of the course tries again.
+    this.downloads()
+      .then((downloads) => downloads.compareCourse(contents))
+      .catch(() => undefined);
     const waiting = new Map(marks.filter(({ work }) => work.completed !== null).map((mark) => [mark.work.cmid, mark]));
 
     // Screens add fields of their own, which the next reader of the same answer must not find.

@@ -37,29 +37,36 @@ export interface CoreCourseFormatHandler extends CoreDelegateHandler {
   ): CoreCourseComponent | Promise<CoreCourseComponent>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCourseFormatDelegate: CoreCourseFormatHandler;
+    CoreCourseBlocksColumn: CoreCourseBlocksColumn;
+  }
+}
+
+/**
+ * Stands beside the contents of every course. Its component has the inputs `courseId` and `downloadEnabled`; its `blocks`
+ * are empty when it shows nothing, and `doRefresh()` is called when the user refreshes the page.
+ */
+export interface CoreCourseBlocksColumn {
+  component(): Promise<Type<unknown>>;
+}
+
 type ComponentGetter = 'getCourseFormatComponent' | 'getSingleSectionComponent' | 'getAllSectionsComponent';
 
 /** The registry of course formats, and the way to open a course. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandler> {
   protected override readonly handlerKey = 'format';
-  private loadBlocksColumn?: () => Promise<Type<unknown>>;
 
   constructor() {
     super('CoreCourseFormatDelegate');
   }
 
-  /**
-   * The feature that shows the blocks of courses registers its component here. It stands beside the contents of every
-   * course, with the inputs `courseId` and `downloadEnabled`. Its `blocks` are empty when it shows nothing; `doRefresh()` is
-   * called when the user refreshes the page.
-   */
-  registerBlocksColumn(load: () => Promise<Type<unknown>>): void {
-    this.loadBlocksColumn = load;
-  }
-
   async getBlocksColumn(): Promise<Type<unknown> | undefined> {
-    return this.loadBlocksColumn?.();
+    const [column] = this.features.makeHandlers('CoreCourseBlocksColumn');
+
+    return column?.component();
   }
 
   /** @param params Further parameters of the course page: `sectionId`, `sectionNumber` or `moduleId` to show first. */

@@ -4,6 +4,7 @@ import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 
 import type { CoreCourseRecord } from '@core/courses/server';
+import { moduleIcon } from '../classes/module-icon';
 import type { CoreCourseModuleRecord } from '../server';
 import type { CoreCourseComponent } from './format-delegate';
 
@@ -76,37 +77,24 @@ export interface CoreCourseModuleHandler extends CoreDelegateHandler {
   ): CoreCourseComponent | Promise<CoreCourseComponent>;
 }
 
-/** Types that the application has a picture for. */
-const ICONS = new Set(
-  (
-    'assign assignment book chat choice data database external-tool feedback file folder forum glossary ims imscp label ' +
-    'lesson lti page quiz resource scorm survey url wiki workshop'
-  ).split(' '),
-);
-
-/** The application's own picture of a type. */
-export function moduleIcon(modName: string): string {
-  return `assets/img/mod/${ICONS.has(modName) ? modName : 'default'}.svg`;
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCourseModuleDelegate: CoreCourseModuleHandler;
+  }
 }
 
 /** The registry of activity types. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModuleDelegate extends CoreDelegate<CoreCourseModuleHandler> {
   protected override readonly handlerKey = 'modName';
-  private readonly known = new Set<string>();
 
   constructor() {
     super('CoreCourseModuleDelegate');
   }
 
-  override registerHandler(handler: CoreCourseModuleHandler): void {
-    this.known.add(handler.modName);
-    super.registerHandler(handler);
-  }
-
   /** Whether the application knows the type, be it usable on the current site or not. */
   hasHandler(modName: string): boolean {
-    return this.known.has(modName);
+    return !!this.getRegisteredHandler(modName);
   }
 
   /** Whether the site has switched the type off for this application. */

@@ -4,6 +4,7 @@ import { type Mock, afterAll, afterEach, beforeAll, beforeEach, expect, test, vi
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -44,7 +45,7 @@ afterEach(() => site.faults.clear());
 beforeEach(async () => {
   services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => new CoreCourseModule());
+  services.get(CoreFeaturesProvider).add([CoreCourseModule]);
   const sites = services.get(CoreSitesProvider);
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   await sites.newSite(siteUrl, token);

@@ -66,6 +66,12 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
   getProgress?(moduleId: number, siteId: string): CoreDownloadProgress | undefined;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCourseModulePrefetchDelegate: CoreCourseModulePrefetchHandler;
+  }
+}
+
 /** The state of several modules together. */
 export interface CoreCourseModulesStatus {
   status: CoreDownloadStatus;
@@ -90,7 +96,7 @@ interface CheckRow {
   time: number;
 }
 
-export const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
+const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
   name: 'check_updates_times',
   columns: [
     { name: 'courseId', type: 'INTEGER', primaryKey: true },
@@ -126,10 +132,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
+    this.sites.registerSiteTableSchemas([CHECK_UPDATES_TABLE]);
     this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) => void this.packageChanged(change));
-    this.course.contentsRead.subscribe((contents) =>
-      this.compareCourse(contents).catch((error) => this.logger.debug('A course could not be compared', error)),
-    );
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
     // An account that is added again has the same id as before.
@@ -244,6 +248,23 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       }
     }
     await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: Date.now() });
+  }
+
+  /** A course counts as stored when all is stored that it holds now, however it got there. */
+  async compareCourse({ siteId, courseId, modules }: CoreCourseContents): Promise<void> {
+    const before = await this.course.getCourseStatus(courseId, siteId);
+    if (before === CoreConstants.DOWNLOADING || siteId !== this.sites.getCurrentSiteId()) {
+      return;
+    }
+    const { status, total } = await this.getModulesStatus(modules, courseId, siteId);
+    if (!total || status === before || status === CoreConstants.DOWNLOADING) {
+      return;
+    }
+    const isInterrupted = (await this.course.getInterruptedDownloads(siteId)).includes(courseId);
+    // Its download may have begun in the meantime.
+    if (!isInterrupted && (await this.course.getCourseStatus(courseId, siteId)) === before) {
+      await this.course.setCourseStatus(courseId, status, siteId);
+    }
   }
 
   /** In bytes; 0 for what can't be downloaded. */
@@ -510,23 +531,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
           .join('\n');
       }),
     ].join('\n\n');
-  }
-
-  /** A course counts as stored when all is stored that it holds now, however it got there. */
-  private async compareCourse({ siteId, courseId, modules }: CoreCourseContents): Promise<void> {
-    const before = await this.course.getCourseStatus(courseId, siteId);
-    if (before === CoreConstants.DOWNLOADING || siteId !== this.sites.getCurrentSiteId()) {
-      return;
-    }
-    const { status, total } = await this.getModulesStatus(modules, courseId, siteId);
-    if (!total || status === before || status === CoreConstants.DOWNLOADING) {
-      return;
-    }
-    const isInterrupted = (await this.course.getInterruptedDownloads(siteId)).includes(courseId);
-    // Its download may have begun in the meantime.
-    if (!isInterrupted && (await this.course.getCourseStatus(courseId, siteId)) === before) {
-      await this.course.setCourseStatus(courseId, status, siteId);
-    }
   }
 
   /** A course that was stored as a whole no longer is. */

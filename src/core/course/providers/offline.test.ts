@@ -24,7 +24,7 @@ test('whatever goes wrong, the site has the marks that the users set last', { ti
     users: ['mina', 'omar'],
     seed: Number(process.env['OFFLINE_SEED'] ?? 1),
     steps: STEPS,
-    start: () => new CoreCourseModule(),
+    features: [CoreCourseModule],
     act: async ({ services, username, siteId, device, random, pick }) => {
       const { id } = pick(modules);
       const completed = random() < 0.5;

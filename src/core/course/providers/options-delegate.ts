@@ -52,6 +52,12 @@ export interface CoreCourseOptionsHandler extends CoreDelegateHandler {
   prefetch?(course: CoreCourseRecord, siteId: string): Promise<void>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCourseOptionsDelegate: CoreCourseOptionsHandler;
+  }
+}
+
 export interface CoreCourseOptionsTab {
   /** Of the handler. */
   name: string;

@@ -2,6 +2,7 @@ import { Injectable, type Type, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreBlockRecord } from '@core/block/server';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
 /** What the dashboard calls of the site home that it shows. Its component takes the input `downloadEnabled`. */
@@ -17,24 +18,29 @@ export interface CoreDashboardBlockHost {
   doRefresh?(): Promise<unknown>;
 }
 
-/**
- * The user's dashboard. The features that show a site home and blocks name their components here when they are
- * constructed; without them the dashboard page shows the user's courses.
- */
-@Injectable({ providedIn: 'root' })
-export class CoreCoursesDashboardProvider {
+/** What other features show on the dashboard. Without them it lists the user's courses. */
+export interface CoreDashboardParts {
   siteHome?: { isAvailable(): Promise<boolean>; component(): Promise<Type<CoreDashboardSiteHome>> };
   blockHost?: { component(): Promise<Type<CoreDashboardBlockHost>> };
+}
+
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreCoursesDashboardProvider: CoreDashboardParts;
+  }
+}
+
+/** The user's dashboard. */
+@Injectable({ providedIn: 'root' })
+export class CoreCoursesDashboardProvider {
+  private readonly parts: CoreDashboardParts = Object.assign(
+    {},
+    ...inject(CoreFeaturesProvider).makeHandlers('CoreCoursesDashboardProvider'),
+  );
+  readonly siteHome = this.parts.siteHome;
+  readonly blockHost = this.parts.blockHost;
 
   private readonly sites = inject(CoreSitesProvider);
-
-  registerSiteHome(siteHome: CoreCoursesDashboardProvider['siteHome']): void {
-    this.siteHome = siteHome;
-  }
-
-  registerBlockHost(blockHost: CoreCoursesDashboardProvider['blockHost']): void {
-    this.blockHost = blockHost;
-  }
 
   /** A site that wants none lists it among the features that it disables; the user's courses stand in for it. */
   isDisabledInSite(site = this.sites.getCurrentSite()): boolean {

@@ -24,6 +24,12 @@ export interface CoreMainMenuHandler extends CoreDelegateHandler {
   getDisplayData(): CoreMainMenuHandlerData;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreMainMenuDelegate: CoreMainMenuHandler;
+  }
+}
+
 @Injectable({ providedIn: 'root' })
 export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   private readonly list = new BehaviorSubject<CoreMainMenuHandlerData[]>([]);
@@ -46,13 +52,20 @@ export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
         this.data.delete(known);
       }
     }
-    this.list.next(
-      handlers.map((handler) => {
-        const data = this.data.get(handler) ?? handler.getDisplayData();
-        this.data.set(handler, data);
+    this.list.next(handlers.map((handler) => this.getData(handler)).filter((data) => !!data));
+  }
 
-        return data;
-      }),
-    );
+  /** An entry that can't be shown doesn't take the others along. */
+  private getData(handler: CoreMainMenuHandler): CoreMainMenuHandlerData | undefined {
+    try {
+      const data = this.data.get(handler) ?? handler.getDisplayData();
+      this.data.set(handler, data);
+
+      return data;
+    } catch (error) {
+      this.logger.error(`The entry "${handler.name}" can't be shown`, error);
+
+      return undefined;
+    }
   }
 }

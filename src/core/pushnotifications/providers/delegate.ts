@@ -30,6 +30,12 @@ export interface CorePushNotificationsHandler extends CoreDelegateHandler {
   handleClick(notification: CorePushNotification): void | Promise<void>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CorePushNotificationsDelegate: CorePushNotificationsHandler;
+  }
+}
+
 /** Passes pushed notifications to the screens and features that follow them. */
 @Injectable({ providedIn: 'root' })
 export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotificationsHandler> {

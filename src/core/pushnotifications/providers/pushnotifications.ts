@@ -9,7 +9,6 @@ import { intoZone } from '@platform/zone';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreLastCallsProvider } from '@providers/last-calls';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -32,7 +31,6 @@ export class CorePushNotificationsProvider {
   private readonly delegate = inject(CorePushNotificationsDelegate);
   private readonly device = inject(Device);
   private readonly events = inject(CoreEventsProvider);
-  private readonly lastCalls = inject(CoreLastCallsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePushNotificationsProvider');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly push = inject(Push);
@@ -65,12 +63,9 @@ export class CorePushNotificationsProvider {
       this.start();
       void this.register(siteId);
     });
-    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId, site }) => {
-      if (site && this.pushId) {
-        this.lastCalls.add(site.getURL(), site.getToken(), 'core_user_remove_device', { pushid: this.pushId });
-      }
-      void this.forget(siteId);
-    });
+    // The site drops the device with the login that had listed it.
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, ({ siteId }) => void this.register(siteId));
+    this.events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => void this.forget(siteId));
     void this.startForStoredAccounts();
   }
 

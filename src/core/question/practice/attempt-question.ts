@@ -26,7 +26,8 @@ const CERTAINTY_MARKS = [
 ];
 
 const STATUS = {
-  notanswered: 'Not yet answered',
+  notyetanswered: 'Not yet answered',
+  notanswered: 'Not answered',
   invalid: 'Incomplete answer',
   complete: 'Answer saved',
   tryagain: 'Try again',
@@ -181,7 +182,13 @@ export class PracticeAttemptQuestion {
       return this.fraction > 0.999 ? 'correct' : this.fraction > 0 ? 'partiallycorrect' : 'incorrect';
     }
 
-    return !this.isAnswered ? 'notanswered' : this.isComplete ? 'complete' : 'invalid';
+    return !this.isAnswered
+      ? this.isFinished
+        ? 'notanswered'
+        : 'notyetanswered'
+      : this.isComplete
+        ? 'complete'
+        : 'invalid';
   }
 
   private get isAnswered(): boolean {

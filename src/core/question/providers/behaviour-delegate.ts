@@ -12,6 +12,12 @@ export interface CoreQuestionBehaviourHandler extends CoreDelegateHandler {
   getQuestionComponents?(injector: Injector, question: CoreQuestionRecord): unknown[] | Promise<unknown[]>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreQuestionBehaviourDelegate: CoreQuestionBehaviourHandler;
+  }
+}
+
 /** Knows the behaviours that the application can deal with. */
 @Injectable({ providedIn: 'root' })
 export class CoreQuestionBehaviourDelegate extends CoreDelegate<CoreQuestionBehaviourHandler> {

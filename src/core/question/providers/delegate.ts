@@ -18,6 +18,12 @@ export interface CoreQuestionHandler extends CoreDelegateHandler {
   ): CoreQuestionAnswers | Promise<CoreQuestionAnswers>;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreQuestionDelegate: CoreQuestionHandler;
+  }
+}
+
 const PREFIX = 'qtype_';
 
 /** Knows the types of questions that the application can show. */

@@ -15,6 +15,12 @@ export interface CoreSettingsHandler extends CoreDelegateHandler {
   getDisplayData(): CoreSettingsHandlerData;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreSettingsDelegate: CoreSettingsHandler;
+  }
+}
+
 @Injectable({ providedIn: 'root' })
 export class CoreSettingsDelegate extends CoreDelegate<CoreSettingsHandler> {
   constructor() {

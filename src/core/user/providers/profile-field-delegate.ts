@@ -2,6 +2,8 @@ import { Injectable, type Injector } from '@angular/core';
 
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
+import { profileFieldType } from './profile-field';
+
 /** A field that a site has added to its users' profiles: on a profile with the user's value, at the registration without. */
 export interface CoreUserProfileFieldRecord {
   type?: string;
@@ -46,13 +48,10 @@ export interface CoreUserProfileFieldHandler extends CoreDelegateHandler {
   ): CoreUserProfileFieldData | Promise<CoreUserProfileFieldData>;
 }
 
-export function profileFieldType({ type, datatype }: CoreUserProfileFieldRecord): string {
-  return type || datatype || '';
-}
-
-/** Name of the field's control in a form, under which its value is sent too. */
-export function profileFieldControl({ shortname }: CoreUserProfileFieldRecord): string {
-  return `profile_field_${shortname}`;
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreUserProfileFieldDelegate: CoreUserProfileFieldHandler;
+  }
 }
 
 /** Finds out how the profile fields of a site are shown, edited and sent. */

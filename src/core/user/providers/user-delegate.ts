@@ -22,8 +22,8 @@ export interface CoreUserProfileHandlerData {
 }
 
 export interface CoreUserProfileHandler extends CoreDelegateHandler {
-  /** One of the types that `CoreUserDelegate` names. */
-  type: string;
+  /** As `CoreUserDelegate` explains them. */
+  type: 'communication' | 'newpage' | 'action';
   /** Higher stands further in front. */
   priority?: number;
   /**
@@ -38,6 +38,12 @@ export interface CoreUserProfileHandler extends CoreDelegateHandler {
     admOptions?: CoreCourseUserOptions,
   ): boolean | Promise<boolean>;
   getDisplayData(user: CoreUserRecord, courseId?: number): CoreUserProfileHandlerData;
+}
+
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreUserDelegate: CoreUserProfileHandler;
+  }
 }
 
 export interface CoreUserProfileEntry {

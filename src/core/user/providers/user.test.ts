@@ -1,10 +1,11 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
-import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
+import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreUserModule } from '../user.module';
 import { CoreUserHelperProvider } from './helper';
 import { CoreUserProvider } from './user';
@@ -25,7 +26,7 @@ beforeEach(async () => {
   site.calls.length = 0;
   services = createServices();
   useKeysAsTexts(services);
-  inServices(services, () => new CoreUserModule());
+  services.get(CoreFeaturesProvider).add([CoreUserModule]);
   users = services.get(CoreUserProvider);
   await signIn('mina');
 });

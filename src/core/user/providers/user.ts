@@ -9,7 +9,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import type { CoreUserParticipantRecord, CoreUserRecord, CoreUserSummaryRecord } from '../server';
 
 /** Names and pictures of users whose profiles were seen, for when there is no connection. */
-export const USERS_TABLE: CoreSiteTableSchema = {
+const USERS_TABLE: CoreSiteTableSchema = {
   canBeCleared: true,
   name: 'users',
   columns: [
@@ -36,6 +36,10 @@ export class CoreUserProvider {
 
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+
+  constructor() {
+    this.sites.registerSiteTableSchemas([USERS_TABLE]);
+  }
 
   /**
    * Rejects without a value when the site has no such user any more.

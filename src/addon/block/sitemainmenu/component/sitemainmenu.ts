@@ -4,6 +4,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockBaseComponent } from '@core/block/classes/base-component';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -23,6 +24,7 @@ export class AddonBlockSiteMainMenuComponent extends CoreBlockBaseComponent {
   override readonly content = new CoreLoader<CoreCourseSectionRecord | undefined>({
     fetch: ({ siteId, preSets }) => this.siteHome.getMenuSection(siteId, preSets),
     invalidate: (siteId) => this.siteHome.invalidate(siteId),
+    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'core.course.errorloadcontents',
   });
 

@@ -1,40 +1,6 @@
-import type { Page } from '@playwright/test';
-
-import { findService } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt } from '../practice/quizzes';
-
-const COURSE = 'Exams without fear';
-
-const player = (app: Page) => app.locator('page-addon-mod-quiz-player');
-const question = (app: Page, number: number) => player(app).getByRole('region', { name: `Question ${number}` });
-const next = (app: Page) => player(app).locator('ion-footer').getByRole('button', { name: 'Next' }).click();
-
-/** Opens a quiz from its course and begins an attempt, or goes on with it. */
-async function begin(app: Page, name: string): Promise<void> {
-  await app.getByRole('button', { name, exact: true }).click();
-  await app.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
-}
-
-async function handIn(app: Page): Promise<void> {
-  await player(app).getByRole('button', { name: 'Submit all and finish' }).click();
-  await app.getByRole('button', { name: 'OK' }).click();
-}
-
-/** What was just answered is on the device within a second. */
-async function expectStored(app: Page, answer: string): Promise<void> {
-  const sites = await findService(app, 'getSiteDb');
-  await expect
-    .poll(
-      () =>
-        sites.evaluate(async (service) => JSON.stringify(await (await service.getSiteDb()).getRecords('offline_work'))),
-      {
-        timeout: 1000,
-        intervals: [100],
-      },
-    )
-    .toContain(answer);
-}
+import { COURSE, begin, expectStored, handIn, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
   await openCourse(COURSE);
@@ -80,13 +46,7 @@ test('after a reload the attempt opens on the same page with every answer, and s
   await question(app, 4).getByLabel('Answer').fill('two');
   await expectStored(app, 'two');
 
-  await app.reload();
-  await app
-    .getByRole('article')
-    .filter({ hasText: COURSE })
-    .getByRole('button', { name: COURSE, exact: true })
-    .first()
-    .click();
+  await openAgain(app);
   await begin(app, 'For the train');
   await expect(question(app, 3).getByRole('radio', { name: 'It shrinks' })).toBeChecked();
   await expect(question(app, 4).getByLabel('Answer')).toHaveValue('two');
@@ -122,7 +82,9 @@ test('lost answers of the site start no second attempt, cost no try and call no 
   await expect(question(app, 2)).toContainText('Mark 0.67 out of 1');
 
   await next(app);
+  await expect(question(app, 3)).toBeVisible();
   await next(app);
+  await expect(player(app).getByText('Summary of your attempt')).toBeVisible();
   site.faults.set('mod_quiz_process_attempt', { kind: 'lost' });
   await handIn(app);
   await expect(app.getByText('Your grade: 2.22 out of 10')).toBeVisible();

@@ -41,10 +41,12 @@ export const BEHAVIOURS: [behaviour: string, name: string][] = [
 export function addExams(world: PracticeWorld): void {
   const { id } = world.addCourse({
     fullname: 'Exams without fear',
-    sections: ['General', 'Ways to answer', 'Against the clock', 'Awkward ones'],
+    sections: ['General', 'Ways to answer', 'Against the clock'],
   });
+  const awkward = world.addCourse({ fullname: 'Exams that nobody hopes for' });
   const add = (section: number, name: string, data: PracticeQuiz, description?: string) =>
     addQuiz(world, id, section, name, data, { description });
+  const addAwkward = (name: string, data: PracticeQuiz) => addQuiz(world, awkward.id, 0, name, data);
 
   add(
     0,
@@ -83,11 +85,11 @@ export function addExams(world: PracticeWorld): void {
   add(2, 'Closed since yesterday', { timeclose: world.inDays(-1), pages: [[CARRIER]] });
 
   const crossword: PracticeQuestion = { type: 'crossword', text: '<p>Seven down: a wall that lets things in.</p>' };
-  add(3, 'A crossword among the questions', { pages: [[CARRIER, crossword], [OSMOSIS]] });
-  add(3, 'Nothing but crosswords', { pages: [[crossword]] });
-  add(3, 'In front of a camera', { rules: ['quizaccess_camera'], pages: [[CARRIER]] });
-  add(3, 'Answered aloud', { preferredbehaviour: 'spoken', pages: [[CARRIER]] });
-  add(3, 'A hundred questions', {
+  addAwkward('A crossword among the questions', { pages: [[CARRIER, crossword], [OSMOSIS]] });
+  addAwkward('Nothing but crosswords', { pages: [[crossword]] });
+  addAwkward('In front of a camera', { rules: ['quizaccess_camera'], pages: [[CARRIER]] });
+  addAwkward('Answered aloud', { preferredbehaviour: 'spoken', pages: [[CARRIER]] });
+  addAwkward('A hundred questions', {
     autosaveperiod: 30,
     pages: [
       Array.from({ length: 100 }, (_, index) =>
@@ -97,7 +99,7 @@ export function addExams(world: PracticeWorld): void {
       ),
     ],
   });
-  add(3, 'A text of a megabyte', {
+  addAwkward('A text of a megabyte', {
     pages: [
       [
         short(
@@ -107,5 +109,5 @@ export function addExams(world: PracticeWorld): void {
       ],
     ],
   });
-  add(3, 'Without questions', { pages: [] });
+  addAwkward('Without questions', { pages: [] });
 }

@@ -2,6 +2,7 @@ import { Injectable, type Injector } from '@angular/core';
 
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
+import { accessRuleHandlers } from '../accessrules/handlers';
 import type { AddonModQuizAttemptRecord, AddonModQuizPreflightData, AddonModQuizRecord } from '../server';
 
 /** What a rule is asked about. Without an attempt a new one is to be started. */
@@ -36,6 +37,12 @@ export interface AddonModQuizAccessRuleHandler extends CoreDelegateHandler {
   shouldShowTimeLeft?(attempt: AddonModQuizAttemptRecord, endTime: number, timeNow: number): boolean;
 }
 
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    AddonModQuizAccessRuleDelegate: AddonModQuizAccessRuleHandler;
+  }
+}
+
 /** Knows the access rules of quizzes. Rules that nobody serves are passed over, but for `getUnsupportedRules`. */
 @Injectable({ providedIn: 'root' })
 export class AddonModQuizAccessRuleDelegate extends CoreDelegate<AddonModQuizAccessRuleHandler> {
@@ -43,6 +50,7 @@ export class AddonModQuizAccessRuleDelegate extends CoreDelegate<AddonModQuizAcc
 
   constructor() {
     super('AddonModQuizAccessRuleDelegate');
+    accessRuleHandlers().forEach((handler) => this.registerHandler(handler));
   }
 
   async getUnsupportedRules(rules: string[]): Promise<string[]> {

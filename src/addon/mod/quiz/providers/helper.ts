@@ -71,7 +71,7 @@ export class AddonModQuizHelperProvider {
     preflightData: AddonModQuizPreflightData,
     use: () => Promise<T>,
     siteId = this.sites.getCurrentSiteId(),
-    { prefetch = false, title = '' } = {},
+    { prefetch = false, title }: { prefetch?: boolean; title?: string } = {},
   ): Promise<T> {
     await this.rules.getFixedPreflightData(rules, quiz, preflightData, attempt, prefetch, siteId);
     const toCheck = await this.rules.getRulesToCheck(rules, quiz, attempt, prefetch, siteId);
@@ -82,7 +82,7 @@ export class AddonModQuizHelperProvider {
         syncTimeReadable: await this.sync.getReadableSyncTime(quiz.id, siteId),
       };
       const { data } = await this.navigator.openModal('AddonModQuizPreflightModalPage', {
-        title: title || undefined,
+        title,
         quiz: described,
         attempt,
         prefetch,

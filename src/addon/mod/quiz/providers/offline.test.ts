@@ -32,7 +32,7 @@ test(
       users: ['mina', 'omar'],
       seed: Number(process.env['OFFLINE_SEED'] ?? 1),
       steps: STEPS,
-      start: () => new AddonModQuizModule(),
+      features: [AddonModQuizModule],
       act: async ({ services, username, siteId, random, pick }) => {
         const attempt = attempts.get(username)!;
         const offline = services.get(AddonModQuizOfflineProvider);

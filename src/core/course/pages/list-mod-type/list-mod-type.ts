@@ -60,6 +60,7 @@ export class CoreCourseListModTypePage implements OnInit {
     invalidate: (siteId) => this.course.invalidateSections(this.courseId, siteId),
     show: (sections) => this.helper.addHandlerDataForModules(sections, this.courseId),
     isEmpty: (sections) => !sections.length,
+    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'core.course.errorloadcontents',
   });
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import { CoreNetworkError } from '@classes/errors';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -35,7 +36,7 @@ test('a course that can not be loaded says why', async () => {
 test('a course is read again once when several marks were sent', async () => {
   const site = await PracticeSite.start();
   const { services, open } = createPage();
-  inServices(services, () => new CoreCourseModule());
+  services.get(CoreFeaturesProvider).add([CoreCourseModule]);
   const sites = services.get(CoreSitesProvider);
   await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
   const page = open();

@@ -49,12 +49,12 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
     show: () => this.update(),
     isEmpty: (courses) => !courses.length,
+    reloadOn: [CoreCoursesProvider.EVENT_MY_COURSES_CHANGED],
     errorMessage: 'core.courses.errorloadcourses',
   });
 
   private readonly observers = [
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.readSite(), this.siteId),
-    this.events.on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, () => void this.content.reload(), this.siteId),
     this.events.on(
       CoreCoursesProvider.EVENT_MY_COURSES_UPDATED,
       ({ course }) => this.courseUpdated(course),

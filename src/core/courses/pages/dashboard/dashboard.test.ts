@@ -56,8 +56,10 @@ describe('the tab that opens', () => {
   ])('is the %s', async (_, { siteHome, blocks, userhomepage }: any, expected) => {
     info.userhomepage = userhomepage;
     disabled = blocks === 'disabled' ? ['CoreCourses_dashboard'] : [];
-    dashboard.registerSiteHome(siteHome && { isAvailable: siteHome, component });
-    dashboard.registerBlockHost(blocks && { component });
+    Object.assign(dashboard, {
+      siteHome: siteHome && { isAvailable: siteHome, component },
+      blockHost: blocks && { component },
+    });
     const page = await open();
 
     expect([page.siteHomeEnabled, page.dashboardEnabled, page.firstSelectedTab]).toEqual(expected);

@@ -4,6 +4,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreBlockCourseBlocksComponent } from '@core/block/components/course-blocks/course-blocks';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -60,6 +61,7 @@ export class CoreSiteHomeIndexComponent implements OnInit {
     },
     invalidate: (siteId) => this.siteHome.invalidate(siteId),
     isEmpty: ({ items, section }) => !items.length && !section,
+    reloadOn: [CoreCourseProvider.COMPLETION_CHANGED],
     errorMessage: 'core.course.errorloadcontents',
   });
 

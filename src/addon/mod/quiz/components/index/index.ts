@@ -11,6 +11,7 @@ import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import {
@@ -35,6 +36,7 @@ type QuizContent = { quiz: AddonModQuizQuizRecord } & Pick<
   | 'nextStep'
   | 'overallFeedback'
   | 'preventMessages'
+  | 'refused'
   | 'showResults'
   | 'syncTime'
   | 'unsupportedQuestions'
@@ -72,6 +74,8 @@ export class AddonModQuizIndexComponent
   gradebookFeedback = '';
   overallFeedback = '';
   preventMessages: string[] = [];
+  /** Answers that the site did not take. */
+  refused: CoreOfflineItem[] = [];
   unsupportedQuestions: string[] = [];
   hasSupportedQuestions = false;
   unsupportedRules: string[] = [];
@@ -157,6 +161,12 @@ export class AddonModQuizIndexComponent
     });
   }
 
+  /** An attempt may have begun with it. */
+  override async prefetch(done?: unknown): Promise<void> {
+    await super.prefetch(done);
+    await this.content.reload(true);
+  }
+
   private async getContent({ siteId, preSets }: CoreLoad): Promise<QuizContent> {
     const record = await this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets);
     const [access, userAttempts, result, options, items, syncTime] = await Promise.all([
@@ -200,12 +210,15 @@ export class AddonModQuizIndexComponent
       gradeOverridden: !!result.overridden,
       gradebookFeedback: result.gradebookfeedback ?? '',
       overallFeedback: result.overallfeedback ?? '',
+      refused: items.filter(({ isRefused }) => isRefused),
       preventMessages: [...access.preventaccessreasons, ...(open ? [] : access.preventnewattemptreasons)],
-      nextStep: open
-        ? 'addon.mod_quiz.continueattemptquiz'
-        : attempts.length
-          ? 'addon.mod_quiz.reattemptquiz'
-          : 'addon.mod_quiz.attemptquiznow',
+      nextStep: open?.finishedOffline
+        ? ''
+        : open
+          ? 'addon.mod_quiz.continueattemptquiz'
+          : attempts.length
+            ? 'addon.mod_quiz.reattemptquiz'
+            : 'addon.mod_quiz.attemptquiznow',
     };
   }
 

@@ -1,4 +1,4 @@
-import { Component, EventEmitter, Input, Output, ViewChild } from '@angular/core';
+import { Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
 
 import { CoreQuestionComponent } from '@core/question/components/question/question';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
@@ -16,7 +16,7 @@ const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect
   templateUrl: 'question.html',
   styleUrl: 'question.scss',
 })
-export class AddonModQuizQuestionComponent {
+export class AddonModQuizQuestionComponent implements OnInit {
   @ViewChild(CoreQuestionComponent) private readonly host?: CoreQuestionComponent;
 
   @Input({ required: true }) question!: CoreQuestionRecord;
@@ -26,6 +26,10 @@ export class AddonModQuizQuestionComponent {
   @Input() offline = false;
   @Output() readonly buttonClicked = new EventEmitter<CoreQuestionBehaviourButton>();
   @Output() readonly onAbort = new EventEmitter<void>();
+
+  ngOnInit(): void {
+    this.question.behaviour ??= this.quiz.preferredbehaviour;
+  }
 
   get chip(): string {
     const colour = COLOURS[this.question.state ?? ''];

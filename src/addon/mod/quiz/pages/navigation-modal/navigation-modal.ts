@@ -75,6 +75,11 @@ export class AddonModQuizNavigationModalPage {
     return ICONS[stateClass];
   }
 
+  /** Something is left to do for the user. */
+  isOpen({ state }: AddonModQuizNavigationEntry): boolean {
+    return state === 'notyetanswered' || state === 'invalid';
+  }
+
   isShown({ page }: AddonModQuizNavigationEntry): boolean {
     return !this.pageInstance.showSummary && this.pageInstance.attempt?.currentpage === page;
   }

@@ -100,8 +100,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   quiz?: AddonModQuizRecord;
   attempt?: AddonModQuizAttemptRecord;
-  /** The attempt goes on without a connection, as its quiz allows. */
-  offline = false;
   preflightData: AddonModQuizPreflightData = {};
   questions: CoreQuestionRecord[] = [];
   previousPage = NO_PAGE;
@@ -191,13 +189,18 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** The site's clock has been heard. Until then nobody knows whether the time is up. */
   private knowsTime = false;
 
+  /** The attempt goes on without a connection, as its quiz allows. */
+  get offline(): boolean {
+    return !!Number(this.quiz?.allowofflineattempts) && !this.app.isOnline();
+  }
+
   get showsQuestions(): boolean {
     return !!this.questions.length && !this.quizAborted && !this.showSummary && !this.waits;
   }
 
   /** Something is left to do for the user. */
   isOpen({ state }: AddonModQuizNavigationEntry): boolean {
-    return state === 'notanswered' || state === 'invalid';
+    return state === 'notyetanswered' || state === 'invalid';
   }
 
   ngOnInit(): void {
@@ -251,7 +254,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       ]);
       this.quiz = { ...quiz, isSequential: quiz.navmethod === 'sequential' };
       this.activeRules = access.activerulenames;
-      this.offline = !!Number(quiz.allowofflineattempts) && !this.app.isOnline();
       const open = attempts.find(({ state }) => /^(inprogress|overdue)$/.test(state));
 
       await this.helper.withPreflightData(
@@ -267,6 +269,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
           return { attempt };
         },
         siteId,
+        { title: open && 'addon.mod_quiz.continueattemptquiz' },
       );
     } catch (error) {
       this.attempt = undefined;
@@ -415,7 +418,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       id,
       page,
       this.preflightData,
-      this.offline || !this.app.isOnline(),
+      !this.app.isOnline(),
       false,
       this.siteId,
       Math.max(PATIENCE / 2, this.deadline - Date.now()),
@@ -423,10 +426,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     await this.answers!.show(data.questions);
     this.takeProgress(data);
     this.attempt!.currentpage = page;
-    this.questions = data.questions.map((question) => ({
-      ...question,
-      behaviour: question.behaviour ?? this.quiz!.preferredbehaviour,
-    }));
+    this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : page - 1;
     this.nextPage = data.nextpage;
     this.showSummary = false;

@@ -1,0 +1,60 @@
+import { expect, test } from '../../../../testing/e2e';
+import { attemptsAt } from '../practice/quizzes';
+import { AWKWARD, COURSE, begin, next, player, question } from './steps';
+
+test('what the application does not know is said before the attempt', async ({ app, openCourse }) => {
+  await openCourse(AWKWARD);
+  for (const [name, reason] of [
+    ['Nothing but crosswords', 'crossword'],
+    ['In front of a camera', 'quizaccess_camera'],
+    ['Answered aloud', 'spoken'],
+    ['Without questions', 'There are no questions'],
+  ]) {
+    await app.getByRole('button', { name, exact: true }).click();
+    const page = app.locator('page-addon-mod-quiz-index');
+    await expect(page.getByText(reason)).toBeVisible();
+    await expect(page.getByRole('button', { name: 'Start the quiz' })).toHaveCount(0);
+    await app.goBack();
+  }
+
+  await begin(app, 'A crossword among the questions');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await expect(question(app, 2)).toContainText("The application can't show questions of this type yet: crossword");
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  await next(app);
+  await expect(player(app).getByText("You can't hand in this attempt here:")).toBeVisible();
+  await expect(player(app).getByRole('button', { name: 'Submit all and finish' })).toHaveCount(0);
+});
+
+test('in a sequential quiz the way leads from page to page and never back', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'Page by page');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await next(app);
+  await expect(question(app, 2)).toBeVisible();
+  await expect(player(app).getByRole('button', { name: 'Previous' })).toHaveCount(0);
+  await player(app).getByRole('button', { name: 'Questions' }).click();
+  await app.getByText('Question 1').click();
+  await app.getByRole('button', { name: 'Close' }).click();
+  await expect(question(app, 2)).toBeVisible();
+});
+
+test('turning a page makes two calls', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  const calls = site.calls.length;
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  expect(site.calls.slice(calls)).toEqual(['mod_quiz_process_attempt', 'mod_quiz_get_attempt_data']);
+});
+
+test('a page with a hundred questions keeps the last of them', async ({ app, site, openCourse }) => {
+  await openCourse(AWKWARD);
+  await begin(app, 'A hundred questions');
+  await question(app, 100).getByLabel('Answer').fill('198');
+  await next(app);
+  await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
+  expect(attemptsAt(site.world)[0].questions[99].response['answer']).toBe('198');
+});

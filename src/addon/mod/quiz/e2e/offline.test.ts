@@ -1,0 +1,45 @@
+import { expect, test } from '../../../../testing/e2e';
+import { attemptsAt } from '../practice/quizzes';
+import { handIn, next, openAgain, player, question } from './steps';
+
+test('a quiz is taken along, answered and handed in on the way, and arrives once', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Exams without fear');
+  await app.getByRole('button', { name: 'For the train', exact: true }).click();
+  await app.locator('page-addon-mod-quiz-index').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();
+
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'Continue your attempt' }).click();
+  await app
+    .locator('page-addon-mod-quiz-preflight-modal')
+    .getByRole('button', { name: 'Continue your attempt' })
+    .click();
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await next(app);
+  await question(app, 4).getByLabel('Answer').fill('2');
+  await next(app);
+  await expect(player(app).locator('ion-item')).toHaveText([
+    /1.*Answer on this device/,
+    /2.*Not yet answered/,
+    /3.*Not yet answered/,
+    /4.*Answer on this device/,
+  ]);
+  await handIn(app);
+  await expect(player(app).getByText('You have handed in your attempt.')).toBeVisible();
+  await player(app).getByRole('button', { name: 'Close' }).click();
+  await expect(app.getByText('Handed in on this device')).toBeVisible();
+
+  await openAgain(app);
+  await context.setOffline(false);
+  const [attempt] = attemptsAt(site.world);
+  await expect.poll(() => attempt.timefinish, { timeout: 30000 }).toBeGreaterThan(0);
+  expect(attempt.questions.map(({ response }) => response['answer'])).toEqual(['1', undefined, undefined, '2']);
+  expect(site.calls.filter((name) => name === 'mod_quiz_process_attempt')).toHaveLength(1);
+});

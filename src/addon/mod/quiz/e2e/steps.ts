@@ -1,0 +1,48 @@
+import type { Page } from '@playwright/test';
+
+import { findService } from '../../../../testing/application';
+import { expect } from '../../../../testing/e2e';
+
+export const COURSE = 'Exams without fear';
+export const AWKWARD = 'Exams that nobody hopes for';
+
+export const player = (app: Page) => app.locator('page-addon-mod-quiz-player');
+export const question = (app: Page, number: number) => player(app).getByRole('region', { name: `Question ${number}` });
+export const next = (app: Page) => player(app).locator('ion-footer').getByRole('button', { name: 'Next' }).click();
+
+/** Opens a quiz from its course and begins an attempt, or goes on with it. */
+export async function begin(app: Page, name: string): Promise<void> {
+  await app.getByRole('button', { name, exact: true }).click();
+  await app.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
+}
+
+export async function handIn(app: Page): Promise<void> {
+  await player(app).getByRole('button', { name: 'Submit all and finish' }).click();
+  await app.getByRole('button', { name: 'OK' }).click();
+}
+
+/** Starts the application again, as after a kill, and goes back to the course. */
+export async function openAgain(app: Page): Promise<void> {
+  await app.reload();
+  await app
+    .getByRole('article')
+    .filter({ hasText: COURSE })
+    .getByRole('button', { name: COURSE, exact: true })
+    .first()
+    .click();
+}
+
+/** What was just answered is on the device within a second. */
+export async function expectStored(app: Page, answer: string): Promise<void> {
+  const sites = await findService(app, 'getSiteDb');
+  await expect
+    .poll(
+      () =>
+        sites.evaluate(async (service) => JSON.stringify(await (await service.getSiteDb()).getRecords('offline_work'))),
+      {
+        timeout: 1000,
+        intervals: [100],
+      },
+    )
+    .toContain(answer);
+}

@@ -1,0 +1,75 @@
+import { Injectable, Injector, type Provider, type Type, inject, runInInjectionContext } from '@angular/core';
+
+import { CorePagesProvider } from './nav/pages';
+import type { CoreSyncBaseProvider } from './offline/sync-base';
+
+/**
+ * The kind of handler that each delegate takes. A delegate adds its own:
+ *
+ *     declare module '@providers/features' {
+ *       interface CoreDelegateHandlers {
+ *         CoreBlockDelegate: CoreBlockHandler;
+ *       }
+ *     }
+ */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface CoreDelegateHandlers {}
+
+export type CoreSyncLoader = () => Promise<Type<CoreSyncBaseProvider<any, any>>>;
+
+type OneOrMore<T> = T | T[];
+type Declared<Handler> = OneOrMore<Handler> | (() => OneOrMore<Handler>);
+
+/**
+ * What a feature brings into the application. It is read at every start, so it only names things: what they do is
+ * imported when it is needed.
+ */
+export interface CoreFeature {
+  /** Pages by class name. */
+  pages?: Parameters<CorePagesProvider['register']>[0];
+  /** Handlers by delegate. One that needs services is given as a function, which may `inject` them. */
+  handlers?: { [Delegate in keyof CoreDelegateHandlers]?: Declared<CoreDelegateHandlers[Delegate]> };
+  /** Offline work, by its component: the service that sends it, whose code is loaded once something waits. */
+  offline?: Record<string, CoreSyncLoader>;
+  /** Services that stand in for others. */
+  providers?: Provider[];
+  /** Runs at every start, before the first screen; it may `inject` services. */
+  start?(): void;
+}
+
+/**
+ * A service whose code comes when it is first asked for. Called where `inject` can be, such as in the function that makes
+ * a handler.
+ */
+export function lazyService<T>(load: () => Promise<Type<T>>): () => Promise<T> {
+  const injector = inject(Injector);
+
+  return async () => injector.get(await load());
+}
+
+/** Knows what the features have declared. */
+@Injectable({ providedIn: 'root' })
+export class CoreFeaturesProvider {
+  private readonly injector = inject(Injector);
+  private readonly pages = inject(CorePagesProvider);
+  private readonly features: CoreFeature[] = [];
+
+  add(features: readonly CoreFeature[]): void {
+    this.features.push(...features);
+    features.forEach(({ pages = {} }) => this.pages.register(pages));
+    features.forEach((feature) => runInInjectionContext(this.injector, () => feature.start?.()));
+  }
+
+  /** Nothing when no feature knows the component any more. */
+  getSyncLoader(component: string): CoreSyncLoader | undefined {
+    return this.features.find(({ offline = {} }) => component in offline)?.offline![component];
+  }
+
+  makeHandlers<Delegate extends keyof CoreDelegateHandlers>(delegate: Delegate): CoreDelegateHandlers[Delegate][] {
+    return this.features.flatMap(({ handlers = {} }) => {
+      const declared: Declared<CoreDelegateHandlers[Delegate]> = handlers[delegate] ?? [];
+
+      return typeof declared === 'function' ? runInInjectionContext(this.injector, declared) : declared;
+    });
+  }
+}
