@@ -8,7 +8,7 @@ import { type Browser, type Locator, type Page, chromium } from '@playwright/tes
 
 import { findChromium } from '../../../tools/chromium';
 import { GALLERY } from '../../../tools/files';
-import { listen, serveApplication } from '../../../tools/serve';
+import { listen, serve, serveApplication } from '../../../tools/serve';
 import { expect, galleryTest as test } from '../../testing/e2e';
 import { signInByHand } from '../../testing/sessions';
 
@@ -44,6 +44,7 @@ const attempts = {
     return 'sent';
   },
   'the place of the application': () => { top.location.href = 'about:blank'; return 'set'; },
+  'the next account': () => { localStorage.mine = 1; indexedDB.open('mine'); return 'something is left'; },
 };
 (async () => {
   const results = {};
@@ -54,8 +55,10 @@ const attempts = {
 })();`;
 
 const pageOf = (app: Page): Locator => app.locator('core-iframe iframe').contentFrame().locator('body');
+/** A package has a frame of its own around it. */
+const packageOf = (app: Page): Locator => pageOf(app).locator('iframe').contentFrame().locator('body');
 
-test('a hostile package tries everything, and reaches nothing', async ({ app, open, site, address }) => {
+test('a hostile package tries everything, and reaches nothing', async ({ app, open, signIn, site, address }) => {
   const addFile = (name: string, content: string, type: string): unknown =>
     site.world.addFile(`gallery/game/${name}`, content, type);
   addFile('index.html', '<pre>trying</pre><script src="script.js"></script>', 'text/html');
@@ -63,7 +66,7 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
   await open('Packages');
   const title = await app.title();
   const button = app.getByRole('button', { name: 'Game' });
-  const found = app.locator('core-iframe iframe').contentFrame().locator('iframe').contentFrame().locator('pre');
+  const found = packageOf(app).locator('pre');
   const results = async (): Promise<object> => {
     await expect(found).toHaveText(/^{/, { timeout: 30000 });
 
@@ -90,15 +93,16 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
     'the application in a frame': 'see the frames',
     'a link that runs': 'sent',
     'the place of the application': 'SecurityError',
+    'the next account': 'something is left',
   };
   await button.click();
   expect(await results()).toEqual(nothing);
   expect(app.frames().filter((frame) => frame.url() === address)).toEqual([app.mainFrame()]);
   expect(await app.title()).toBe(title);
 
-  // Nor does it keep the next package from starting.
-  await app.goBack();
-  await app.getByRole('button', { name: 'Packages' }).click();
+  // Nor does it keep the next package from starting, which finds nothing of another account.
+  await signIn('omar');
+  await app.getByRole('button', { name: 'Packages', exact: true }).click();
   await button.click();
   expect(await results()).toEqual(nothing);
 });
@@ -122,6 +126,26 @@ test('where packages have no origin of their own, their pages open without scrip
   server.close();
 });
 
+test('a game that was played once plays without a connection', async ({ page, site }) => {
+  const { port, stop } = await serve(GALLERY);
+  const play = async (): Promise<void> => {
+    await page.getByRole('button', { name: 'Packages', exact: true }).click();
+    await page.getByRole('button', { name: 'Game' }).click();
+    const button = packageOf(page).getByRole('button');
+    await button.click();
+    await expect(button).toHaveText('1');
+  };
+  await page.goto(`http://127.0.0.1:${port}/`);
+  await signInByHand(page, site, 'mina');
+  await page.waitForFunction(() => !!navigator.serviceWorker.controller);
+  await play();
+
+  stop();
+  await site.stop();
+  await page.reload();
+  await play();
+});
+
 test('what a lesson has committed is there after the browser was killed', async ({ address, site }) => {
   const profile = mkdtempSync(join(tmpdir(), 'lesson-'));
   let browser = await startBrowser(profile);
@@ -143,7 +167,7 @@ test('what a lesson has committed is there after the browser was killed', async 
     await browser.page.getByRole('button', { name: 'Packages', exact: true }).click();
     await browser.page.getByRole('button', { name: 'Lesson' }).click();
 
-    return browser.page.locator('core-iframe iframe').contentFrame().locator('iframe').contentFrame().locator('body');
+    return packageOf(browser.page);
   };
 
   await browser.page.goto(address);

@@ -42,8 +42,7 @@ export class GalleryPackagesPage {
     }));
     await this.filepool.downloadFiles(this.site.getId(), files, 'gallery', name, { dirPath: `packages/${name}` });
 
-    const values = await this.lesson.getValues();
-    this.package = name === 'lesson' ? { api: { name, values, context: null } } : {};
+    this.package = name === 'lesson' ? { api: { name, getValues: () => this.lesson.getValues(), context: null } } : {};
     this.address = await this.filepool.getSrcByUrl(this.site.getId(), files[0].fileurl);
   }
 }

@@ -265,6 +265,7 @@ export class CorePackageFrames {
       // Until the new one has begun: an end in between must not leave its traces under the other's name.
       await this.config.set(ACCOUNT, '');
     }
+    const object = api && { name: api.name, values: await api.getValues() };
     if (end.signal.aborted) {
       return;
     }
@@ -275,11 +276,7 @@ export class CorePackageFrames {
     if (launch) {
       this.takeResults(id, results.port1, launch).catch(() => undefined);
     }
-    this.post(
-      view.frame,
-      { ...this.launchOf(id), start: view.page, wipe, api: api && { name: api.name, values: api.values } },
-      [results.port2, files.port2],
-    );
+    this.post(view.frame, { ...this.launchOf(id), start: view.page, wipe, api: object }, [results.port2, files.port2]);
   }
 
   private async collect(id: string, launch: StoredLaunch): Promise<void> {
