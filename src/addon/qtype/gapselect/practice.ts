@@ -25,7 +25,9 @@ export default definePractice({
         return question.text.replace(GAP, (_, choice) => {
           const field = `p${++gap}`;
 
-          return drawSelect(view, field, options, Number(view.response[field] === choice), { title: `Gap ${gap}` });
+          return drawSelect(view, field, options, Number(view.response[field] === choice), {
+            'aria-label': `Gap ${gap}`,
+          });
         });
       },
       isComplete: (question, response) => gapsOf(question).every((_, index) => response[`p${index + 1}`]),

@@ -30,7 +30,6 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
@@ -39,6 +38,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModQuizAttemptAnswers } from '../../classes/attempt-answers';
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
+import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent } from '../../components/question/question';
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import { AddonModQuizHelperProvider } from '../../providers/helper';
@@ -73,6 +73,7 @@ const RETRY = 15000;
 @Component({
   selector: 'page-addon-mod-quiz-player',
   imports: [
+    AddonModQuizArrowsComponent,
     AddonModQuizQuestionComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -338,16 +339,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       loading.dismiss();
       this.reloadNavigaton = false;
     }
-    await this.navigator.openModal(
-      'AddonModQuizNavigationModalPage',
-      { page: this },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    await this.helper.openNavigation(this);
   }
 
   showConnectionError(event: Event): void {
