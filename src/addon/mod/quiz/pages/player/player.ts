@@ -155,9 +155,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   );
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.waits && void this.sendAgain()),
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
   ];
   private readonly eventObservers = [
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, () => this.reachable(), this.siteId),
     this.events.on(
       AddonModQuizSyncProvider.OVERTAKEN,
       ({ attemptId }) => attemptId === this.attempt?.id && (this.isOvertaken = true),
@@ -423,6 +424,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.reloadNavigaton = true;
     this.isOvertaken = false;
     this.autoSave.startCheckChangesProcess(this.quiz!);
+    if (!this.answers!.isEmpty) {
+      this.autoSave.setAutoSaveTimer();
+    }
     this.element
       .querySelector('ion-content')
       ?.scrollToTop?.()
@@ -485,6 +489,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       answers!.sent(sent);
       this.autoSave.cancelAutoSave();
       this.autoSave.hideAutoSaveError();
+    } else {
+      this.autoSave.setAutoSaveTimer();
     }
 
     return isSent;
@@ -597,6 +603,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.siteId,
     );
     this.retryTimer = setInterval(() => void this.sendAgain(), RETRY);
+  }
+
+  /** The site takes answers again. Those that could not be sent go out without another tap. */
+  private reachable(): void {
+    if (this.waits) {
+      void this.sendAgain();
+    } else if (this.showsQuestions) {
+      void this.autoSave.save();
+    }
   }
 
   private async sendAgain(): Promise<void> {
