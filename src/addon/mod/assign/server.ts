@@ -30,6 +30,30 @@ declare module '@classes/server' {
       /** What is the case now. */
       answer: AddonModAssignSubmissionStatusRecord;
     };
+    /** Whose submissions whoever calls may see, in the order of their names. `groupid` 0: of all groups. */
+    mod_assign_get_submissions: {
+      params: { assignid: number; groupid: number };
+      answer: { submissions: AddonModAssignParticipantRecord[] };
+    };
+    /** The same as `mod_assign_get_submission_status` for up to 50 of them. */
+    mod_assign_get_submission_statuses: {
+      params: { assignid: number; userids: number[] };
+      answer: { statuses: { userid: number; status: AddonModAssignSubmissionStatusRecord }[] };
+    };
+    /**
+     * Changes what is given and leaves the rest. Refused with "grademodified" when somebody else has graded since
+     * `timemodified`, unless that was an earlier save with the same `editid`, whose answer may have got lost.
+     */
+    mod_assign_save_grade: {
+      params: AddonModAssignGradeValues & {
+        assignid: number;
+        userid: number;
+        /** Of the grade that was changed; 0 for none. */
+        timemodified: number;
+        editid: string;
+      };
+      answer: AddonModAssignSubmissionStatusRecord;
+    };
   }
 }
 
@@ -114,6 +138,9 @@ export interface AddonModAssignSubmissionStatusRecord {
   feedback?: AddonModAssignFeedbackRecord;
   /** For who may see all submissions. */
   gradingsummary?: AddonModAssignGradingSummaryRecord;
+  /** For who may grade it. */
+  grading?: AddonModAssignGradingRecord;
+  outcomes?: AddonModAssignOutcomeGradeRecord[];
   /** Members of the team who have yet to hand in: numbers in place of those whom the viewer may not know. */
   memberstosubmit?: (CoreUserSummaryRecord | number)[];
 }
@@ -158,4 +185,62 @@ export interface AddonModAssignGradingSummaryRecord {
   submissionsneedgradingcount: number;
   /** Suffix of a translation key; empty for no warning. */
   warnofungroupedusers?: string;
+}
+
+/** What a grader changes. */
+export interface AddonModAssignGradeValues {
+  /** On a scale the number of the level, from 1; null for no grade. */
+  grade?: number | null;
+  /** The chosen option, from 1, by item number; 0 for none. */
+  outcomes?: { itemnumber: number; value: number }[];
+  /** What the feedback plugins have to say. */
+  plugindata?: AddonModAssignPluginData;
+  /** The same for every member of the team. */
+  applytoall?: boolean;
+  addattempt?: boolean;
+}
+
+/** What a grader has to know. */
+export interface AddonModAssignGradingRecord {
+  /** "simple", or an advanced method, by which nobody grades here. */
+  method: string;
+  maxgrade: number;
+  /** Names of the levels, the lowest first, in place of a number. */
+  scale?: string[];
+  /** Given here, and what the course's grades say: numbers, or levels from 1. */
+  grade: number | null;
+  gradebookgrade: number | null;
+  /** The course's grades don't let it be changed. */
+  locked?: boolean;
+  /** In seconds. Each change gets a later time; 0 without a grade. */
+  timemodified: number;
+  /** The user may save something here. */
+  cansave: boolean;
+  canaddattempt?: boolean;
+  /** The page of the site where the submission is graded. */
+  url?: string;
+}
+
+export interface AddonModAssignOutcomeGradeRecord {
+  name: string;
+  itemnumber: number;
+  options: string[];
+  /** From 1; 0 for none. */
+  selected: number;
+  locked?: boolean;
+}
+
+/** One of the people, as the list of submissions names them. */
+export interface AddonModAssignParticipantRecord {
+  /** The user, or a number that stands for one whom the viewer may not know. */
+  submitid: number;
+  blindid?: number;
+  userfullname?: string;
+  profileimageurl?: string;
+  /** Of the user's team. */
+  groupname?: string;
+  groupcount?: number;
+  status: AddonModAssignSubmissionStatus;
+  gradingstatus: string;
+  needsgrading: boolean;
 }

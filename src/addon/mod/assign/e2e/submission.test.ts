@@ -13,6 +13,7 @@ const choose = async (app: Page, name: string): Promise<void> => {
   const chooser = app.waitForEvent('filechooser');
   await form(app).getByRole('button', { name: 'Add file' }).click();
   await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
+  await expect(form(app).getByText(name)).toBeVisible();
 };
 
 test('a learner writes, adds a file, reads it again, and hands in with the statement', async ({

@@ -10,6 +10,8 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type {
   AddonModAssignAssignRecord,
+  AddonModAssignGradeValues,
+  AddonModAssignParticipantRecord,
   AddonModAssignPluginData,
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
@@ -32,6 +34,9 @@ export class AddonModAssignProvider {
     'addon_mod_assign_submission_saved' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
   static readonly SUBMITTED_FOR_GRADING_EVENT =
     'addon_mod_assign_submitted_for_grading' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
+
+  /** The user has graded a submission, or said something to it. */
+  static readonly GRADED_EVENT = 'addon_mod_assign_graded' as CoreSiteEvent<{ assignmentId: number; userId: number }>;
 
   static readonly SUBMISSION_STATUS_NEW = 'new';
   static readonly SUBMISSION_STATUS_REOPENED = 'reopened';
@@ -90,6 +95,22 @@ export class AddonModAssignProvider {
     await (await this.site(siteId)).invalidate('mod_assign_get_submission_status', { assignid });
   }
 
+  /** @param groupId 0 for all groups. */
+  async getSubmissions(
+    assignid: number,
+    groupId = 0,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignParticipantRecord[]> {
+    const site = await this.site(siteId);
+
+    return (await site.read('mod_assign_get_submissions', { assignid, groupid: groupId }, preSets)).submissions;
+  }
+
+  async invalidateSubmissions(assignid: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidate('mod_assign_get_submissions', { assignid });
+  }
+
   /**
    * Saves the submission of the user who is signed in. It is stored first, so nothing of it gets lost.
    *
@@ -128,6 +149,25 @@ export class AddonModAssignProvider {
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     return this.offline.sendSubmission(
       { assignid: id, courseid: course, timemodified, submitted: true, accepted: acceptStatement },
+      siteId,
+    );
+  }
+
+  /**
+   * Saves what a grader has changed, and only that. It is stored first.
+   *
+   * @param timemodified Of the grade that was changed; 0 for none.
+   * @returns What the site has now; nothing while the grade has to wait. Rejects when the site refuses it.
+   */
+  async saveGrade(
+    { id, course }: AddonModAssignAssignRecord,
+    user: { id: number; name: string },
+    values: AddonModAssignGradeValues,
+    timemodified: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+    return this.offline.sendGrade(
+      { assignid: id, courseid: course, userid: user.id, username: user.name, values, timemodified },
       siteId,
     );
   }

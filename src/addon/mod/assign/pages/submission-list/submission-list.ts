@@ -1,0 +1,188 @@
+import { Component, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
+import { AddonModAssignOfflineProvider } from '../../providers/offline';
+import type { AddonModAssignAssignRecord, AddonModAssignParticipantRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModAssignSubmissionListPage: {
+      moduleId: number;
+      courseId: number;
+      /** Only submissions of this kind; all participants without it. */
+      status?: string;
+      groupId?: number;
+    };
+  }
+}
+
+/** One row of the list. */
+export interface AddonModAssignSubmissionListEntryRecord extends AddonModAssignParticipantRecord {
+  noGroups: boolean;
+  manyGroups: boolean;
+  statusTranslated: string;
+  statusColor: string;
+  gradingStatusTranslationId: string;
+  gradingColor: string;
+}
+
+interface Content {
+  assign: AddonModAssignAssignRecord;
+  groupInfo: CoreGroupInfoRecord;
+  groupId: number;
+  entries: AddonModAssignSubmissionListEntryRecord[];
+}
+
+/** What the participants of an assignment have handed in, for those who grade it. */
+@Component({
+  selector: 'page-addon-mod-assign-submission-list',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'submission-list.html',
+  styleUrl: 'submission-list.scss',
+})
+export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
+  @ViewChild(CoreSplitViewComponent) private splitviewCtrl!: CoreSplitViewComponent;
+
+  private readonly params = inject(CoreNavParams<'AddonModAssignSubmissionListPage'>).data;
+  groupId = this.params.groupId ?? 0;
+  groupInfo?: CoreGroupInfoRecord;
+  /** The row whose submission is open. */
+  selectedSubmissionId?: number;
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
+
+  readonly content = new CoreLoader<Content>({
+    fetch: (load) => this.getContent(load),
+    invalidate: async (siteId) => {
+      const { assign } = this.content.value ?? {};
+      await Promise.all([
+        this.assignments.invalidateAssignments(this.params.courseId, siteId),
+        this.groups.invalidateActivityGroupInfo(this.params.moduleId, siteId),
+        assign && this.assignments.invalidateSubmissions(assign.id, siteId),
+      ]);
+    },
+    show: ({ groupId, groupInfo }) => Object.assign(this, { groupId, groupInfo }),
+    isEmpty: ({ entries }) => !entries.length,
+    reloadOn: [CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.mod_assign.errorloadsubmissions',
+  });
+  private readonly gradedObserver = inject(CoreEventsProvider).on(
+    AddonModAssignProvider.GRADED_EVENT,
+    ({ assignmentId }) => assignmentId === this.content.value?.assign.id && this.goToNext(),
+    this.content.siteId,
+  );
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.gradedObserver.off();
+  }
+
+  setGroup(groupId: number): void {
+    this.groupId = groupId;
+    void this.content.restart();
+  }
+
+  async loadSubmission({ submitid, blindid }: AddonModAssignSubmissionListEntryRecord): Promise<void> {
+    const { moduleId, courseId } = this.params;
+    const page = { moduleId, courseId, submitId: submitid, blindId: blindid, showGrade: true };
+    // The user may stay with what is being written about another submission.
+    if (await this.splitviewCtrl.push('AddonModAssignSubmissionReviewPage', page)) {
+      this.selectedSubmissionId = submitid;
+    }
+  }
+
+  /** Who grades by keyboard finds the next row under the enter key. */
+  private goToNext(): void {
+    const row = this.element.querySelector('.core-split-item-selected')?.nextElementSibling;
+    if (this.splitviewCtrl.isOn()) {
+      row?.shadowRoot?.querySelector<HTMLElement>('button')?.focus();
+    }
+  }
+
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+    const { moduleId, courseId, status } = this.params;
+    const [assign, groupInfo] = await Promise.all([
+      this.assignments.getAssignment(courseId, moduleId, siteId, preSets),
+      this.groups.getActivityGroupInfo(moduleId, siteId, preSets),
+    ]);
+    const groupId = this.groups.validateGroupId(this.groupId, groupInfo);
+    const [participants, grades] = await Promise.all([
+      this.assignments.getSubmissions(assign.id, groupId, siteId, preSets),
+      this.offline.getGrades(assign.id, siteId),
+    ]);
+    const graded = new Set(
+      grades.filter(({ work, isRefused }) => !isRefused && work.values.grade).map(({ work }) => work.userid),
+    );
+
+    return {
+      assign,
+      groupInfo,
+      groupId,
+      entries: participants
+        .filter((entry) =>
+          status === AddonModAssignProvider.NEED_GRADING ? entry.needsgrading : !status || entry.status === status,
+        )
+        .map((entry) => this.describe(entry, graded.has(entry.submitid))),
+    };
+  }
+
+  private describe(
+    entry: AddonModAssignParticipantRecord,
+    isGradedHere: boolean,
+  ): AddonModAssignSubmissionListEntryRecord {
+    const status = this.helper.describeSubmissionStatus(entry.status);
+    const hasSubmission = entry.status !== AddonModAssignProvider.SUBMISSION_STATUS_NEW;
+    const grading = this.helper.describeGradingStatus(
+      isGradedHere ? 'graded' : hasSubmission || entry.gradingstatus === 'graded' ? entry.gradingstatus : '',
+      entry.needsgrading,
+    );
+
+    return {
+      ...entry,
+      noGroups: !entry.groupcount,
+      manyGroups: (entry.groupcount ?? 0) > 1,
+      statusTranslated: status.text,
+      statusColor: status.color,
+      gradingStatusTranslationId: grading.key,
+      gradingColor: grading.color,
+    };
+  }
+}
