@@ -51,4 +51,8 @@ export class AddonModAssignGradeComponent {
 
     return gradebookGrade === null ? '-' : scale ? (scale[gradebookGrade]?.label ?? '-') : gradebookGrade;
   }
+
+  protected get reopenMethod(): string {
+    return `addon.mod_assign.attemptreopenmethod_${this.form.assign?.attemptreopenmethod}`;
+  }
 }
