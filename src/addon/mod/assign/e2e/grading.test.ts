@@ -21,6 +21,7 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   site,
   openCourse,
 }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse(COURSE, 'ada');
   await openList(app);
   await row(app, 'Mina').click();
@@ -28,6 +29,7 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   await app.keyboard.type('12.5');
   await app.keyboard.press('Enter');
   await expect(row(app, 'Mina').getByText('Graded')).toBeVisible();
+  await expect(row(app, 'عمر').getByRole('button')).toBeFocused();
 
   await app.keyboard.press('Enter');
   await expect(review(app).getByRole('heading', { name: 'عمر' })).toBeVisible();
@@ -39,17 +41,13 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   await field(app).fill('15');
   await field(app).press('Enter');
   await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
-  const grades = gradesAt(site.world).map(({ user, grade }) => [site.world.getUser(user)!.username, grade]);
-  expect(grades).toEqual(
-    expect.arrayContaining([
-      ['mina', 12.5],
-      ['omar', 15],
-      ['lea', 17],
-    ]),
-  );
+  await expect
+    .poll(() => gradesAt(site.world).map(({ user, grade }) => `${site.world.getUser(user)!.username}: ${grade}`))
+    .toEqual(expect.arrayContaining(['mina: 12.5', 'omar: 15', 'lea: 17']));
 });
 
 test('a grade and a comment outlive a reload, and are not left behind unasked', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse(COURSE, 'ada');
   await openList(app);
   await row(app, 'عمر').click();
@@ -77,10 +75,9 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
   await expect(review(app).getByText('Name your sources.')).toBeVisible();
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
-  expect(gradesAt(site.world).at(-1)).toMatchObject({
-    grade: 14,
-    comment: expect.stringContaining('Name your sources.'),
-  });
+  await expect
+    .poll(() => gradesAt(site.world).at(-1))
+    .toMatchObject({ grade: 14, comment: expect.stringContaining('Name your sources.') });
 });
 
 test('a learner reads grade and feedback, and sees no fields for them', async ({ app, openCourse }) => {
