@@ -84,13 +84,22 @@ export class AddonModAssignFeedbackDelegate extends CoreDelegate<AddonModAssignF
     return (await this.getEnabledHandler(args[2].type)?.hasDataChanged?.(...args)) ?? false;
   }
 
-  getDrafts({ id }: AddonModAssignAssignRecord, userId: number): AddonModAssignFeedbackDrafts {
-    return this.drafts.get(this.draftsKey(id, userId)) ?? {};
+  getDrafts(
+    { id }: AddonModAssignAssignRecord,
+    userId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): AddonModAssignFeedbackDrafts {
+    return this.drafts.get(`${siteId} ${id} ${userId}`) ?? {};
   }
 
   /** @param drafts Nothing once they are saved or given up. */
-  setDrafts({ id }: AddonModAssignAssignRecord, userId: number, drafts: AddonModAssignFeedbackDrafts = {}): void {
-    this.drafts.set(this.draftsKey(id, userId), drafts);
+  setDrafts(
+    { id }: AddonModAssignAssignRecord,
+    userId: number,
+    drafts: AddonModAssignFeedbackDrafts = {},
+    siteId = this.sites.getCurrentSiteId(),
+  ): void {
+    this.drafts.set(`${siteId} ${id} ${userId}`, drafts);
     this.draftsChanged.next();
   }
 
@@ -102,9 +111,5 @@ export class AddonModAssignFeedbackDelegate extends CoreDelegate<AddonModAssignF
     }
 
     return Object.keys(pluginData).length ? pluginData : undefined;
-  }
-
-  private draftsKey(assignId: number, userId: number): string {
-    return `${this.sites.getCurrentSiteId()} ${assignId} ${userId}`;
   }
 }

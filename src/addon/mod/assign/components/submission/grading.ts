@@ -87,13 +87,13 @@ export class AddonModAssignGrading implements OnDestroy {
   }
 
   private get feedbackDrafts(): AddonModAssignFeedbackDrafts {
-    return this.assign ? this.delegate.getDrafts(this.assign, this.userId) : {};
+    return this.assign ? this.delegate.getDrafts(this.assign, this.userId, this.siteId) : {};
   }
 
   ngOnDestroy(): void {
     this.subscription.unsubscribe();
     if (this.hasChanged) {
-      this.delegate.setDrafts(this.assign!, this.userId);
+      this.delegate.setDrafts(this.assign!, this.userId, {}, this.siteId);
     }
   }
 
@@ -156,7 +156,7 @@ export class AddonModAssignGrading implements OnDestroy {
       loading.dismiss();
     }
     this.given = entriesOf(this.grade, this.gradeInfo);
-    this.delegate.setDrafts(assign, userId);
+    this.delegate.setDrafts(assign, userId, {}, siteId);
     this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign.id, userId }, siteId);
   }
 
@@ -219,7 +219,7 @@ export class AddonModAssignGrading implements OnDestroy {
     if (draft && !this.hasChanged) {
       enter(draft.entries, this.grade, this.gradeInfo);
       this.timemodified = draft.timemodified;
-      this.delegate.setDrafts(this.assign!, this.userId, draft.feedback);
+      this.delegate.setDrafts(this.assign!, this.userId, draft.feedback, this.siteId);
     }
   }
 }
