@@ -22,7 +22,6 @@ import {
   findParticipant,
   gradingOf,
   gradingStatusOf,
-  gradingSummary,
   outcomesOf,
   participantsOf,
   saveGrade,
@@ -54,18 +53,14 @@ export default definePractice({
       };
     },
 
-    mod_assign_get_submission_status: ({ assignid, userid, groupid }, context) => {
+    mod_assign_get_submission_status: ({ assignid, userid }, context) => {
       const place = enterAssignment(assignid, context);
 
-      return {
-        ...statusOf(findParticipant(Number(userid), place, context), place, context),
-        ...(!userid &&
-          may('assign:grade', place, context) && { gradingsummary: gradingSummary(groupid, place, context) }),
-      };
+      return statusOf(findParticipant(Number(userid), place, context), place, context);
     },
 
-    mod_assign_get_submissions: ({ assignid, groupid }, context) => ({
-      submissions: participantsOf(groupid, enterToGrade(assignid, context), context),
+    mod_assign_get_submissions: ({ assignid }, context) => ({
+      submissions: participantsOf(enterToGrade(assignid, context), context),
     }),
 
     mod_assign_get_submission_statuses: ({ assignid, userids }, context) => {

@@ -7,9 +7,9 @@ declare module '@classes/server' {
       params: { courseids: number[] };
       answer: { assignments: AddonModAssignAssignRecord[] };
     };
-    /** `userid` 0: whoever calls. `groupid`: whose submissions the summary counts, 0 for all. */
+    /** `userid` 0: whoever calls. */
     mod_assign_get_submission_status: {
-      params: { assignid: number; userid: number; groupid: number };
+      params: { assignid: number; userid: number };
       answer: AddonModAssignSubmissionStatusRecord;
     };
     /**
@@ -30,9 +30,9 @@ declare module '@classes/server' {
       /** What is the case now. */
       answer: AddonModAssignSubmissionStatusRecord;
     };
-    /** Whose submissions whoever calls may see, in the order of their names. `groupid` 0: of all groups. */
+    /** Whose submissions whoever calls may see, in the order of their names. */
     mod_assign_get_submissions: {
-      params: { assignid: number; groupid: number };
+      params: { assignid: number };
       answer: { submissions: AddonModAssignParticipantRecord[] };
     };
     /** The same as `mod_assign_get_submission_status` for up to 50 of them. */
@@ -136,8 +136,6 @@ export interface AddonModAssignSubmissionStatusRecord {
   /** What was handed in before the submission was reopened. */
   previousattempt?: AddonModAssignSubmissionRecord;
   feedback?: AddonModAssignFeedbackRecord;
-  /** For who may see all submissions. */
-  gradingsummary?: AddonModAssignGradingSummaryRecord;
   /** For who may grade it. */
   grading?: AddonModAssignGradingRecord;
   outcomes?: AddonModAssignOutcomeGradeRecord[];
@@ -176,8 +174,9 @@ export interface AddonModAssignAdvancedGradeRecord {
   criteria: { name: string; level: string; score?: number; remark?: string }[];
 }
 
-/** Numbers of participants, or of teams. */
+/** How many there are, in a group or in all. */
 export interface AddonModAssignGradingSummaryRecord {
+  /** Of participants, or of teams. */
   participantcount: number;
   submissiondraftscount: number;
   submissionsenabled: boolean;
@@ -239,7 +238,8 @@ export interface AddonModAssignParticipantRecord {
   profileimageurl?: string;
   /** Of the user's team. */
   groupname?: string;
-  groupcount?: number;
+  /** In which the user is. */
+  groupids: number[];
   status: AddonModAssignSubmissionStatus;
   gradingstatus: string;
   needsgrading: boolean;

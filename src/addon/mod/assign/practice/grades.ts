@@ -7,7 +7,6 @@ import type {
   AddonModAssignFeedbackRecord,
   AddonModAssignGradeValues,
   AddonModAssignGradingRecord,
-  AddonModAssignGradingSummaryRecord,
   AddonModAssignOutcomeGradeRecord,
   AddonModAssignParticipantRecord,
 } from '../server';
@@ -125,18 +124,15 @@ function isGraded(grade?: PracticeGrade): boolean {
   return !!grade && (grade.grade !== null || !!grade.rubric);
 }
 
-/** The same entries are counted and listed. */
 export function participantsOf(
-  groupid: number,
   place: PracticeAssignmentPlace,
   context: PracticeContext,
 ): AddonModAssignParticipantRecord[] {
   const { world } = context;
   const { blindmarking } = place.module.data;
-  const group = place.course.groups.find(({ id }) => id === Number(groupid));
 
   return studentsOf(place)
-    .filter((id) => (!group || group.members.has(id)) && maySee(id, place, context))
+    .filter((id) => maySee(id, place, context))
     .map((id): AddonModAssignParticipantRecord => {
       const { fullname, profileimageurl } = summaryOf(context, world.getUser(id)!);
       const number = participantNumber(id, place);
@@ -150,37 +146,13 @@ export function participantsOf(
           ? { submitid: number, blindid: number }
           : { submitid: id, userfullname: fullname, profileimageurl }),
         ...(teams.length === 1 && { groupname: teams[0].name }),
-        groupcount: teams.length,
+        groupids: place.course.groups.filter(({ members }) => members.has(id)).map((group) => group.id),
         status,
         gradingstatus: gradingStatusOf(id, place, world),
         needsgrading: status === 'submitted' && (!isGraded(grade) || grade!.timemodified < submission!.timemodified),
       };
     })
     .sort((first, second) => (first.userfullname ?? '').localeCompare(second.userfullname ?? ''));
-}
-
-export function gradingSummary(
-  groupid: number,
-  place: PracticeAssignmentPlace,
-  context: PracticeContext,
-): AddonModAssignGradingSummaryRecord {
-  const participants = participantsOf(groupid, place, context);
-  const { teamsubmission, preventsubmissionnotingroup } = place.module.data;
-  const isAnybodyAlone = participants.some(({ groupcount }) => groupcount !== 1);
-
-  return {
-    participantcount: participants.length,
-    submissiondraftscount: participants.filter(({ status }) => status === 'draft').length,
-    submissionssubmittedcount: participants.filter(({ status }) => status === 'submitted').length,
-    submissionsneedgradingcount: participants.filter(({ needsgrading }) => needsgrading).length,
-    submissionsenabled: true,
-    warnofungroupedusers:
-      teamsubmission && isAnybodyAlone
-        ? preventsubmissionnotingroup
-          ? 'ungroupedusers'
-          : 'ungroupedusersoptional'
-        : '',
-  };
 }
 
 /** What is said of a grade to its owner and to those who grade. */

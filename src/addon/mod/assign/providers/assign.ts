@@ -25,6 +25,9 @@ export interface AddonModAssignSubmissionNotice {
   userId: number;
 }
 
+/** How many submissions a site gives in one answer. */
+const AT_ONCE = 50;
+
 /** Reads assignments and submissions, and saves submissions. */
 @Injectable({ providedIn: 'root' })
 export class AddonModAssignProvider {
@@ -74,37 +77,66 @@ export class AddonModAssignProvider {
     await (await this.site(siteId)).invalidate('mod_assign_get_assignments', { courseids: [courseId] });
   }
 
-  /**
-   * @param userId The user who is signed in when there is none.
-   * @param groupId Whose submissions the summary counts, 0 for all.
-   */
+  /** @param userId The user who is signed in when there is none. */
   async getSubmissionStatus(
     assignid: number,
     userId = 0,
-    groupId = 0,
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
     const site = await this.site(siteId);
     const userid = userId === site.getUserId() ? 0 : userId;
 
-    return site.read('mod_assign_get_submission_status', { assignid, userid, groupid: groupId }, preSets);
+    return site.read('mod_assign_get_submission_status', { assignid, userid }, preSets);
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
     await (await this.site(siteId)).invalidate('mod_assign_get_submission_status', { assignid });
   }
 
-  /** @param groupId 0 for all groups. */
+  /** Everybody whose submission the user may see. What was graded on this device counts as graded. */
   async getSubmissions(
     assignid: number,
-    groupId = 0,
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignParticipantRecord[]> {
     const site = await this.site(siteId);
 
-    return (await site.read('mod_assign_get_submissions', { assignid, groupid: groupId }, preSets)).submissions;
+    const [{ submissions }, grades] = await Promise.all([
+      site.read('mod_assign_get_submissions', { assignid }, preSets),
+      this.offline.getGrades(assignid, site.getId()),
+    ]);
+    const graded = new Set(
+      grades
+        .filter(({ work, isRefused }) => !isRefused && typeof work.values.grade === 'number')
+        .map(({ work }) => work.userid),
+    );
+
+    return submissions.map((entry) =>
+      graded.has(entry.submitid)
+        ? { ...entry, gradingstatus: entry.gradingstatus.replace('notgraded', 'graded'), needsgrading: false }
+        : entry,
+    );
+  }
+
+  /** Reads the submissions of many users at once, so that each of them can be opened without a connection. */
+  async downloadSubmissions(
+    assignid: number,
+    userIds: number[],
+    siteId?: string,
+  ): Promise<AddonModAssignSubmissionStatusRecord[]> {
+    const site = await this.site(siteId);
+    const downloaded: AddonModAssignSubmissionStatusRecord[] = [];
+    for (let start = 0; start < userIds.length; start += AT_ONCE) {
+      const userids = userIds.slice(start, start + AT_ONCE);
+      const { statuses } = await site.write('mod_assign_get_submission_statuses', { assignid, userids });
+      for (const { userid, status } of statuses) {
+        await site.storeAnswer('mod_assign_get_submission_status', { assignid, userid }, status);
+        downloaded.push(status);
+      }
+    }
+
+    return downloaded;
   }
 
   async invalidateSubmissions(assignid: number, siteId?: string): Promise<void> {

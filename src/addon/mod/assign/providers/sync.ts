@@ -26,17 +26,17 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     const userid = work.kind === 'grade' ? work.userid : 0;
     try {
       const status = await (work.kind === 'grade' ? this.sendGrade(work, sending) : this.sendSubmission(work, sending));
-      await site.amendWsCache('mod_assign_get_submission_status', { assignid, userid, groupid: 0 }, (stored) =>
+      await site.amendWsCache('mod_assign_get_submission_status', { assignid, userid }, (stored) =>
         Object.assign(stored, status),
       );
 
       return status;
+    } catch (error) {
+      // Something is other than the user knows.
+      await site.invalidate('mod_assign_get_submissions', { assignid });
+      throw error;
     } finally {
-      // A refusal, too, says that something is other than the user knows.
-      await Promise.all([
-        site.invalidate('mod_assign_get_submission_status', { assignid }),
-        site.invalidate('mod_assign_get_submissions', { assignid }),
-      ]);
+      await site.invalidate('mod_assign_get_submission_status', { assignid });
     }
   }
 
@@ -68,14 +68,17 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     });
   }
 
-  /** The list of submissions shows it at once, with a connection or without. */
+  /** The list of submissions may be long, so its row follows without the others. */
   private async sendGrade(
     { assignid, userid, values, timemodified, editid }: AddonModAssignGradeWork,
     { site, write }: CoreOfflineSending,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
     const status = await write('mod_assign_save_grade', { ...values, assignid, userid, timemodified, editid });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';
-    await site.amendWsCache('mod_assign_get_submissions', { assignid, groupid: 0 }, ({ submissions }) => {
+    if (values.applytoall || values.addattempt) {
+      await site.invalidate('mod_assign_get_submissions', { assignid });
+    }
+    await site.amendWsCache('mod_assign_get_submissions', { assignid }, ({ submissions }) => {
       const row = submissions.find(({ submitid }) => submitid === userid);
       Object.assign(row ?? {}, { gradingstatus, needsgrading: gradingstatus !== 'graded' && !!row?.needsgrading });
     });

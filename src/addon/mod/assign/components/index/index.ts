@@ -11,17 +11,22 @@ import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups'
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { inGroup, summarise } from '../../classes/participants';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
 import { AddonModAssignSyncProvider } from '../../providers/sync';
-import type { AddonModAssignAssignRecord, AddonModAssignGradingSummaryRecord } from '../../server';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignGradingSummaryRecord,
+  AddonModAssignParticipantRecord,
+} from '../../server';
 import { AddonModAssignSubmissionComponent } from '../submission/submission';
 
 interface Content {
   assign: AddonModAssignAssignRecord;
   groupInfo?: CoreGroupInfoRecord;
   group: number;
-  summary?: AddonModAssignGradingSummaryRecord;
+  participants: AddonModAssignParticipantRecord[];
 }
 
 /** An assignment: what is to be done, and the user's own submission or the number of those that there are to grade. */
@@ -67,10 +72,12 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
       Promise.all([
         this.assignments.invalidateAssignments(this.courseId, siteId),
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
-        this.assignments.invalidateSubmissionStatus(this.getSyncId(), siteId),
+        this.assignments.invalidateSubmissions(this.getSyncId(), siteId),
       ]),
     show: (content) => {
-      Object.assign(this, content);
+      const { assign, groupInfo, group } = content;
+      Object.assign(this, { assign, groupInfo, group });
+      this.count(content);
       this.description = content.assign.intro || this.description;
       this.describeDates(content.assign);
       this.dataRetrieved.emit(content.assign);
@@ -108,7 +115,7 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
 
   setGroup(group: number): void {
     this.group = group;
-    void this.content.reload();
+    this.count(this.content.value!);
   }
 
   /** @param status Only submissions of this kind. */
@@ -134,13 +141,20 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
     const assign = await this.assignments.getAssignment(this.courseId, this.module.id, siteId, preSets);
     if (!assign.canviewallsubmissions) {
-      return { assign, group: 0 };
+      return { assign, group: 0, participants: [] };
     }
     const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
-    const group = this.groups.validateGroupId(this.group, groupInfo);
-    const status = await this.assignments.getSubmissionStatus(assign.id, 0, group, siteId, preSets);
 
-    return { assign, groupInfo, group, summary: status.gradingsummary };
+    return {
+      assign,
+      groupInfo,
+      group: this.groups.validateGroupId(this.group, groupInfo),
+      participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
+    };
+  }
+
+  private count({ assign, participants }: Content): void {
+    this.summary = summarise(inGroup(participants, this.group), assign);
   }
 
   private describeDates({ duedate = 0, cutoffdate = 0 }: AddonModAssignAssignRecord): void {

@@ -149,7 +149,7 @@ export class AddonModAssignGrading implements OnDestroy {
     } catch (error) {
       // Whoever saves again has read what the site says, and means it.
       await this.assignments.invalidateSubmissionStatus(assign.id, siteId);
-      const { grading } = await this.assignments.getSubmissionStatus(assign.id, userId, 0, siteId);
+      const { grading } = await this.assignments.getSubmissionStatus(assign.id, userId, siteId);
       this.timemodified = grading?.timemodified ?? timemodified;
       throw error;
     } finally {

@@ -256,7 +256,7 @@ export class AddonModAssignSubmissionComponent implements OnInit {
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
     const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
     const [status, item, grades] = await Promise.all([
-      this.assignments.getSubmissionStatus(assign.id, this.submitId, 0, siteId, preSets),
+      this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets),
       this.isOwn ? this.offline.getSubmission(assign.id, siteId) : undefined,
       this.isOwn ? [] : this.offline.getGrades(assign.id, siteId),
     ]);

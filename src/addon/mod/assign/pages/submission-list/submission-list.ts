@@ -18,9 +18,9 @@ import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
+import { inGroup } from '../../classes/participants';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
-import { AddonModAssignOfflineProvider } from '../../providers/offline';
 import type { AddonModAssignAssignRecord, AddonModAssignParticipantRecord } from '../../server';
 
 declare module '@classes/pages' {
@@ -49,7 +49,7 @@ interface Content {
   assign: AddonModAssignAssignRecord;
   groupInfo: CoreGroupInfoRecord;
   groupId: number;
-  entries: AddonModAssignSubmissionListEntryRecord[];
+  participants: AddonModAssignParticipantRecord[];
 }
 
 /** What the participants of an assignment have handed in, for those who grade it. */
@@ -77,6 +77,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   private readonly params = inject(CoreNavParams<'AddonModAssignSubmissionListPage'>).data;
   groupId = this.params.groupId ?? 0;
   groupInfo?: CoreGroupInfoRecord;
+  entries: AddonModAssignSubmissionListEntryRecord[] = [];
   /** The row whose submission is open. */
   selectedSubmissionId?: number;
 
@@ -84,7 +85,8 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
-  private readonly offline = inject(AddonModAssignOfflineProvider);
+  /** What was graded or handed in since stays where it is, so that nobody loses the place. */
+  private readonly listed = new Set<number>();
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
@@ -96,8 +98,11 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
         assign && this.assignments.invalidateSubmissions(assign.id, siteId),
       ]);
     },
-    show: ({ groupId, groupInfo }) => Object.assign(this, { groupId, groupInfo }),
-    isEmpty: ({ entries }) => !entries.length,
+    show: ({ groupId, groupInfo }) => {
+      Object.assign(this, { groupId, groupInfo });
+      this.list();
+    },
+    isEmpty: () => !this.entries.length,
     reloadOn: [CoreOfflineQueue.CHANGED],
     errorMessage: 'addon.mod_assign.errorloadsubmissions',
   });
@@ -117,7 +122,14 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
 
   setGroup(groupId: number): void {
     this.groupId = groupId;
-    void this.content.restart();
+    this.listed.clear();
+    this.list();
+  }
+
+  /** The user wants to see what is to be done now. */
+  async refreshList(refresher?: { complete(): unknown }): Promise<void> {
+    this.listed.clear();
+    await this.content.refresh(refresher);
   }
 
   async loadSubmission({ submitid, blindid }: AddonModAssignSubmissionListEntryRecord): Promise<void> {
@@ -138,47 +150,42 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
-    const { moduleId, courseId, status } = this.params;
+    const { moduleId, courseId } = this.params;
     const [assign, groupInfo] = await Promise.all([
       this.assignments.getAssignment(courseId, moduleId, siteId, preSets),
       this.groups.getActivityGroupInfo(moduleId, siteId, preSets),
     ]);
-    const groupId = this.groups.validateGroupId(this.groupId, groupInfo);
-    const [participants, grades] = await Promise.all([
-      this.assignments.getSubmissions(assign.id, groupId, siteId, preSets),
-      this.offline.getGrades(assign.id, siteId),
-    ]);
-    const graded = new Set(
-      grades.filter(({ work, isRefused }) => !isRefused && work.values.grade).map(({ work }) => work.userid),
-    );
 
     return {
       assign,
       groupInfo,
-      groupId,
-      entries: participants
-        .filter((entry) =>
-          status === AddonModAssignProvider.NEED_GRADING ? entry.needsgrading : !status || entry.status === status,
-        )
-        .map((entry) => this.describe(entry, graded.has(entry.submitid))),
+      groupId: this.groups.validateGroupId(this.groupId, groupInfo),
+      participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
     };
   }
 
-  private describe(
-    entry: AddonModAssignParticipantRecord,
-    isGradedHere: boolean,
-  ): AddonModAssignSubmissionListEntryRecord {
+  private list(): void {
+    const { status } = this.params;
+    const isMeant = (entry: AddonModAssignParticipantRecord): boolean =>
+      status === AddonModAssignProvider.NEED_GRADING ? entry.needsgrading : !status || entry.status === status;
+    this.entries = inGroup(this.content.value?.participants ?? [], this.groupId)
+      .filter((entry) => isMeant(entry) || this.listed.has(entry.submitid))
+      .map((entry) => this.describe(entry));
+    this.entries.forEach(({ submitid }) => this.listed.add(submitid));
+  }
+
+  private describe(entry: AddonModAssignParticipantRecord): AddonModAssignSubmissionListEntryRecord {
     const status = this.helper.describeSubmissionStatus(entry.status);
     const hasSubmission = entry.status !== AddonModAssignProvider.SUBMISSION_STATUS_NEW;
     const grading = this.helper.describeGradingStatus(
-      isGradedHere ? 'graded' : hasSubmission || entry.gradingstatus === 'graded' ? entry.gradingstatus : '',
+      hasSubmission || entry.gradingstatus === 'graded' ? entry.gradingstatus : '',
       entry.needsgrading,
     );
 
     return {
       ...entry,
-      noGroups: !entry.groupcount,
-      manyGroups: (entry.groupcount ?? 0) > 1,
+      noGroups: !entry.groupids.length,
+      manyGroups: entry.groupids.length > 1,
       statusTranslated: status.text,
       statusColor: status.color,
       gradingStatusTranslationId: grading.key,
