@@ -151,6 +151,7 @@ export function addWorkshop(world: PracticeWorld, _site: PracticeSite): void {
     }
   }
   addGrade(mina, speech, world, {
+    grade: 60,
     timemodified: world.inDays(-1),
     rubric: {
       criteria: [

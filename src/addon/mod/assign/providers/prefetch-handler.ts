@@ -4,6 +4,7 @@ import {
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
+import type { CoreCourseDownloadSize } from '@core/course/providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreGroupsProvider } from '@providers/groups';
 
@@ -25,6 +26,18 @@ export class AddonModAssignPrefetchHandler extends CoreCourseModuleBasePrefetchH
       super.invalidateContent(moduleId, courseId, siteId),
       this.assignments.invalidateAssignments(courseId, siteId),
     ]);
+  }
+
+  /** Nobody knows how large the files of a whole course are before they are listed. */
+  override async getDownloadSize(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    siteId: string,
+  ): Promise<CoreCourseDownloadSize> {
+    const { size, total } = await super.getDownloadSize(module, courseId, siteId);
+    const assign = await this.assignments.getAssignment(courseId, module.id, siteId);
+
+    return { size, total: total && !assign.canviewallsubmissions };
   }
 
   protected override async downloadContent(

@@ -33,6 +33,9 @@ import type {
   AddonModAssignSubmissionStatusRecord,
 } from '../../server';
 
+/** In milliseconds. */
+const DIALOG_DELAY = 500;
+
 /** What was typed and not saved, with the version of the grade that it was typed over. */
 interface Draft {
   entries: Partial<AddonModAssignGradeEntries>;
@@ -143,7 +146,9 @@ export class AddonModAssignGrading implements OnDestroy {
       return;
     }
     const values = this.getValues();
-    const loading = this.domUtils.showModalLoading('core.sending', true);
+    // Most are saved before anybody has to wait.
+    let loading: { dismiss(): void } | undefined;
+    const timer = setTimeout(() => (loading = this.domUtils.showModalLoading('core.sending', true)), DIALOG_DELAY);
     try {
       await this.assignments.saveGrade(assign, { id: userId, name: username }, values, timemodified, siteId);
     } catch (error) {
@@ -153,7 +158,8 @@ export class AddonModAssignGrading implements OnDestroy {
       this.timemodified = grading?.timemodified ?? timemodified;
       throw error;
     } finally {
-      loading.dismiss();
+      clearTimeout(timer);
+      loading?.dismiss();
     }
     this.given = entriesOf(this.grade, this.gradeInfo);
     this.delegate.setDrafts(assign, userId, {}, siteId);

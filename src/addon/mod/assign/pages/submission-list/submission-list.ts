@@ -16,6 +16,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isCovered } from '@providers/nav/screen-lock';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { inGroup } from '../../classes/participants';
@@ -52,6 +53,9 @@ interface Content {
   participants: AddonModAssignParticipantRecord[];
 }
 
+/** In milliseconds. */
+const FOCUS_DELAY = 50;
+
 /** What the participants of an assignment have handed in, for those who grade it. */
 @Component({
   selector: 'page-addon-mod-assign-submission-list',
@@ -86,7 +90,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
   /** What was graded or handed in since stays where it is, so that nobody loses the place. */
-  private readonly listed = new Set<number>();
+  private readonly listed = new Map<number, AddonModAssignSubmissionListEntryRecord>();
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
@@ -144,9 +148,16 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   /** Who grades by keyboard finds the next row under the enter key. */
   private goToNext(): void {
     const row = this.element.querySelector('.core-split-item-selected')?.nextElementSibling;
-    if (this.splitviewCtrl.isOn()) {
-      row?.shadowRoot?.querySelector<HTMLElement>('button')?.focus();
+    const button = row?.shadowRoot?.querySelector<HTMLElement>('button');
+    if (button && this.splitviewCtrl.isOn()) {
+      this.focusWhenFree(button);
     }
+  }
+
+  /** A dialog that closes gives the focus back to where it was. */
+  private focusWhenFree(button: HTMLElement): void {
+    const isWaiting = isCovered(button) || !!document.querySelector('ion-loading');
+    setTimeout(() => (isWaiting ? this.focusWhenFree(button) : button.focus()), FOCUS_DELAY);
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
@@ -170,8 +181,9 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
       status === AddonModAssignProvider.NEED_GRADING ? entry.needsgrading : !status || entry.status === status;
     this.entries = inGroup(this.content.value?.participants ?? [], this.groupId)
       .filter((entry) => isMeant(entry) || this.listed.has(entry.submitid))
-      .map((entry) => this.describe(entry));
-    this.entries.forEach(({ submitid }) => this.listed.add(submitid));
+      // A row that stays the same object keeps its place, and the focus.
+      .map((entry) => Object.assign(this.listed.get(entry.submitid) ?? {}, this.describe(entry)));
+    this.entries.forEach((entry) => this.listed.set(entry.submitid, entry));
   }
 
   private describe(entry: AddonModAssignParticipantRecord): AddonModAssignSubmissionListEntryRecord {
