@@ -1,8 +1,9 @@
-import { drawInput, drawSelect } from '@core/question/practice/fields';
+import { drawInput, drawSelect, mixed } from '@core/question/practice/fields';
 import {
   type PracticeQuestion,
   type PracticeQuestionType,
   type PracticeQuestionView,
+  type PracticeResponse,
   addQuestionType,
   attributes,
 } from '@core/question/practice/questions';
@@ -20,6 +21,9 @@ interface CalculatedQuestion extends PracticeQuestion {
 const isRight = ({ answer, tolerance = 0 }: CalculatedQuestion, given = ''): boolean =>
   given.trim() !== '' && Math.abs(Number(given.replace(',', '.')) - answer) <= tolerance;
 
+const hasRightUnit = ({ units = [] }: CalculatedQuestion, { unit }: PracticeResponse): boolean =>
+  mixed(units)[Number(unit) - 1] === units[0];
+
 const definition: Omit<PracticeQuestionType<CalculatedQuestion>, 'example'> = {
   controls: (question, view) => {
     const input = drawInput(view, 'answer', Number(isRight(question, view.response['answer'])));
@@ -28,7 +32,7 @@ const definition: Omit<PracticeQuestionType<CalculatedQuestion>, 'example'> = {
   },
   isComplete: ({ units }, response) => !!response['answer']?.trim() && (!units || !!response['unit']),
   grade: (question, response) =>
-    (isRight(question, response['answer']) ? 1 : 0) * (question.units && response['unit'] !== '1' ? 0.5 : 1),
+    (isRight(question, response['answer']) ? 1 : 0) * (hasRightUnit(question, response) ? 1 : 0.5),
   rightAnswer: ({ answer, units }) => `${answer} ${units?.[0] ?? ''}`.trim(),
 };
 
@@ -58,7 +62,7 @@ export default definePractice({
 });
 
 function drawUnits({ units = [], unitsAsList }: CalculatedQuestion, view: PracticeQuestionView): string {
-  const options = units.map((text, index): [string, string] => [String(index + 1), text]);
+  const options = mixed(units).map((text, index): [string, string] => [String(index + 1), text]);
   const name = view.name('unit');
   if (unitsAsList) {
     return `<label for="${name}">Unit</label> ${drawSelect(view, 'unit', options, 1, { id: name })}`;

@@ -70,6 +70,7 @@ export class AddonQtypeDdImageOrTextComponent extends CoreQuestionPlacingCompone
       element.title = text;
       element.style.left = `${(100 * x) / width}%`;
       element.style.top = `${(100 * y) / height}%`;
+      element.style.setProperty('--core-dd-room', `${100 - (100 * x) / width}%`);
       zones.append(element);
 
       return { element, group: String(group), input: this.inputOf(idOf(fieldname)) };

@@ -1,4 +1,4 @@
-import { share } from '@core/question/practice/fields';
+import { mixed, share } from '@core/question/practice/fields';
 import { drawPlaceFields, drawTray } from '@core/question/practice/placing';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
 import { CELL_PICTURE } from '@core/question/practice/pictures';
@@ -29,7 +29,7 @@ export default definePractice({
       },
       controls: ({ picture, items, zones }, view) =>
         `<div class="ddarea"><div class="droparea"><img class="dropbackground" src="${picture}" alt="A cell"><div class="dropzones"></div></div>
-          ${drawTray(items, 'dragitems', view)}</div>${drawPlaceFields(view, zones.length)}`,
+          ${drawTray(mixed(items), 'dragitems', view)}</div>${drawPlaceFields(view, zones.length)}`,
       amdArgs: ({ zones }, view) => {
         const drops = zones.map(([x, y], index): [number, object] => [
           index + 1,
@@ -40,7 +40,8 @@ export default definePractice({
       },
       isAnswered: (response) => Object.values(response).some((value) => Number(value)),
       isComplete: ({ zones }, response) => zones.every((_, index) => Number(response[`p${index + 1}`])),
-      grade: ({ zones }, response) => share(zones.map((_, index) => response[`p${index + 1}`] === String(index + 1))),
+      grade: ({ items, zones }, response) =>
+        share(zones.map((_, index) => mixed(items)[Number(response[`p${index + 1}`]) - 1] === items[index])),
     });
   },
 });

@@ -1,15 +1,13 @@
-import { share } from '@core/question/practice/fields';
+import { PracticeGaps } from '@core/question/practice/fields';
 import { drawPlaceFields, drawTray } from '@core/question/practice/placing';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
 import { definePractice } from '@site/practice';
 
 interface WordsQuestion extends PracticeQuestion {
-  /** The text has "[[1]]" where the first of them belongs. */
   words: string[];
 }
 
-const GAP = /\[\[(\d+)\]\]/g;
-const gapsOf = ({ text }: WordsQuestion): string[] => Array.from(text.matchAll(GAP), ([, choice]) => choice);
+const gapsOf = ({ text, words }: WordsQuestion): PracticeGaps => new PracticeGaps(text, words);
 
 export default definePractice({
   setup() {
@@ -20,26 +18,23 @@ export default definePractice({
         words: ['less', 'more', 'no', 'shrinks', 'swells', 'bursts'],
       },
       text: (question, view) => {
-        let gap = 0;
+        const gaps = gapsOf(question);
 
-        return question.text.replace(GAP, (_, choice) => {
-          const result = view.response[`p${++gap}`]
-            ? view.resultClass(Number(view.response[`p${gap}`] === choice))
-            : '';
+        return gaps.draw((field, number) => {
+          const result = view.response[field] ? view.resultClass(Number(gaps.isRight(number, view.response))) : '';
 
-          return `<span class="drop group1 place${gap} ${result}"></span>`;
+          return `<span class="drop group1 place${number} ${result}"></span>`;
         });
       },
-      controls: (question, view) =>
-        drawTray(question.words, 'answercontainer', view) + drawPlaceFields(view, gapsOf(question).length),
-      isAnswered: (response) => Object.values(response).some((value) => Number(value)),
-      isComplete: (question, response) => gapsOf(question).every((_, index) => Number(response[`p${index + 1}`])),
-      grade: (question, response) =>
-        share(gapsOf(question).map((choice, index) => response[`p${index + 1}`] === choice)),
-      rightAnswer: (question) =>
-        gapsOf(question)
-          .map((choice) => question.words[Number(choice) - 1])
-          .join(', '),
+      controls: (question, view) => {
+        const { choices, answers } = gapsOf(question);
+
+        return drawTray(choices, 'answercontainer', view) + drawPlaceFields(view, answers.length);
+      },
+      isAnswered: (response) => Object.values(response).some(Number),
+      isComplete: (question, response) => gapsOf(question).isComplete(response),
+      grade: (question, response) => gapsOf(question).grade(response),
+      rightAnswer: (question) => gapsOf(question).answers.join(', '),
     });
   },
 });

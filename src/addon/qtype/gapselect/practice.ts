@@ -1,14 +1,12 @@
-import { drawSelect, share } from '@core/question/practice/fields';
+import { PracticeGaps, drawSelect } from '@core/question/practice/fields';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
 import { definePractice } from '@site/practice';
 
 interface GapQuestion extends PracticeQuestion {
-  /** The text has "[[1]]" where the first of them belongs. */
   words: string[];
 }
 
-const GAP = /\[\[(\d+)\]\]/g;
-const gapsOf = ({ text }: GapQuestion): string[] => Array.from(text.matchAll(GAP), ([, choice]) => choice);
+const gapsOf = ({ text, words }: GapQuestion): PracticeGaps => new PracticeGaps(text, words);
 
 export default definePractice({
   setup() {
@@ -19,22 +17,18 @@ export default definePractice({
         words: ['less', 'more', 'no'],
       },
       text: (question, view) => {
-        const options = question.words.map((word, index): [string, string] => [String(index + 1), word]);
-        let gap = 0;
+        const gaps = gapsOf(question);
+        const options = gaps.choices.map((word, index): [string, string] => [String(index + 1), word]);
 
-        return question.text.replace(GAP, (_, choice) => {
-          const field = `p${++gap}`;
-
-          return drawSelect(view, field, options, Number(view.response[field] === choice), { title: `Gap ${gap}` });
-        });
+        return gaps.draw((field, number) =>
+          drawSelect(view, field, options, Number(gaps.isRight(number, view.response)), {
+            'aria-label': `Gap ${number}`,
+          }),
+        );
       },
-      isComplete: (question, response) => gapsOf(question).every((_, index) => response[`p${index + 1}`]),
-      grade: (question, response) =>
-        share(gapsOf(question).map((choice, index) => response[`p${index + 1}`] === choice)),
-      rightAnswer: (question) =>
-        gapsOf(question)
-          .map((choice) => question.words[Number(choice) - 1])
-          .join(', '),
+      isComplete: (question, response) => gapsOf(question).isComplete(response),
+      grade: (question, response) => gapsOf(question).grade(response),
+      rightAnswer: (question) => gapsOf(question).answers.join(', '),
     });
   },
 });

@@ -61,7 +61,7 @@ export class CoreQuestionPlacing {
     for (const { element, group } of places) {
       const words = homes.filter((home) => numberOf(home, 'group') === group && !home.querySelector('img'));
       const longest = Math.max(0, ...words.map(({ textContent }) => textContent?.trim().length ?? 0));
-      element.style.minWidth = longest ? `min(100%, ${longest + 3}ch)` : '';
+      element.style.minWidth = longest ? `min(var(--core-dd-room, 100%), ${longest + 3}ch)` : '';
     }
     this.draw();
   }

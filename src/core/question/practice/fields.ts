@@ -36,3 +36,42 @@ export function drawInput(view: PracticeQuestionView, field: string, fraction: n
 export function share(results: boolean[]): number {
   return results.filter(Boolean).length / (results.length || 1);
 }
+
+/** Choices in an order, and so with numbers, that says nothing of where they belong. */
+export function mixed(choices: string[]): string[] {
+  return [...choices].sort();
+}
+
+/** The places of a text that says "[[1]]" where the first of the words belongs, and the word for each. */
+export class PracticeGaps {
+  private static readonly GAP = /\[\[(\d+)\]\]/g;
+  readonly choices: string[];
+  readonly answers: string[];
+
+  constructor(
+    private readonly text: string,
+    words: string[],
+  ) {
+    this.choices = mixed(words);
+    this.answers = Array.from(text.matchAll(PracticeGaps.GAP), ([, number]) => words[Number(number) - 1]);
+  }
+
+  /** @param draw Gives the markup of a gap, which has a field "p1", "p2" and so on. */
+  draw(draw: (field: string, number: number) => string): string {
+    let number = 0;
+
+    return this.text.replace(PracticeGaps.GAP, () => draw(`p${++number}`, number));
+  }
+
+  isRight(number: number, response: Record<string, string>): boolean {
+    return this.choices[Number(response[`p${number}`]) - 1] === this.answers[number - 1];
+  }
+
+  isComplete(response: Record<string, string>): boolean {
+    return this.answers.every((_, index) => Number(response[`p${index + 1}`]));
+  }
+
+  grade(response: Record<string, string>): number {
+    return share(this.answers.map((_, index) => this.isRight(index + 1, response)));
+  }
+}

@@ -143,7 +143,8 @@ export class AddonModQuizAutoSave {
     }
   };
 
-  private async save(): Promise<void> {
+  /** Saves now, because the site can be reached again. */
+  async save(): Promise<void> {
     this.cancelAutoSave();
     let isSaved = false;
     try {

@@ -30,6 +30,7 @@ export class AddonQtypeDdMarkerQuestion {
     this.picture = container.querySelector<HTMLImageElement>('.dropbackground')!;
     this.layer = this.picture.parentElement!;
     this.tray = container.querySelector<HTMLElement>('.dragitems')!;
+    this.tray.classList.toggle('readonly', readOnly);
     if (!readOnly) {
       this.layer.addEventListener('click', (event) => this.tapPicture(event));
       this.tray.addEventListener('click', () => this.sendHome());
