@@ -14,6 +14,7 @@ import { AddonQtypeDdMarkerQuestion } from './classes/ddmarker';
   selector: 'addon-qtype-ddmarker',
   imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, CoreQuestionComponentsModule],
   templateUrl: '../ddimageortext/ddimageortext.html',
+  host: { class: 'addon-qtype-ddmarker-container' },
 })
 export class AddonQtypeDdMarkerComponent extends CoreQuestionPlacingComponent {
   private dropZones: Record<string, AddonQtypeDdMarkerZone> = {};
