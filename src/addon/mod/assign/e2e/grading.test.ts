@@ -90,3 +90,23 @@ test('a learner reads grade and feedback, and sees no fields for them', async ({
   await expect(grade.getByText('Ada Okafor')).toBeVisible();
   await expect(grade.getByRole('textbox')).toHaveCount(0);
 });
+
+test('who saves over the grade of a colleague is told first', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'Novák').click();
+  await field(app).fill('19');
+  const { assign, user, timemodified } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
+  const others = { assignid: assign, userid: user, grade: 11, timemodified, editid: 'other' };
+  await site.callAs('jonas', 'mod_assign_save_grade', others);
+
+  await field(app).press('Enter');
+  await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(field(app)).toHaveValue('19');
+  expect(gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(11);
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(19);
+  await expect(review(app).getByText('Could not be sent')).toBeHidden();
+});

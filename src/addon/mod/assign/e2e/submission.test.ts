@@ -95,3 +95,23 @@ test('leaving what was written is asked about, leaving what was not changed isnâ
   await app.getByRole('button', { name: 'Cancel' }).click();
   await expect(editor(app)).toHaveText('Something else');
 });
+
+test('what comes too late says so, and stays to be read and copied', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Until noon');
+  await expect(app.getByRole('button', { name: 'Add submission' })).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await editor(app).fill('Just in time');
+  await save(app);
+  await expect(app.getByText('Not sent yet')).toBeVisible();
+  site.world.pass(2000);
+  await app.context().setOffline(false);
+
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
+  const own = app.locator('addon-mod-assign-submission');
+  await expect(own.getByText('Could not be sent')).toBeVisible();
+  await expect(own.getByText('its cut-off date has passed')).toBeVisible();
+  await expect(own.getByText('Just in time')).toBeVisible();
+  await expect(own.getByRole('button', { name: /^Copy/ })).toBeVisible();
+});

@@ -1,19 +1,12 @@
 import { Component, Directive, Input, type OnInit, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreComponentsModule } from '.@components/components.module';
 
+import { AddonModAssignPluginContentComponent } from '../../components/plugin-content/plugin-content';
 import { AddonModAssignProvider } from '../../providers/assign';
 import type { AddonModAssignFeedbackPluginData } from '../../providers/feedback-delegate';
 
-const TEMPLATE = `@if (files.length) {
-    <div class="core-card core-files-card">
-      <h3>{{ plugin.name }}</h3>
-      @for (file of files; track file) {
-        <core-file alwaysDownload="true" [file]="file" [component]="component" [componentId]="assign.cmid" />
-      }
-    </div>
-  }`;
+const TEMPLATE = '<addon-mod-assign-plugin-content [assign]="assign" [name]="plugin.name" [files]="files" />';
 
 /** Feedback that is made of files. */
 @Directive()
@@ -26,7 +19,6 @@ abstract class FeedbackFiles implements OnInit, AddonModAssignFeedbackPluginData
   @Input() canEdit = false;
   @Input() edit = false;
 
-  readonly component = AddonModAssignProvider.COMPONENT;
   files: CoreSiteFile[] = [];
 
   private readonly assignments = inject(AddonModAssignProvider);
@@ -37,9 +29,17 @@ abstract class FeedbackFiles implements OnInit, AddonModAssignFeedbackPluginData
 }
 
 /** What a grader has drawn and written on the pages that were handed in. */
-@Component({ selector: 'addon-mod-assign-feedback-edit-pdf', imports: [CoreComponentsModule], template: TEMPLATE })
+@Component({
+  selector: 'addon-mod-assign-feedback-edit-pdf',
+  imports: [AddonModAssignPluginContentComponent],
+  template: TEMPLATE,
+})
 export class AddonModAssignFeedbackEditPdfComponent extends FeedbackFiles {}
 
 /** Files that a grader has attached. */
-@Component({ selector: 'addon-mod-assign-feedback-file', imports: [CoreComponentsModule], template: TEMPLATE })
+@Component({
+  selector: 'addon-mod-assign-feedback-file',
+  imports: [AddonModAssignPluginContentComponent],
+  template: TEMPLATE,
+})
 export class AddonModAssignFeedbackFileComponent extends FeedbackFiles {}
