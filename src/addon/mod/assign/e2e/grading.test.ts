@@ -96,7 +96,9 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await openCourse(COURSE, 'ada');
   await openList(app);
   await row(app, 'Novák').click();
-  await field(app).fill('19');
+  // What is typed takes the place of the 17.
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('19');
   const { assign, user, timemodified } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
   const others = { assignid: assign, userid: user, grade: 11, timemodified, editid: 'other' };
   await site.callAs('jonas', 'mod_assign_save_grade', others);

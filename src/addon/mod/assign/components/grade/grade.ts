@@ -55,4 +55,9 @@ export class AddonModAssignGradeComponent {
   protected get reopenMethod(): string {
     return `addon.mod_assign.attemptreopenmethod_${this.form.assign?.attemptreopenmethod}`;
   }
+
+  /** What is typed takes the place of the grade, and isn't added to its digits. */
+  protected selectAll({ target }: Event): void {
+    (target as HTMLInputElement).select();
+  }
 }

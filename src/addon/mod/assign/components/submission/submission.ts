@@ -313,7 +313,8 @@ export class AddonModAssignSubmissionComponent implements OnInit {
     lastAttempt: AddonModAssignLastAttemptRecord | undefined,
   ): void {
     const { text, color } = this.helper.describeSubmissionStatus(state);
-    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', !this.isOwn);
+    const isDue = this.isGrading && state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
+    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', isDue);
     this.statusTranslated = text;
     this.statusColor = color;
     this.gradingStatusTranslationId = grading.key;
