@@ -11,8 +11,8 @@ const row = (app: Page, name: string) =>
 const review = (app: Page) => app.locator('page-addon-mod-assign-submission-review');
 const field = (app: Page) => review(app).getByLabel('Grade out of 20');
 
-async function openList(app: Page): Promise<void> {
-  await open(app, 'Essay outline');
+async function openList(app: Page, name = 'Essay outline'): Promise<void> {
+  await open(app, name);
   await app.locator('addon-mod-assign-index ion-item', { hasText: 'Participants' }).click();
 }
 
@@ -111,4 +111,15 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(19);
   await expect(review(app).getByText('Could not be sent')).toBeHidden();
+});
+
+test('who can’t save grades here reads them, and finds the way to the site', async ({ app, openCourse }) => {
+  await openCourse(COURSE, 'ada');
+  await openList(app, 'Last year’s reports');
+  await row(app, 'عمر').click();
+  await expect(review(app).getByText('81 / 100')).toBeVisible();
+  await expect(review(app).getByText("can't be graded here")).toBeVisible();
+  await expect(review(app).getByRole('link', { name: 'Open in browser' })).toBeVisible();
+  await expect(review(app).getByRole('textbox')).toHaveCount(0);
+  await expect(review(app).getByRole('button', { name: 'Save' })).toHaveCount(0);
 });

@@ -42,7 +42,6 @@ const NAMES: Record<string, string> = {
   comments: 'Feedback comments',
   editpdf: 'Annotated PDF',
   file: 'Feedback files',
-  sticker: 'Stickers',
 };
 
 const grades = new WeakMap<PracticeWorld, PracticeGrade[]>();

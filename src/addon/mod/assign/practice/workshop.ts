@@ -127,7 +127,22 @@ export function addWorkshop(world: PracticeWorld, _site: PracticeSite): void {
     allowsubmissionsfromdate: world.inDays(2),
     duedate: world.inDays(9),
   });
-  addAssignment(world, id, 3, 'Read a poem aloud', { plugins: { onlinetext: {}, recording: {} } });
+  const poem = addAssignment(world, id, 3, 'Read a poem aloud', { plugins: { onlinetext: {}, recording: {} } });
+  openSubmission(omar, poem, world, {
+    status: 'submitted',
+    timemodified: world.inDays(-1),
+    others: { recording: '<p>Recorded in one go: 2 minutes 10 seconds.</p>' },
+  });
+  const past = addAssignment(
+    world,
+    id,
+    3,
+    'Last year’s reports',
+    { plugins: { onlinetext: {} } },
+    { rights: { 'assign:savegrade': [] } },
+  );
+  openSubmission(omar, past, world, { status: 'submitted', timemodified: world.inDays(-300), text: OMAR });
+  addGrade(omar, past, world, { grade: 81, timemodified: world.inDays(-290), comment: '<p>Well told.</p>' });
 
   const critique = addAssignment(world, id, 1, 'Critique without names', {
     plugins: { onlinetext: {} },
