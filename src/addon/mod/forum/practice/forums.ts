@@ -49,7 +49,11 @@ export const ALL = -1;
 const EDITING_TIME = 1800;
 
 export function enterForum(id: number, context: PracticeContext, right?: string): PracticeForumPlace {
-  return enterInstance('forum', id, context, right) as PracticeForumPlace;
+  const place = enterInstance('forum', id, context, right);
+  // Other features have forums too, in which nobody has written yet.
+  place.module.data ??= { discussions: [] };
+
+  return place as PracticeForumPlace;
 }
 
 export function findDiscussion(
@@ -57,7 +61,7 @@ export function findDiscussion(
   context: PracticeContext,
 ): { place: PracticeForumPlace; discussion: PracticeDiscussion } {
   for (const { instance, data } of context.world.getModules<PracticeForum>('forum')) {
-    const discussion = (data as PracticeForum).discussions.find((candidate) => candidate.id === id);
+    const discussion = (data as PracticeForum | undefined)?.discussions.find((candidate) => candidate.id === id);
     if (discussion) {
       const place = enterForum(instance, context);
       if (!maySeeDiscussion(discussion, place, context)) {
@@ -73,7 +77,7 @@ export function findDiscussion(
 export function findPost(id: number, context: PracticeContext) {
   const found = context.world
     .getModules<PracticeForum>('forum')
-    .flatMap(({ data }): PracticeDiscussion[] => data.discussions)
+    .flatMap(({ data }): PracticeDiscussion[] => data?.discussions ?? [])
     .find(({ posts }) => posts.some((post) => post.id === id));
   const { place, discussion } = found ? findDiscussion(found.id, context) : {};
   const post = discussion?.posts.find((candidate) => candidate.id === id);
