@@ -52,6 +52,7 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
   await openList(app);
   await row(app, 'عمر').click();
   await field(app).fill('14');
+  await review(app).getByRole('button', { name: 'Refresh' }).click();
   await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
   await app.getByRole('textbox', { name: 'Feedback comments' }).fill('Name your sources.');
   await app.getByRole('button', { name: 'Done' }).click();
