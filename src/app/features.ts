@@ -10,6 +10,7 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
+import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
@@ -61,6 +62,7 @@ export const FEATURES: CoreFeature[] = [
   CoreMainMenuModule,
   CorePushNotificationsModule,
   AddonModAssignModule,
+  AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
   AddonModFolderModule,
