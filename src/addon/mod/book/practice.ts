@@ -44,7 +44,7 @@ export default definePractice({
       id: world.nextId(),
       number,
       title,
-      content,
+      content: `<h2>${title}</h2>${content}`,
       level: number.includes('.') ? 1 : 0,
       ...more,
     });
