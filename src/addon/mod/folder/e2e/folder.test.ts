@@ -18,8 +18,10 @@ test('a folder is walked through level by level, and a long one builds only what
   await level.locator('ion-header').getByRole('button', { name: 'More options' }).click();
   await expect(app.getByRole('menuitem', { name: /^Remove files/ })).toBeVisible();
   await app.keyboard.press('Escape');
-  for (let step = 0; step < 3; step++) {
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  for (const levels of [2, 1, 0]) {
     await app.goBack();
+    await expect(app.locator('page-addon-mod-folder-index')).toHaveCount(levels);
   }
   await open('Every reading of the buoy');
   await expect(app.getByText('Reading 1.txt')).toBeVisible();
