@@ -7,6 +7,7 @@ import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyacce
 import { AddonBlockSiteMainMenuModule } from '@addon/block/sitemainmenu/sitemainmenu.module';
 import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/starredcourses.module';
 import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
+import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -15,6 +16,7 @@ import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
+import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -26,6 +28,7 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
@@ -41,8 +44,10 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockSiteMainMenuModule,
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
+  AddonBlogModule,
   CoreBlockModule,
   CoreSiteHomeModule,
+  CoreCommentsModule,
   CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,
@@ -60,6 +65,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
+  CoreTagModule,
   CoreUserModule,
   CoreViewerModule,
 ];
