@@ -15,10 +15,9 @@ export interface CoreDemoSite {
 declare const BUILD_TIME: number;
 declare const BUILD_COMMIT: string;
 
-function readDemoSites(): Record<string, CoreDemoSite> {
-  const offered = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="calvenor-demo-sites"]')?.content;
-
-  return offered ? JSON.parse(offered) : {};
+/** What whoever serves the application says in its page. */
+function readFromPage(name: string): string | undefined {
+  return globalThis.document?.querySelector<HTMLMetaElement>(`meta[name="calvenor-${name}"]`)?.content;
 }
 
 /** Build-time configuration. Change it here to brand the application or to tie it to one site. */
@@ -37,7 +36,9 @@ export class CoreConfigConstants {
   static readonly sitename: string = '';
   static readonly multisitesdisplay: string = '';
   /** Whoever serves the application may offer sites to try it with. */
-  static readonly demo_sites: Record<string, CoreDemoSite> = readDemoSites();
+  static readonly demo_sites: Record<string, CoreDemoSite> = JSON.parse(readFromPage('demo-sites') || '{}');
+  /** An address on which nothing but packages of others runs (docs/hosting.md). Without one their scripts don't run. */
+  static readonly packageorigin: string = readFromPage('package-origin') ?? '';
 
   static readonly languages: Record<string, string> = { en: 'English', de: 'Deutsch', ar: 'العربية' };
   static readonly default_lang = 'en';

@@ -34,6 +34,9 @@ const MAIN_MENU = 'core-main-tabs [role=tab]:not([hidden])';
 const COLLECTOR = 'vera';
 const MAX_DASHBOARD_MS = (MAX_START_MS + 1000) / SLOW_DOWN;
 
+const EXAMS = 'Exams that nobody hopes for';
+const MAX_TYPING_FACTOR = 2;
+
 const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
 const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 
@@ -231,6 +234,35 @@ async function measureDashboard(context: BrowserContext, address: string): Promi
 }
 
 /** A profile on the disk, as users have it: what a private window stores stays in memory and goes another way. */
+/** Types into pages of a quiz with few questions and with many. */
+async function measureTyping(context: BrowserContext, address: string): Promise<boolean> {
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const works: number[] = [];
+
+  for (const quiz of ['Five questions', 'A hundred questions']) {
+    await page.goto(address);
+    await page.getByRole('article').getByRole('button', { name: EXAMS, exact: true }).first().click();
+    await page.getByRole('button', { name: quiz, exact: true }).click();
+    await page.getByRole('button', { name: /^(Start the quiz|Continue your attempt)$/ }).click();
+    const field = page.getByLabel('Answer:').first();
+    await field.click();
+    await page.waitForLoadState('networkidle');
+    const before = await workOf(session);
+    await field.pressSequentially('What is typed is on the device within a second. '.repeat(3), { delay: 30 });
+    works.push((await workOf(session)) - before);
+  }
+  await page.close();
+  const factor = works[1] / works[0];
+  console.log(
+    `Typing among 100 questions: ${round(factor)} times the work of typing among 5 ` +
+      `(${works.map(round).join(' and ')} ms), at most ${MAX_TYPING_FACTOR}`,
+  );
+
+  return factor <= MAX_TYPING_FACTOR;
+}
+
 async function withProfile(use: (context: BrowserContext) => Promise<void>): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'calvenor-bench-'));
   let context: BrowserContext | undefined;
@@ -288,6 +320,16 @@ try {
     await page.close();
     results.push(await measureDashboard(context, address));
   });
+
+  const exams = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  await withProfile(async (context) => {
+    const page = await context.newPage();
+    await page.goto(address);
+    await signIn(page, exams);
+    await page.close();
+    results.push(await measureTyping(context, address));
+  });
+  await exams.stop();
 
   process.exitCode = results.every(Boolean) ? 0 : 1;
 } finally {

@@ -1,16 +1,18 @@
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
-import { FIRST_LOAD_BUDGET, firstLoad } from './check-size';
+import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, featureSizes, firstLoad } from './check-size';
 import { GALLERY, ROOT, WWW, filesBelow } from './files';
+import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
 /** Only the compiler for templates of sites and the element that shows them say this. */
 const WORDS_OF_COMPILER = /Unexpected closing tag|core-compile-fault/;
+const STATS = join(WWW, 'stats.json');
 const STAMP = join(ROOT, '.cache/built');
 
 /** Builds the application for production, unless nothing has changed since the last time. */
@@ -26,14 +28,28 @@ export function build(): void {
     throw new Error(problems.join('\n'));
   }
   makeAssets();
-  compile('production');
+  compile('production', '--stats-json');
+  const stats = JSON.parse(readFileSync(STATS, 'utf8'));
+  rmSync(STATS);
   makeServiceWorker();
+  makePackageOrigin();
 
   const { total, files } = firstLoad();
   console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
   if (total > FIRST_LOAD_BUDGET) {
     const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
+  }
+
+  const features = featureSizes(stats, total);
+  const describe = ({ name, size }: (typeof features)[0]): string => `  ${size.toFixed(0)} bytes  ${name}`;
+  console.error(`Of it the features:\n${features.map(describe).join('\n')}`);
+  const large = features.filter(({ size }) => size > FEATURE_BUDGET);
+  if (large.length) {
+    throw new Error(
+      `Features may add ${FEATURE_BUDGET} bytes to the first load. Import the rest when it is needed:\n` +
+        large.map(describe).join('\n'),
+    );
   }
 
   const compiler = files.find(({ name }) => WORDS_OF_COMPILER.test(readFileSync(join(WWW, name), 'utf8')));
@@ -55,11 +71,12 @@ export function buildGallery(): void {
     makeAssets();
     compile('gallery');
     makeServiceWorker(GALLERY);
+    makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
   }
 }
 
-function compile(configuration: string): void {
+function compile(configuration: string, ...options: string[]): void {
   const result = spawnSync(
     process.execPath,
     [
@@ -67,6 +84,7 @@ function compile(configuration: string): void {
       'build',
       '--configuration',
       configuration,
+      ...options,
       '--define',
       `BUILD_TIME=${Date.now()}`,
       '--define',
@@ -122,6 +140,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
+    'tools/packages.ts',
     'tools/service-worker.ts',
   ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));

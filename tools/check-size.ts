@@ -1,11 +1,20 @@
 import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 
 import { WWW } from './files';
 
 /** What a browser has to load before the application starts, compressed and without the database engine. */
-export const FIRST_LOAD_BUDGET = 350_000;
+export const FIRST_LOAD_BUDGET = 300_000;
+/** What one feature may add to it. */
+export const FEATURE_BUDGET = 1000;
+/** It stands in for the device, which the start needs. */
+const EXEMPT = 'src/core/emulator';
+
+interface Stats {
+  inputs: Record<string, { imports: { path: string; kind: string }[] }>;
+  outputs: Record<string, { inputs: Record<string, { bytesInOutput: number }> }>;
+}
 
 export function firstLoad(): { total: number; files: { name: string; size: number }[] } {
   const page = readFileSync(join(WWW, 'index.html'), 'utf8');
@@ -29,4 +38,31 @@ export function firstLoad(): { total: number; files: { name: string; size: numbe
   const files = [...sizes].map(([name, size]) => ({ name, size })).sort((a, b) => b.size - a.size);
 
   return { total: files.reduce((sum, { size }) => sum + size, 0), files };
+}
+
+/** What the first load would lose without each feature, compressed. Whatever other features need too counts for none. */
+export function featureSizes({ inputs, outputs }: Stats, total: number): { name: string; size: number }[] {
+  const weights = new Map<string, number>();
+  for (const output of Object.values(outputs)) {
+    for (const [file, { bytesInOutput }] of Object.entries(output.inputs)) {
+      weights.set(file, (weights.get(file) ?? 0) + bytesInOutput);
+    }
+  }
+
+  const importsOf = (file: string): string[] =>
+    (inputs[file]?.imports ?? []).filter(({ kind }) => kind === 'import-statement').map(({ path }) => path);
+  const weigh = (without = ''): number => {
+    const found = new Set(['src/main.ts']);
+    for (const file of found) {
+      importsOf(file).forEach((path) => path !== without && found.add(path));
+    }
+
+    return [...found].reduce((sum, file) => sum + (weights.get(file) ?? 0), 0);
+  };
+  const all = weigh();
+
+  return importsOf('src/app/features.ts')
+    .map((file) => ({ name: dirname(file), size: ((all - weigh(file)) * total) / all }))
+    .filter(({ name }) => name !== EXEMPT)
+    .sort((a, b) => b.size - a.size);
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 
 import { makeAssets } from './assets';
 import { ROOT } from './files';
+import { makePackageOrigin } from './packages';
 import { serveWithSite } from './serve';
 import { makeServiceWorker } from './service-worker';
 
@@ -28,6 +29,7 @@ let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {
   if (existsSync(PAGE)) {
     makeServiceWorker(DEV);
+    makePackageOrigin(DEV);
     if (!isServed) {
       isServed = true;
       void serveWithSite(DEV);

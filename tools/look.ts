@@ -1,4 +1,3 @@
-import type { AddressInfo } from 'node:net';
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -9,7 +8,7 @@ import { PracticeSite } from '../site/server';
 import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
 import { GALLERY, ROOT, WWW } from './files';
-import { serveApplication } from './serve';
+import { serve } from './serve';
 
 export interface Look {
   page: Page;
@@ -41,7 +40,7 @@ const walk = (await import(pathToFileURL(resolve(script)).href)).default as (loo
 
 (gallery ? buildGallery : build)();
 mkdirSync(pictures, { recursive: true });
-const server = serveApplication(gallery ? GALLERY : WWW).listen(0, '127.0.0.1');
+const { port, stop } = await serve(gallery ? GALLERY : WWW);
 const browser = await chromium.launch({ executablePath: findChromium() });
 
 for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {
@@ -52,7 +51,7 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
   page.on('pageerror', (error) => console.log(`${form}: ${error.stack}`));
 
   try {
-    await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+    await page.goto(`http://127.0.0.1:${port}/`);
     await walk({
       page,
       site,
@@ -90,4 +89,4 @@ for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name })
 }
 
 await browser.close();
-server.close();
+stop();

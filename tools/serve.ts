@@ -1,10 +1,11 @@
 import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
-import { type Server, createServer } from 'node:http';
+import { type IncomingMessage, type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join, normalize } from 'node:path';
+import { extname, join, normalize, sep } from 'node:path';
 import { createGzip } from 'node:zlib';
 
 import { PracticeSite } from '../site/server';
+import { packagesOf } from './files';
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -20,20 +21,36 @@ const DEMO_USER = 'mina';
 const PORTS_TO_TRY = 50;
 const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 
-/** Serves the built application. The demo sites are those that run beside it. */
-export function serveApplication(folder: string, demoSites: object = {}): Server {
+export interface Served {
+  port: number;
+  stop(): void;
+}
+
+/**
+ * Serves the built application, and beside it the origin on which packages run: another port is one.
+ *
+ * @param ports The next free ones when they are taken.
+ * @param demoSites Those that run beside it.
+ */
+export async function serve(folder: string, [port, packagePort] = [0, 0], demoSites: object = {}): Promise<Served> {
+  const served: Served = {
+    port: 0,
+    stop: () => servers.forEach((server) => (server.closeAllConnections(), server.close())),
+  };
+  const packages = servePackages(folder, () => served.port);
+  const origin = await onFreePort(packagePort, (candidate) => listen(packages, candidate));
+  const application = serveApplication(folder, demoSites, origin);
+  const servers = [packages, application];
+  served.port = await onFreePort(port, (candidate) => listen(application, candidate));
+
+  return served;
+}
+
+/** Serves the built application alone. */
+export function serveApplication(folder: string, demoSites: object = {}, packagePort = 0): Server {
   return createServer((request, response) => {
-    let path: string;
-    try {
-      path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
-    } catch {
-      response.writeHead(400).end();
-
-      return;
-    }
-    const file = join(folder, path === '/' ? 'index.html' : path);
-
-    if (!file.startsWith(folder) || !existsSync(file) || !statSync(file).isFile()) {
+    const { path, file } = findFile(folder, request);
+    if (!file) {
       response.writeHead(404).end();
 
       return;
@@ -51,10 +68,11 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
 
     if (path === '/' || path === '/index.html') {
       const sites = JSON.stringify(demoSites).replace(/&/g, '&amp;').replace(/'/g, '&#39;');
+      const told =
+        `<meta name="calvenor-demo-sites" content='${sites}'>` +
+        (packagePort ? `<meta name="calvenor-package-origin" content="${besides(request, packagePort)}">` : '');
       response.writeHead(200, headers);
-      response.end(
-        readFileSync(file, 'utf8').replace('</head>', `<meta name="calvenor-demo-sites" content='${sites}'></head>`),
-      );
+      response.end(readFileSync(file, 'utf8').replace('</head>', `${told}</head>`));
     } else if (COMPRESSED.test(type) && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
       response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' });
       createReadStream(file)
@@ -67,12 +85,56 @@ export function serveApplication(folder: string, demoSites: object = {}): Server
   });
 }
 
+function servePackages(folder: string, getPort: () => number): Server {
+  return createServer((request, response) => {
+    const { file } = findFile(packagesOf(folder), request);
+    if (!file) {
+      response.writeHead(404).end();
+
+      return;
+    }
+    response.writeHead(200, {
+      'Content-Type': TYPES[extname(file)],
+      'Cache-Control': 'no-cache',
+      'X-Content-Type-Options': 'nosniff',
+      // Nobody but the application may show packages, and ask for their results.
+      'Content-Security-Policy': `frame-ancestors ${besides(request, getPort())}`,
+      // A process of its own: otherwise a package in an endless loop stops the application.
+      'Origin-Agent-Cluster': '?1',
+    });
+    createReadStream(file).pipe(response);
+  });
+}
+
+function findFile(folder: string, request: IncomingMessage): { path: string; file?: string } {
+  let path: string;
+  try {
+    path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+  } catch {
+    return { path: '' };
+  }
+  const file = join(folder, path === '/' ? 'index.html' : path);
+
+  return {
+    path,
+    file: file.startsWith(folder + sep) && existsSync(file) && statSync(file).isFile() ? file : undefined,
+  };
+}
+
+/** Another port of the host under which somebody asks. */
+function besides(request: IncomingMessage, port: number): string {
+  const host = `http://${request.headers.host}`;
+
+  return `http://${URL.canParse(host) ? new URL(host).hostname : '127.0.0.1'}:${port}`;
+}
+
 /** Serves the application and a practice site beside it, and says where they are and who can sign in. */
 export async function serveWithSite(folder: string): Promise<void> {
   const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start({ port, content: 'all' }));
   const { username, password } = site.world.getUser(DEMO_USER)!;
-  const server = serveApplication(folder, { practice: { url: site.url, username, password } });
-  const port = await onFreePort(portFrom('PORT', 8100), (candidate) => listen(server, candidate));
+  const { port } = await serve(folder, [portFrom('PORT', 8100), portFrom('PACKAGE_PORT', 8300)], {
+    practice: { url: site.url, username, password },
+  });
 
   console.log(`Application: http://127.0.0.1:${port}/`);
   console.log(`Practice site: ${site.url}/`);
@@ -101,7 +163,7 @@ async function onFreePort<T>(port: number, start: (port: number) => Promise<T>):
   }
 }
 
-function listen(server: Server, port: number): Promise<number> {
+export function listen(server: Server, port = 0): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once('error', reject);
     server.listen(port, '127.0.0.1', () => {

@@ -12,7 +12,9 @@ import type { CoreCourseSectionRecord } from '@core/course/server';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/providers/helper';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
+import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreUserProvider } from '@core/user/providers/user';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -88,6 +90,11 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const [course] = await courses.getUserCourses();
     await courses.setFavouriteCourse(course, true, siteId);
     await courses.setHiddenCourse(course, false, siteId);
+  },
+  'people and grades are read': async ({ services, siteId }) => {
+    await services.get(CoreUserProvider).getProfile(3, COURSE);
+    await services.get(CoreUserProvider).getParticipants(COURSE, 0, 10, 'a', siteId);
+    await services.get(CoreGradesHelperProvider).loadCourseGradesTable(COURSE, 2, siteId);
   },
   'groups and the site home are read': async ({ services, sections, siteId }) => {
     await services.get(CoreGroupsProvider).getActivityGroupInfo(firstPage(sections).id);

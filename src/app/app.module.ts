@@ -9,6 +9,7 @@ import { CoreInitDelegate } from '@providers/init';
 import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreOfflineFeatures } from '@providers/offline/features';
+import { CorePackagesProvider } from '@providers/packages/packages';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
@@ -55,6 +56,7 @@ export class AppModule {
     void init.ready().then(() => {
       void filepool.resumeDownloads();
       void injector.get(CoreEndedLoginsProvider).send();
+      void injector.get(CorePackagesProvider).start();
       // It has to hear of taps and of deleted accounts, also while no feature asks for it.
       injector.get(CoreLocalNotificationsProvider);
     });

@@ -10,6 +10,7 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
@@ -58,6 +59,7 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonModAssignModule,
   AddonModLabelModule,
   AddonModPageModule,
   AddonModQuizModule,

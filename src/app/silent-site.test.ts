@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
@@ -54,6 +55,13 @@ const READS: Record<string, Read> = {
   'the module of an activity': (services, { instance }, siteId, preSets) =>
     services.get(CoreCourseProvider).getModuleBasicInfoByInstance(instance, 'page', siteId, preSets),
   'a page': (services, { id }, siteId, preSets) => services.get(AddonModPageProvider).getPage(id, siteId, preSets),
+  'an assignment, with what the user has handed in': async (services, _, siteId, preSets) => {
+    const [{ id }] = server.world.getModules('assign', [COURSE]);
+    const assignments = services.get(AddonModAssignProvider);
+    const assign = await assignments.getAssignment(COURSE, id, siteId, preSets);
+
+    return assignments.getSubmissionStatus(assign.id, 0, 0, siteId, preSets);
+  },
   'the groups of a course': (services, _, siteId, preSets) =>
     services.get(CoreGroupsProvider).getUserGroupsInCourse(COURSE, siteId, preSets),
   'the groups of an activity': (services, { id }, siteId, preSets) =>
@@ -100,6 +108,7 @@ let server: PracticeSite;
 
 beforeAll(async () => {
   server = await PracticeSite.start();
+  server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
 });
 afterAll(() => server.stop());
 afterEach(() => server.faults.clear());

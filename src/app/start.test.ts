@@ -3,6 +3,8 @@ import { Subject } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 
 import { CoreEventsProvider } from '@providers/events';
+// Whoever asks for it while it is on its way gets half of it from the test runner.
+import '@providers/offline/queue';
 
 import { createServices, inServices } from '../testing/services';
 import { AppModule } from './app.module';

@@ -11,6 +11,9 @@ export const GalleryModule: CoreFeature = {
   offline: {
     GalleryNotes: () => import('./notes').then((m) => m.GalleryNotesSync),
   },
+  packageResults: {
+    lesson: () => import('./lesson').then((m) => m.GalleryLesson),
+  },
   handlers: {
     CoreMainMenuDelegate: [
       {

@@ -17,6 +17,7 @@ export const GALLERY_PAGES = {
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),
   Form: () => import('./pages/form').then((m) => m.GalleryFormPage),
   Files: () => import('./pages/files').then((m) => m.GalleryFilesPage),
+  Packages: () => import('./pages/packages').then((m) => m.GalleryPackagesPage),
   Conversation: () => import('./pages/conversation').then((m) => m.GalleryConversationPage),
   'Templates of sites': () => import('./pages/site-templates').then((m) => m.GallerySiteTemplatesPage),
   'Run-time template': () => import('./pages/run-time').then((m) => m.GalleryRunTimePage),

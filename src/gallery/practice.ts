@@ -10,6 +10,25 @@ const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 640 360" w
   <rect width="640" height="360" fill="#bfe3d0"/><circle cx="320" cy="180" r="120" fill="#2f7d5b"/></svg>`;
 const PAGE = `<!doctype html><html lang="en"><title>A page of the site</title><meta name="viewport" content="width=device-width">
   <body style="font: 1rem sans-serif; padding: 1rem"><h1>A page of the site</h1><p>It stands in a frame.</p><a href="/" target="_top">Leave the application</a>`;
+const GAME = `<!doctype html><html lang="en"><title>Game</title><link rel="stylesheet" href="style.css">
+  <body><button>0</button><script src="script.js"></script>`;
+const LESSON = `<!doctype html><html lang="en"><title>Lesson</title><link rel="stylesheet" href="style.css">
+  <body><output></output> <button>Next page</button><script src="script.js"></script>`;
+const STYLE = 'body { font: 1rem sans-serif; padding: 1rem; color: rgb(1, 2, 3) }';
+const COUNT = `document.querySelector('button').onclick = ({ target }) => target.textContent++;`;
+/** Looks for its \`API\` as learning packages do. */
+const LEARN = `let found = window;
+  while (!found.API && found.parent !== found) found = found.parent;
+  const { API } = found;
+  const show = () => (document.querySelector('output').value = 'Page ' + (API.LMSGetValue('cmi.core.lesson_location') || 1));
+  API.LMSInitialize('');
+  show();
+  document.querySelector('button').onclick = () => {
+    API.LMSSetValue('cmi.core.lesson_location', Number(API.LMSGetValue('cmi.core.lesson_location') || 1) + 1);
+    API.LMSCommit('');
+    show();
+    window.committed?.();
+  };`;
 
 /** Files that the gallery shows, and a board for its notes. */
 export default definePractice({
@@ -26,5 +45,14 @@ export default definePractice({
     world.addFile('gallery/notes.pdf', PDF, 'application/pdf');
     world.addFile('gallery/leaf.svg', PICTURE, 'image/svg+xml');
     world.addFile('gallery/page.html', PAGE, 'text/html; charset=utf-8', { isPublic: true });
+    for (const [name, page, script] of [
+      ['game', GAME, COUNT],
+      ['lesson', LESSON, LEARN],
+    ]) {
+      world.addFile(`gallery/${name}/index.html`, page, 'text/html; charset=utf-8');
+      world.addFile(`gallery/${name}/inner.html`, '', 'text/html; charset=utf-8');
+      world.addFile(`gallery/${name}/script.js`, script, 'text/javascript; charset=utf-8');
+      world.addFile(`gallery/${name}/style.css`, STYLE, 'text/css; charset=utf-8');
+    }
   },
 });

@@ -2,6 +2,7 @@ import { Injectable, Injector, type Provider, type Type, inject, runInInjectionC
 
 import { CorePagesProvider } from './nav/pages';
 import type { CoreSyncBaseProvider } from './offline/sync-base';
+import type { CorePackageResultsTaker } from './packages/packages';
 
 /**
  * The kind of handler that each delegate takes. A delegate adds its own:
@@ -31,6 +32,8 @@ export interface CoreFeature {
   handlers?: { [Delegate in keyof CoreDelegateHandlers]?: Declared<CoreDelegateHandlers[Delegate]> };
   /** Offline work, by its component: the service that sends it, whose code is loaded once something waits. */
   offline?: Record<string, CoreSyncLoader>;
+  /** By the name of a learning package's `API`: the service that takes what the package says there. */
+  packageResults?: Record<string, () => Promise<Type<CorePackageResultsTaker>>>;
   /** Services that stand in for others. */
   providers?: Provider[];
   /** Runs at every start, before the first screen; it may `inject` services. */
@@ -43,8 +46,16 @@ export interface CoreFeature {
  */
 export function lazyService<T>(load: () => Promise<Type<T>>): () => Promise<T> {
   const injector = inject(Injector);
+  let service: Promise<T> | undefined;
 
-  return async () => injector.get(await load());
+  return () =>
+    (service ??= load()
+      .then((type) => injector.get(type))
+      .catch((error) => {
+        // Its code may come with the next connection.
+        service = undefined;
+        throw error;
+      }));
 }
 
 /** Knows what the features have declared. */
@@ -63,6 +74,15 @@ export class CoreFeaturesProvider {
   /** Nothing when no feature knows the component any more. */
   getSyncLoader(component: string): CoreSyncLoader | undefined {
     return this.features.find(({ offline = {} }) => component in offline)?.offline![component];
+  }
+
+  async getPackageResultsTaker(name: string): Promise<CorePackageResultsTaker> {
+    const load = this.features.find(({ packageResults = {} }) => name in packageResults)?.packageResults![name];
+    if (!load) {
+      throw new Error(`Nobody takes the results of "${name}"`);
+    }
+
+    return this.injector.get(await load());
   }
 
   makeHandlers<Delegate extends keyof CoreDelegateHandlers>(delegate: Delegate): CoreDelegateHandlers[Delegate][] {

@@ -1,4 +1,3 @@
-import type { AddressInfo } from 'node:net';
 import { join, relative, sep } from 'node:path';
 
 import { type Page, test as base, expect } from '@playwright/test';
@@ -6,7 +5,7 @@ import { type Page, test as base, expect } from '@playwright/test';
 import { PracticeSite } from '@site/server';
 
 import { GALLERY, WWW } from '../../tools/files';
-import { serveApplication } from '../../tools/serve';
+import { serve } from '../../tools/serve';
 import { MAIN_MENU, TestBrowser, signInByHand } from './sessions';
 
 interface EndToEnd {
@@ -42,11 +41,9 @@ export const test = base.extend<EndToEnd, Worker>({
 
   address: [
     async ({ www }, use) => {
-      const server = serveApplication(www);
-      await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-      await use(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-      server.closeAllConnections();
-      server.close();
+      const { port, stop } = await serve(www);
+      await use(`http://127.0.0.1:${port}/`);
+      stop();
     },
     { scope: 'worker' },
   ],

@@ -11,13 +11,13 @@ import {
   ViewChild,
   inject,
 } from '@angular/core';
-import { DomSanitizer, type SafeResourceUrl } from '@angular/platform-browser';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { type Flag, flag } from '@classes/flag';
 import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
+import type { CorePackageOptions } from '@providers/packages/frames';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreIframeUtilsProvider, isRemote } from '@providers/utils/iframe';
 import { CoreUtilsProvider } from '@providers/utils/utils';
@@ -37,6 +37,8 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   @Input() iframeWidth?: string | number | null;
   @Input() iframeHeight?: string | number | null;
   @Input({ transform: flag }) allowFullscreen: Flag = false;
+  /** What a learning package finds. A further page of the package comes beside the same one. */
+  @Input() package: CorePackageOptions = {};
   /** The page is there. */
   @Output() readonly loaded = new EventEmitter<void>();
 
@@ -48,12 +50,10 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   isDocument = false;
   /** The page is shown, but what it does by itself isn't there. */
   lacksScripts = false;
-  safeUrl?: SafeResourceUrl;
 
   private readonly app = inject(CoreAppProvider);
   private readonly getNav = injectPageNav();
   private readonly iframeUtils = inject(CoreIframeUtilsProvider);
-  private readonly sanitizer = inject(DomSanitizer);
   private readonly sites = inject(CoreSitesProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private address = '';
@@ -64,7 +64,6 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     this.address = isScript(address ?? '') ? '' : (address ?? '');
   }
 
-  /** What a frame may do is decided before its page loads, and can't be bound. */
   ngOnChanges({ src }: SimpleChanges): void {
     const { nativeElement } = this.iframe;
     if (this.allowFullscreen) {
@@ -83,6 +82,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
 
   ngOnDestroy(): void {
     clearTimeout(this.patience);
+    this.iframeUtils.leavePackage(this.iframe.nativeElement);
   }
 
   load(): void {
@@ -95,19 +95,26 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     if (this.loading) {
       this.patience = setTimeout(() => (this.loading = false), PATIENCE);
     }
-    this.iframeUtils.prepareFrame(this.iframe.nativeElement, this.address, site);
-    // Somebody else may have entered the address; scripts have been left out.
-    this.safeUrl = this.sanitizer.bypassSecurityTrustResourceUrl(this.isEmpty ? '' : this.address);
+    this.iframeUtils.showPage(this.iframe.nativeElement, this.isEmpty ? '' : this.address, {
+      ...this.package,
+      site,
+      nav: this.getNav(),
+      shown: () => this.pageShown(),
+    });
   }
 
-  frameLoaded(): void {
+  protected frameLoaded(): void {
     // A frame without a page has loaded as well.
-    if (this.address && !this.isEmpty) {
-      clearTimeout(this.patience);
-      this.loading = false;
-      this.lacksScripts = this.iframeUtils.lacksScripts(this.iframe.nativeElement);
-      this.loaded.emit();
+    if (this.address && !this.isEmpty && !this.iframeUtils.hasPackage(this.iframe.nativeElement)) {
+      this.pageShown();
     }
+  }
+
+  private pageShown(): void {
+    clearTimeout(this.patience);
+    this.loading = false;
+    this.lacksScripts = this.iframeUtils.lacksScripts(this.iframe.nativeElement);
+    this.loaded.emit();
   }
 
   protected openDocument(): void {

@@ -46,6 +46,8 @@ export class CoreRefresherComponent implements AfterViewInit, OnDestroy {
   @Output() readonly refresh = new EventEmitter<CoreRefresherComponent>();
 
   protected readonly busy = signal(false);
+  /** The content that this one lies in can be refreshed too, and takes it along: one button is enough. */
+  protected readonly isInside = signal(true);
 
   @ViewChild(IonRefresher) private refresher!: IonRefresher;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -60,6 +62,8 @@ export class CoreRefresherComponent implements AfterViewInit, OnDestroy {
 
   ngAfterViewInit(): void {
     this.content = this.element.closest('ion-content');
+    const around = this.content?.parentElement?.closest('ion-content, .ion-page');
+    this.isInside.set(!!around?.querySelector(':scope > core-refresher'));
     // Before the finger reaches the control that follows it.
     this.zone.runOutsideAngular(() => this.content?.addEventListener('pointerdown', this.onPointer, { capture: true }));
   }

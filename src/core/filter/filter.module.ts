@@ -1,17 +1,25 @@
 import { inject } from '@angular/core';
 
-import type { CoreFeature } from '@providers/features';
+import { type CoreFeature, lazyService } from '@providers/features';
 
 import { CoreFilterLinksHandler } from './handlers/links';
-import { CoreFilterMathematicsHandler } from './handlers/mathematics';
+import { SIGNS } from './handlers/mathematics-signs';
 import { CoreFilterMultilangHandler } from './handlers/multilang';
 
 export const CoreFilterModule: CoreFeature = {
   handlers: {
-    CoreFilterDelegate: () => [
-      inject(CoreFilterMultilangHandler),
-      new CoreFilterLinksHandler(),
-      inject(CoreFilterMathematicsHandler),
-    ],
+    CoreFilterDelegate: () => {
+      const mathematics = lazyService(() => import('./handlers/mathematics').then((m) => m.CoreFilterMathematics));
+
+      return [
+        inject(CoreFilterMultilangHandler),
+        new CoreFilterLinksHandler(),
+        {
+          name: 'mathematics',
+          concerns: (text) => SIGNS.test(text),
+          handleElement: async (element) => (await mathematics()).typeset(element),
+        },
+      ];
+    },
   },
 };

@@ -1,6 +1,5 @@
 import { inject } from '@angular/core';
 
-import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -21,15 +20,17 @@ export const CoreSiteHomeModule: CoreFeature = {
     },
     // The site home is stored as a course, which would open like any other.
     CoreContentLinksDelegate: () => {
-      const links = inject(CoreContentLinksHelperProvider);
+      const links = lazyService(() =>
+        import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),
+      );
       const sites = inject(CoreSitesProvider);
 
       return {
         name: 'CoreSiteHome',
         priority: 100,
         pattern: /^\/course$/,
-        getActions: ({ params: { id } }) =>
-          Number(id) === sites.getCurrentSiteHomeId() ? [links.pageAction('CoreSiteHomeIndexPage')] : [],
+        getActions: async ({ params: { id } }) =>
+          Number(id) === sites.getCurrentSiteHomeId() ? [(await links()).pageAction('CoreSiteHomeIndexPage')] : [],
       };
     },
   },

@@ -17,7 +17,11 @@ async function show(app: Page, site: PracticeSite, signIn: () => Promise<void>, 
 }
 
 test('a hostile text shows its words, runs nothing and stays in its place', async ({ app, site, signIn }) => {
-  site.world.addFile('text/game.html', '<p>A game</p><script>top.ran = 8</script>', 'text/html');
+  site.world.addFile(
+    'text/game.html',
+    '<p></p><script>document.querySelector("p").textContent = "A game"; try { top.ran = 8 } catch {}</script>',
+    'text/html',
+  );
   await show(
     app,
     site,
@@ -37,8 +41,8 @@ test('a hostile text shows its words, runs nothing and stays in its place', asyn
   await expect(app.getByText('After all')).toBeVisible();
   await expect(app.getByRole('link', { name: 'Plan' })).toBeVisible();
 
-  await expect(app.frameLocator('iframe[title="Game"]').getByText('A game')).toBeVisible();
-  await expect(app.getByText("The interactive parts of this page don't work here.")).toBeVisible();
+  // It plays, but on an origin of its own.
+  await expect(app.frameLocator('iframe[title="Game"]').frameLocator('iframe').getByText('A game')).toBeVisible();
 
   await app.getByText('Tap me').dispatchEvent('click');
   await app.getByText('Program').dispatchEvent('click');

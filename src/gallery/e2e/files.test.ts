@@ -60,7 +60,8 @@ test('a frame shows its page when it is there, leaves it without an address, and
   const answer = site.hold('file');
   await open('Files');
   const frame = app.locator('iframe.core-iframe');
-  const heading = frame.contentFrame().getByRole('heading');
+  const shown = frame.contentFrame().locator('iframe').contentFrame();
+  const heading = shown.getByRole('heading');
   const button = app.getByRole('button', { name: 'Leave or open the page' });
   const told = app.locator('output');
 
@@ -79,10 +80,10 @@ test('a frame shows its page when it is there, leaves it without an address, and
   await expect(heading).toHaveText('A page of the site');
   await expect(told).toHaveText('Loaded Loaded');
 
-  // The page of a stranger can't put itself in the application's place.
-  const refused = app.waitForEvent('console', (message) => message.text().includes('sandbox'));
-  await frame.contentFrame().getByRole('link').click();
-  await refused;
+  // Its link would put another page in the application's place.
+  const opened = app.waitForEvent('popup');
+  await shown.getByRole('link').click();
+  await expect(await opened).toHaveURL(`${site.url}/`);
   await expect(button).toBeVisible();
 });
 

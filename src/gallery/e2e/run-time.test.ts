@@ -40,6 +40,10 @@ test('a template that a site sends uses the parts with its switches written as t
   await expect(app.getByText('No part for this')).toBeVisible();
   await expect(app.getByText('Plain words', { exact: true })).toBeVisible();
   await expect(app.getByText(/^5 kB, 1 min/)).toBeVisible();
+
+  // The record is about somebody: its own id is that of another user.
+  await app.getByRole('button', { name: 'Omar, View profile' }).press('Enter');
+  await expect(app.locator('page-core-user-profile').getByText('بيروت')).toBeVisible();
 });
 
 test('a template that a site sends has a form with files', async ({ app, open }) => {

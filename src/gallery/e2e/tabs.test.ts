@@ -116,5 +116,6 @@ test.describe('tabs inside a page', () => {
     await app.getByRole('button', { name: 'Discussion 2' }).click();
     await expect(app.getByRole('heading', { name: 'About Discussion 2' })).toBeVisible();
     await expect(app.getByRole('button', { name: 'Discussion 3' })).toBeVisible();
+    await expect(app.getByRole('button', { name: 'Refresh' })).toHaveCount(1);
   });
 });

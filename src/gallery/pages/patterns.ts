@@ -1,12 +1,14 @@
 import { Component } from '@angular/core';
 import { IonFooter } from '@ionic/angular/ion-footer';
 
+import { CoreUserAvatarComponent } from '@core/user/components/user-avatar/user-avatar';
+
 import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
 
 /** What screens of different features have in common, to copy from. */
 @Component({
   selector: 'page-gallery-patterns',
-  imports: [GALLERY_PARTS, GalleryPartComponent, IonFooter],
+  imports: [CoreUserAvatarComponent, GALLERY_PARTS, GalleryPartComponent, IonFooter],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>Patterns</ion-title></ion-toolbar>
     </ion-header>
@@ -15,7 +17,7 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         <div class="core-warning-card"><core-icon name="time" />This page has work that has not been sent yet.</div>
         <article class="core-entry">
           <header>
-            <span class="core-avatar" aria-hidden="true">OH</span>
+            <span core-user-avatar [user]="{ userid: 4, userfullname: 'Omar Haddad' }"></span>
             <div>
               <h3>Omar Haddad</h3>
               <p>
@@ -29,7 +31,7 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
         </article>
         <article class="core-entry">
           <header>
-            <span class="core-avatar" aria-hidden="true">MS</span>
+            <span core-user-avatar [user]="{ userid: 2, userfullname: 'Mina Sato' }"></span>
             <div>
               <h3>Mina Sato</h3>
               <p class="core-waits"><core-icon name="time" />Not sent yet</p>

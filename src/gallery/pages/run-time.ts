@@ -52,6 +52,7 @@ const TEMPLATE = `
       <core-show-password name="code" initialShown="true"><input class="core-input" type="password" name="code" aria-label="Code" /></core-show-password>
       <core-show-password name="pin"><ion-input type="password" name="pin" aria-label="Pin" value="12" /></core-show-password>
       <ion-label core-mark-required="true">Pin</ion-label>
+      <ion-avatar core-user-avatar [user]="{ id: 3, userid: 4, userfullname: 'Omar' }"></ion-avatar>
       <core-icon name="no-such-icon" label="Unknown" />
       <core-icon name="fa-rocket" label="Rocket" />
       <core-icon name="fa-star" color="warning" slash="true" fixed-width label="Not starred" />

@@ -13,6 +13,7 @@ import { GALLERY_PARTS } from '../gallery-page';
   imports: [GALLERY_PARTS, IonItem, IonLabel, IonList],
   template: `<core-split-view>
     <ion-content>
+      <core-refresher />
       <ion-list>
         @for (entry of [1, 2, 3]; track entry) {
           <ion-item button [detail]="false" [class.core-split-item-selected]="entry === selected" (click)="open(entry)">

@@ -18,7 +18,7 @@ const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|appli
 const PACKAGE = /^sites\/[^/]+\/(?!filepool\/)[^/]+\//;
 const SAMPLE_SIZE = 65536;
 
-/** Answers the address of a stored file as a server does, with the parts of it that players ask for. */
+/** Answers the address of a stored file. */
 export async function answerStoredFile(request: Request, path: string): Promise<Response> {
   let file: File;
   try {
@@ -27,17 +27,26 @@ export async function answerStoredFile(request: Request, path: string): Promise<
     return new Response('There is no such file', { status: 404, headers: { 'Content-Type': 'text/plain' } });
   }
 
-  const type = await typeOf(file);
+  const response = await answerFile(request, file, path);
+  if (ACTIVE.test(response.headers.get('Content-Type') ?? '')) {
+    // A script would have all accounts to itself.
+    response.headers.set(
+      'Content-Security-Policy',
+      PACKAGE.test(path) ? 'sandbox allow-same-origin' : 'sandbox allow-popups',
+    );
+  }
+
+  return response;
+}
+
+/** Answers as a server does, with the parts of the file that players ask for. */
+export async function answerFile(request: Request, file: Blob, path: string): Promise<Response> {
   const headers = new Headers({
-    'Content-Type': type,
+    'Content-Type': await typeOf(file, path),
     'Accept-Ranges': 'bytes',
     'Cache-Control': 'no-store',
     'X-Content-Type-Options': 'nosniff',
   });
-  if (ACTIVE.test(type)) {
-    // A script would have all accounts to itself.
-    headers.set('Content-Security-Policy', PACKAGE.test(path) ? 'sandbox allow-same-origin' : 'sandbox allow-popups');
-  }
 
   const range = findRange(request.headers.get('Range'), file.size);
   if (!range) {
@@ -77,14 +86,14 @@ async function findFile(path: string): Promise<File> {
   return (await folder.getFileHandle(name)).getFile();
 }
 
-async function typeOf(file: File): Promise<string> {
-  const type = file.type || TYPES[file.name.split('.').pop()!.toLowerCase()] || 'application/octet-stream';
+async function typeOf(file: Blob, path: string): Promise<string> {
+  const type = file.type || TYPES[path.split('.').pop()!.toLowerCase()] || 'application/octet-stream';
 
   // The server may have said it beside the file; old pages in other encodings say it themselves.
-  return TEXT.test(type) && (await isUtf8(file)) ? `${type}; charset=utf-8` : type;
+  return TEXT.test(type) && !type.includes('charset') && (await isUtf8(file)) ? `${type}; charset=utf-8` : type;
 }
 
-async function isUtf8(file: File): Promise<boolean> {
+async function isUtf8(file: Blob): Promise<boolean> {
   try {
     new TextDecoder('utf-8', { fatal: true }).decode(await file.slice(0, SAMPLE_SIZE).arrayBuffer(), { stream: true });
 

@@ -2,7 +2,7 @@ import { Injectable, Injector, inject } from '@angular/core';
 
 import { CoreCronDelegate } from '../cron';
 import { CoreEventsProvider } from '../events';
-import { CoreFeaturesProvider } from '../features';
+import { CoreFeaturesProvider, lazyService } from '../features';
 import { CoreSitesProvider } from '../sites';
 import { OFFLINE_TABLE } from './table';
 import type { CoreSyncBaseProvider } from './sync-base';
@@ -16,6 +16,7 @@ export class CoreOfflineFeatures {
   private readonly injector = inject(Injector);
   private readonly sites = inject(CoreSitesProvider);
   private readonly features = inject(CoreFeaturesProvider);
+  private readonly getQueue = lazyService(() => import('./queue').then((m) => m.CoreOfflineQueue));
 
   constructor() {
     this.sites.registerSiteTableSchemas([OFFLINE_TABLE]);
@@ -36,9 +37,5 @@ export class CoreOfflineFeatures {
     const load = this.features.getSyncLoader(component);
 
     return load && this.injector.get(await load());
-  }
-
-  private async getQueue() {
-    return this.injector.get((await import('./queue')).CoreOfflineQueue);
   }
 }

@@ -5,6 +5,8 @@ import { storageAddress } from '@platform/files/entries';
 
 import { CoreAppProvider } from '../app';
 import type { CoreNavController } from '../nav/nav-controller';
+import type { CorePackageFrameOptions, CorePackageFrames, CorePackageOptions } from '../packages/frames';
+import { CorePackagesProvider } from '../packages/packages';
 import { type CoreMediaOwner, CoreSiteMedia } from '../site-media';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
@@ -24,15 +26,27 @@ const STORED = 'allow-same-origin';
 const HARMLESS = /\.(pdf|png|jpe?g|gif|webp|mp4|webm|mp3|m4a|ogg)$/i;
 const ALLOWED = 'autoplay; encrypted-media; fullscreen; picture-in-picture';
 
+export interface CorePageOptions extends CorePackageOptions {
+  site?: CoreSite;
+  /** Opens the links of the page. */
+  nav?: CoreNavController;
+  /** The page of a package is there. */
+  shown?(): void;
+}
+
 /** Treats the frames that the application shows inside its screens. */
 @Injectable({ providedIn: 'root' })
 export class CoreIframeUtilsProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly media = inject(CoreSiteMedia);
   private readonly opener = inject(CoreLinkOpener);
+  private readonly packages = inject(CorePackagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
+  /** Comes with the first package. */
+  private packageFrames?: CorePackageFrames;
+  private readonly waiting = new Map<HTMLIFrameElement, string>();
 
   /**
    * Shows a page in a frame of a text that others have written. It can't touch the application, and offline the text
@@ -58,6 +72,32 @@ export class CoreIframeUtilsProvider {
     } else {
       this.load(frame, site ? await site.getAutoLoginUrl(address, false) : address);
     }
+  }
+
+  /** Shows a page in a frame of a screen, or nothing when the address is empty. */
+  showPage(frame: HTMLIFrameElement, address: string, options: CorePageOptions): void {
+    if (!address && this.hasPackage(frame)) {
+      this.packageFrames!.clear(frame);
+    } else if (this.isOfPackage(address, options.site)) {
+      const failed = (): void =>
+        isRemote(address)
+          ? void this.showWithoutScripts(frame, address, options.site!).catch(() => undefined)
+          : this.showPlainly(frame, address, options.site);
+      void this.run(frame, address, { ...options, failed });
+    } else {
+      this.leavePackage(frame);
+      this.showPlainly(frame, address, options.site);
+    }
+  }
+
+  hasPackage(frame: HTMLIFrameElement): boolean {
+    return !!this.packageFrames?.has(frame);
+  }
+
+  /** When the frame goes. */
+  leavePackage(frame: HTMLIFrameElement): void {
+    this.waiting.delete(frame);
+    this.packageFrames?.close(frame);
   }
 
   /** Before a frame of a screen loads a page, which must neither reach into the application nor take its place. */
@@ -129,11 +169,56 @@ export class CoreIframeUtilsProvider {
     } else if (HARMLESS.test(pathOf(source))) {
       frame.src = source;
     } else {
-      frame.setAttribute('sandbox', '');
-      const page = await (await fetch(source, authorise(source, site))).text();
-      frame.srcdoc = page;
-      if (/<script\b/i.test(page)) {
-        this.addNote(frame, 'core.pagewithoutscripts');
+      const failed = async (): Promise<void> => {
+        if (/<script\b/i.test(await this.showWithoutScripts(frame, source, site))) {
+          this.addNote(frame, 'core.pagewithoutscripts');
+        }
+      };
+      await this.run(frame, address, { site, owner, failed: () => void failed().catch(() => undefined) });
+    }
+  }
+
+  /** A page on the site, which the frame itself has no key for. */
+  private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<string> {
+    const page = await (await fetch(source, authorise(source, site))).text();
+    frame.setAttribute('sandbox', STORED);
+    frame.srcdoc = page;
+
+    return page;
+  }
+
+  private showPlainly(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
+    this.prepareFrame(frame, address, site);
+    frame.removeAttribute('srcdoc');
+    frame.src = address;
+  }
+
+  /** Whether others have written the page, so that it runs on an origin of its own. */
+  private isOfPackage(address: string, site: CoreSite | undefined): boolean {
+    return (
+      !HARMLESS.test(pathOf(address)) &&
+      (address.startsWith(storageAddress()) || (!!site?.containsUrl(address) && this.urlUtils.isPluginFileUrl(address)))
+    );
+  }
+
+  /** Lets the page run where it can't reach the application. */
+  private async run(
+    frame: HTMLIFrameElement,
+    address: string,
+    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink'> & Pick<CorePageOptions, 'nav'>,
+  ): Promise<void> {
+    this.waiting.set(frame, address);
+    if (this.packages.origin) {
+      this.packageFrames ??= await this.packages.getFrames().catch(() => undefined);
+    }
+    if (this.waiting.get(frame) === address) {
+      this.waiting.delete(frame);
+      if (this.packageFrames) {
+        const openLink = (url: string): void =>
+          void this.opener.open(url, { capture: true, nav }).catch(() => undefined);
+        this.packageFrames.show(frame, address, { ...options, openLink });
+      } else {
+        options.failed();
       }
     }
   }

@@ -1,9 +1,9 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
-import type { CoreFilterHandler } from '@providers/filter/delegate';
 import { Breather } from '@providers/utils/breather';
 
-const SIGNS = /\\\(|\\\[|\$\$/;
+import { SIGNS } from './mathematics-signs';
+
 const OPTIONS = {
   delimiters: [
     { left: '$$', right: '$$', display: true },
@@ -20,27 +20,21 @@ const OPTIONS = {
 
 /** Typesets the formulas of a text, written as `\(…\)`, `\[…\]` or `$$…$$`. */
 @Injectable({ providedIn: 'root' })
-export class CoreFilterMathematicsHandler implements CoreFilterHandler {
-  readonly name = 'mathematics';
-
+export class CoreFilterMathematics {
   private readonly zone = inject(NgZone);
   private styles?: Promise<void>;
 
-  concerns(text: string): boolean {
-    return SIGNS.test(text);
-  }
-
-  async handleElement(element: HTMLElement): Promise<void> {
+  async typeset(element: HTMLElement): Promise<void> {
     const holders = findHolders(element);
     if (!holders.length) {
       return;
     }
-    const [{ default: typeset }] = await Promise.all([import('katex/contrib/auto-render'), this.loadStyles()]);
+    const [{ default: render }] = await Promise.all([import('katex/contrib/auto-render'), this.loadStyles()]);
 
     await this.zone.runOutsideAngular(async () => {
       const breather = new Breather();
       for (const holder of holders) {
-        typeset(holder, OPTIONS);
+        render(holder, OPTIONS);
         await breather.breathe();
       }
     });

@@ -143,3 +143,11 @@ export class CoreGradesHelperProvider {
 export function isGrade({ id, itemtype }: CoreGradesRowRecord, gradeId: number | string | undefined): boolean {
   return itemtype !== 'category' && String(id) === String(gradeId);
 }
+
+/**
+ * Whether a text needs the site's filters. Most values are numbers: a table has thousands of them, and in a text from the
+ * right they still read from the left.
+ */
+export function hasMarkup(text: string | number): boolean {
+  return /[<&$[{\\]/.test(String(text));
+}

@@ -8,6 +8,8 @@ export interface CoreQuestionInput {
   /** Empty unless it may be known whether the answer is right. */
   correctIcon: string;
   correctIconColor: string;
+  /** Style class of the result. */
+  resultClass: string;
 }
 
 const RESULTS: Record<string, [icon: string, colour: string]> = {
@@ -30,6 +32,7 @@ export function readInput(element: HTMLElement): CoreQuestionInput | undefined {
         isInline: !!input.closest('.qtext'),
         correctIcon,
         correctIconColor,
+        resultClass: result ? `core-question-${result}` : '',
       }
     : undefined;
 }

@@ -28,6 +28,11 @@ const OSMOSIS = short('What is the movement of water through a membrane called?'
 const LAYERS = short('How many layers of fat has a membrane?', '2', 'two');
 const SALT = choice('A cell lies in salt water. What happens to it?', ['It swells', 'It shrinks', 'Nothing'], 1);
 
+const sum = (_: unknown, index: number): PracticeQuestion =>
+  index % 2
+    ? short(`How much is ${index} and ${index}?`, String(2 * index))
+    : choice(`Which of these is ${index} times two?`, [index, 2 * index, 3 * index + 1].map(String), 1);
+
 export const BEHAVIOURS: [behaviour: string, name: string][] = [
   ['immediatefeedback', 'Hear at once what was right'],
   ['interactive', 'Three tries for each question'],
@@ -89,16 +94,12 @@ export function addExams(world: PracticeWorld): void {
   addAwkward('Nothing but crosswords', { pages: [[crossword]] });
   addAwkward('In front of a camera', { rules: ['quizaccess_camera'], pages: [[CARRIER]] });
   addAwkward('Answered aloud', { preferredbehaviour: 'spoken', pages: [[CARRIER]] });
-  addAwkward('A hundred questions', {
-    autosaveperiod: 30,
-    pages: [
-      Array.from({ length: 100 }, (_, index) =>
-        index % 2
-          ? short(`How much is ${index} and ${index}?`, String(2 * index))
-          : choice(`Which of these is ${index} times two?`, [index, 2 * index, 3 * index + 1].map(String), 1),
-      ),
-    ],
-  });
+  for (const [name, count] of [
+    ['Five questions', 5],
+    ['A hundred questions', 100],
+  ] as const) {
+    addAwkward(name, { autosaveperiod: 30, pages: [Array.from({ length: count }, sum)] });
+  }
   addAwkward('A text of a megabyte', {
     pages: [
       [

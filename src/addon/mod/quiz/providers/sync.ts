@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreRefusedError } from '@classes/errors';
+import { CoreRefusedError, CoreWSError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
@@ -10,6 +10,7 @@ import { refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPreflightProvider } from './preflight';
+import { AddonModQuizProvider } from './quiz';
 
 const OUT_OF_SEQUENCE = 'submissionoutofsequencefriendlymessage';
 const CLOSED = 'attemptalreadyclosed';
@@ -23,43 +24,56 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   protected readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly preflight = inject(AddonModQuizPreflightProvider);
+  private readonly quizzes = inject(AddonModQuizProvider);
 
-  async send(work: AddonModQuizWork, { site, siteId, write }: CoreOfflineSending): Promise<void> {
+  async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
+    const progress = await this.sendAnswers(work, sending);
+    if (progress?.attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED) {
+      await Promise.all([
+        this.preflight.set(work.attemptid, {}, sending.siteId),
+        this.quizzes.invalidateUserData(work.quizid, sending.siteId),
+      ]);
+    }
+  }
+
+  /** @returns What the site says; nothing when it had everything. */
+  private async sendAnswers(
+    work: AddonModQuizWork,
+    sending: CoreOfflineSending,
+    isAgain = false,
+  ): Promise<AddonModQuizProgress | undefined> {
+    const { site, siteId, write } = sending;
     const { attemptid, button, isDraft, finish, timeup } = work;
     const preflightdata = await this.preflight.get(attemptid, siteId);
-    const call = (data: AddonModQuizWork['answers']): Promise<AddonModQuizProgress> =>
-      isDraft
-        ? write('mod_quiz_save_attempt', { attemptid, data, preflightdata })
-        : write('mod_quiz_process_attempt', {
-            attemptid,
-            data,
-            preflightdata,
-            finishattempt: !!finish,
-            timeup: !!timeup,
-          });
+    const params = { attemptid, data: work.answers, preflightdata };
 
     try {
-      await call(work.answers);
+      return await (isDraft
+        ? write('mod_quiz_save_attempt', params)
+        : write('mod_quiz_process_attempt', { ...params, finishattempt: !!finish, timeup: !!timeup }));
     } catch (error) {
       const code = error instanceof CoreRefusedError ? error.errorcode : '';
+      if (code === OUT_OF_SEQUENCE && isAgain) {
+        // Another device is at it in this very moment. Later is no refusal.
+        throw new CoreWSError(code, (error as Error).message);
+      }
       if (code !== OUT_OF_SEQUENCE && code !== CLOSED) {
         throw error;
       }
-      const { questions } = await site.write('mod_quiz_get_attempt_summary', { attemptid });
+      const { questions, ...progress } = await site.write('mod_quiz_get_attempt_summary', { attemptid });
       const answers = refreshAnswers(work.answers, questions);
-      if (code === CLOSED) {
-        // An answer that got lost may have said so. Only what the site lacks is refused.
-        if (Object.keys(answers).length) {
-          throw error;
-        }
-      } else {
-        // The button has done its work if the answer to it got lost. Pressed again, it could cost a try.
-        delete answers[button ?? ''];
-        if (Object.keys(answers).length || finish || timeup) {
-          await call(answers);
-        }
+      // The button has done its work if the answer to it got lost. Pressed again, it could cost a try.
+      delete answers[button ?? ''];
+      const isLeft = Object.keys(answers).length > 0;
+      if (code === CLOSED && isLeft) {
+        // An answer that got lost may have said so before. Only what the site lacks is refused.
+        throw error;
       }
       this.events.trigger(AddonModQuizSyncProvider.OVERTAKEN, { attemptId: attemptid }, siteId);
+
+      return code !== CLOSED && (isLeft || finish || timeup)
+        ? this.sendAnswers({ ...work, answers, button: undefined }, sending, true)
+        : progress;
     }
   }
 

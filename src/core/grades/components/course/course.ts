@@ -16,6 +16,7 @@ import {
   CoreGradesHelperProvider,
   type CoreGradesRowRecord,
   type CoreGradesTableRecord,
+  hasMarkup,
   isGrade,
 } from '../../providers/helper';
 
@@ -46,6 +47,8 @@ export class CoreGradesCourseComponent implements OnInit {
   private readonly ownId = inject(CoreSitesProvider).getCurrentSiteUserId();
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
 
+  protected readonly hasMarkup = hasMarkup;
+
   readonly table = new CoreLoader<CoreGradesTableRecord>({
     fetch: ({ siteId, preSets }) => this.helper.loadCourseGradesTable(this.courseId, this.shownUserId, siteId, preSets),
     invalidate: (siteId) => this.grades.invalidateCourseGradesTable(this.courseId, this.shownUserId, siteId),
@@ -73,10 +76,5 @@ export class CoreGradesCourseComponent implements OnInit {
 
   protected isSelected(row: CoreGradesRowRecord): boolean {
     return isGrade(row, this.gradeId);
-  }
-
-  /** Most values are numbers, and a table has thousands of them. */
-  protected isMarkup(value: string | number): boolean {
-    return /[<&$[{\\]/.test(String(value));
   }
 }

@@ -17,7 +17,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreGradesProvider } from '../../providers/grades';
-import { CoreGradesHelperProvider, type CoreGradesItemRecord } from '../../providers/helper';
+import { CoreGradesHelperProvider, type CoreGradesItemRecord, hasMarkup } from '../../providers/helper';
 import type { CoreGradesValueName } from '../../server';
 
 declare module '@classes/pages' {
@@ -54,6 +54,7 @@ export class CoreGradesGradePage implements OnInit {
   private readonly grades = inject(CoreGradesProvider);
   private readonly helper = inject(CoreGradesHelperProvider);
 
+  protected readonly hasMarkup = hasMarkup;
   protected readonly valuesBeforeFeedback: CoreGradesValueName[] = [
     'weight',
     'grade',

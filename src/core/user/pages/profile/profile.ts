@@ -144,8 +144,9 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
     this.observer.off();
   }
 
+  /** @param refresher Of a user who waits for it, and is told when it fails. */
   async refreshUser(refresher?: { complete(): void }): Promise<void> {
-    await this.profile.refresh();
+    await (refresher ? this.profile.refresh() : this.profile.reload(true));
     const { courseId, userId, user } = this;
     this.events.trigger(CoreUserProvider.PROFILE_REFRESHED, { courseId, userId, user }, this.site.getId());
     refresher?.complete();

@@ -43,7 +43,6 @@ import { AddonModQuizQuestionComponent } from '../../components/question/questio
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import { AddonModQuizHelperProvider } from '../../providers/helper';
 import { AddonModQuizOfflineProvider } from '../../providers/offline';
-import { AddonModQuizPreflightProvider } from '../../providers/preflight';
 import { AddonModQuizProvider, PATIENCE } from '../../providers/quiz';
 import { AddonModQuizSyncProvider } from '../../providers/sync';
 import type {
@@ -130,7 +129,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offlineProvider = inject(AddonModQuizOfflineProvider);
-  private readonly preflight = inject(AddonModQuizPreflightProvider);
   private readonly questionDelegate = inject(CoreQuestionDelegate);
   private readonly questionHelper = inject(CoreQuestionHelperProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
@@ -507,7 +505,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       return true;
     }
     const sent = { ...answers.unsent };
-    const progress = await this.quizProvider.saveAttempt(quiz!, attempt!, sent, preflightData, offline, siteId);
+    const progress = await this.quizProvider
+      .saveAttempt(quiz!, attempt!, sent, preflightData, offline, siteId)
+      .catch((error) => {
+        // Somebody may have closed the attempt.
+        this.zone.run(() => this.fail(error));
+        throw error;
+      });
     const isSent = offline || !!progress || !(await this.offlineProvider.getItem(quiz!.id, attempt!.id, siteId));
     if (isSent && !offline) {
       answers.sent(sent);
@@ -581,7 +585,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.timeUpCalled = false;
       this.goOn();
     } else {
-      await this.finished();
+      this.finished();
     }
   }
 
@@ -614,18 +618,16 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.fail(item.problem);
       this.leave();
     } else if (!item) {
-      await this.finished();
+      this.finished();
     }
   }
 
-  private async finished(): Promise<void> {
+  private finished(): void {
     if (this.forceLeave) {
       return;
     }
     this.forceLeave = true;
     const { id: attemptId } = this.attempt!;
-    await this.preflight.set(attemptId, {}, this.siteId).catch(() => undefined);
-    await this.quizProvider.invalidateUserData(this.quizId, this.siteId).catch(() => undefined);
     this.events.trigger(
       AddonModQuizProvider.ATTEMPT_FINISHED_EVENT,
       { quizId: this.quizId, attemptId, synced: true },

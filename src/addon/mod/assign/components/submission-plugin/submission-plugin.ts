@@ -1,0 +1,61 @@
+import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
+
+import type { CoreSiteFile } from '@classes/attachment';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+
+import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
+import {
+  AddonModAssignSubmissionDelegate,
+  type AddonModAssignSubmissionPluginData,
+} from '../../providers/submission-delegate';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignPluginRecord,
+  AddonModAssignSubmissionRecord,
+} from '../../server';
+
+/** One plugin of a submission: as its handler shows it, or else its text and its files. */
+@Component({
+  selector: 'addon-mod-assign-submission-plugin',
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
+  templateUrl: 'submission-plugin.html',
+  styleUrl: '../../assign.scss',
+})
+export class AddonModAssignSubmissionPluginComponent implements OnInit {
+  @Input() assign!: AddonModAssignAssignRecord;
+  @Input() submission?: AddonModAssignSubmissionRecord;
+  @Input() plugin!: AddonModAssignPluginRecord;
+  @Input() edit = false;
+  @Input() allowOffline = false;
+
+  readonly component = AddonModAssignProvider.COMPONENT;
+  pluginComponent?: unknown;
+  data?: AddonModAssignSubmissionPluginData & Record<string, unknown>;
+  pluginLoaded = false;
+  notSupported = false;
+  text = '';
+  files: CoreSiteFile[] = [];
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly delegate = inject(AddonModAssignSubmissionDelegate);
+  private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly injector = inject(Injector);
+
+  async ngOnInit(): Promise<void> {
+    const { assign, submission, plugin, edit, allowOffline } = this;
+    const configs = this.helper.getPluginConfig(assign, 'assignsubmission', plugin.type);
+    this.data = { assign, submission, plugin, configs, edit, allowOffline };
+    this.pluginComponent = await this.delegate
+      .getComponentForPlugin(this.injector, plugin, edit)
+      .catch(() => undefined);
+    if (!this.pluginComponent) {
+      this.text = this.assignments.getPluginText(plugin);
+      this.files = this.assignments.getPluginFiles(plugin);
+      this.notSupported = !this.delegate.isPluginSupported(plugin.type);
+    }
+    this.pluginLoaded = true;
+  }
+}

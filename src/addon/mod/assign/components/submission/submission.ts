@@ -1,0 +1,291 @@
+import { NgTemplateOutlet } from '@angular/common';
+import { Component, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import type { CoreUserSummaryRecord } from '@core/user/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
+import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from '../../providers/offline';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignFeedbackRecord,
+  AddonModAssignLastAttemptRecord,
+  AddonModAssignPluginRecord,
+  AddonModAssignSubmissionRecord,
+  AddonModAssignSubmissionStatusRecord,
+} from '../../server';
+import { AddonModAssignSubmissionPluginComponent } from '../submission-plugin/submission-plugin';
+
+interface Content {
+  assign: AddonModAssignAssignRecord;
+  status: AddonModAssignSubmissionStatusRecord;
+  item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
+  unsupportedEditPlugins: string[];
+  isPreviousAttemptEmpty: boolean;
+}
+
+/** One submission: how it stands, what is in it, and what its owner can do with it. */
+@Component({
+  selector: 'addon-mod-assign-submission',
+  imports: [
+    AddonModAssignSubmissionPluginComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    FormsModule,
+    IonItem,
+    IonLabel,
+    IonList,
+    NgTemplateOutlet,
+  ],
+  templateUrl: 'submission.html',
+  styleUrl: 'submission.scss',
+})
+export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
+  @Input() courseId!: number;
+  @Input() moduleId!: number;
+  /** Whose submission it is; the user who is signed in when there is none. */
+  @Input() submitId?: number;
+  /** Stands for a user whom the viewer may not know. */
+  @Input() blindId?: number;
+  @Input() showGrade = false;
+
+  readonly statusNew = AddonModAssignProvider.SUBMISSION_STATUS_NEW;
+  readonly statusReopened = AddonModAssignProvider.SUBMISSION_STATUS_REOPENED;
+  readonly unlimitedAttempts = AddonModAssignProvider.UNLIMITED_ATTEMPTS;
+
+  assign?: AddonModAssignAssignRecord;
+  userSubmission?: AddonModAssignSubmissionRecord;
+  lastAttempt?: AddonModAssignLastAttemptRecord;
+  feedback?: AddonModAssignFeedbackRecord;
+  submissionPlugins: AddonModAssignPluginRecord[] = [];
+  user?: CoreUserSummaryRecord;
+  membersToSubmit: (CoreUserSummaryRecord | number)[] = [];
+  /** The user's own submission, while the site doesn't have it. */
+  item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
+
+  blindMarking = false;
+  isSubmittedForGrading = false;
+  canEdit = false;
+  canSubmit = false;
+  isPreviousAttemptEmpty = true;
+  unsupportedEditPlugins: string[] = [];
+  showErrorStatementEdit = false;
+  showErrorStatementSubmit = false;
+  submissionStatement = '';
+  readonly submitModel = { submissionStatement: false };
+  statusTranslated = '';
+  statusColor = '';
+  gradingStatusTranslationId = '';
+  gradingColor = '';
+  timeRemaining = '';
+  timeRemainingClass = '';
+  fromDate = '';
+  currentAttempt = 0;
+  maxAttemptsText = '';
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly nav = inject(CoreNavController, { optional: true });
+  private readonly offline = inject(AddonModAssignOfflineProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly time = inject(CoreTimeUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  readonly content = new CoreLoader<Content>({
+    fetch: (load) => this.getContent(load),
+    invalidate: async (siteId) => {
+      await Promise.all([
+        this.assignments.invalidateAssignments(this.courseId, siteId),
+        this.assign && this.assignments.invalidateSubmissionStatus(this.assign.id, siteId),
+      ]);
+    },
+    show: (content) => this.show(content),
+    errorMessage: 'addon.mod_assign.errorloadsubmission',
+  });
+  private readonly observers = [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED].map((event) =>
+    this.events.on(
+      event,
+      ({ component, syncId }) =>
+        component === AddonModAssignProvider.COMPONENT && syncId === this.assign?.id && void this.content.reload(),
+      this.site.getId(),
+    ),
+  );
+
+  get isOwn(): boolean {
+    return !this.submitId || this.submitId === this.site.getUserId();
+  }
+
+  /** What waits takes the place of what the site has. */
+  get isReplaced(): boolean {
+    return !!this.item?.work.plugindata && !this.item.isRefused;
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.observers.forEach((observer) => observer.off());
+  }
+
+  goToEdit(): void {
+    const { moduleId, courseId, blindId } = this;
+    void this.nav?.push('AddonModAssignEditPage', { moduleId, courseId, blindId });
+  }
+
+  /** The new attempt stays a draft until the user has looked at it. */
+  async copyPrevious(): Promise<void> {
+    const { assign, userSubmission } = this;
+    const previous = this.content.value?.status.previousattempt;
+    const loading = this.domUtils.showModalLoading();
+    try {
+      await this.offline.sendSubmission(
+        {
+          assignid: assign!.id,
+          courseid: this.courseId,
+          timemodified: userSubmission!.timemodified,
+          submitted: false,
+          accepted: false,
+        },
+        this.content.siteId,
+        await this.helper.copyPreviousAttempt(assign!, previous!),
+      );
+      this.goToEdit();
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  async submitForGrading(acceptStatement: boolean): Promise<void> {
+    const { assign, userSubmission } = this;
+    if (this.submissionStatement && !acceptStatement) {
+      this.domUtils.showErrorModal('addon.mod_assign.acceptsubmissionstatement', true);
+
+      return;
+    }
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('addon.mod_assign.confirmsubmission'),
+        undefined,
+        this.translate.instant('addon.mod_assign.submitassignment'),
+      );
+    } catch {
+      return;
+    }
+    const loading = this.domUtils.showModalLoading('core.sending', true);
+    try {
+      const { siteId } = this.content;
+      await this.assignments.submitForGrading(assign!, userSubmission?.timemodified ?? 0, acceptStatement, siteId);
+      this.events.trigger(
+        AddonModAssignProvider.SUBMITTED_FOR_GRADING_EVENT,
+        { assignmentId: assign!.id, submissionId: userSubmission?.id, userId: this.site.getUserId() },
+        siteId,
+      );
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  protected isUser(member: CoreUserSummaryRecord | number): member is CoreUserSummaryRecord {
+    return typeof member === 'object';
+  }
+
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+    const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
+    const [status, item] = await Promise.all([
+      this.assignments.getSubmissionStatus(assign.id, this.submitId, 0, siteId, preSets),
+      this.isOwn ? this.offline.getSubmission(assign.id, siteId) : undefined,
+    ]);
+
+    return {
+      assign,
+      status,
+      item,
+      unsupportedEditPlugins: await this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
+      isPreviousAttemptEmpty: await this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
+    };
+  }
+
+  private show({ assign, status, item, unsupportedEditPlugins, isPreviousAttemptEmpty }: Content): void {
+    const { submission, lastattempt, feedback, user, memberstosubmit = [] } = status;
+    const waiting = item && !item.isRefused ? item.work : undefined;
+    const state = waiting ? (waiting.submitted ? 'submitted' : 'draft') : submission?.status;
+    const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
+    const hasStatement = !!assign.requiresubmissionstatement && !!assign.submissionstatement;
+    const lacksStatement = !!assign.requiresubmissionstatement && !assign.submissionstatement;
+
+    Object.assign(this, {
+      assign,
+      item,
+      unsupportedEditPlugins,
+      isPreviousAttemptEmpty,
+      userSubmission: submission,
+      lastAttempt: lastattempt,
+      feedback,
+      submissionPlugins: submission?.plugins ?? [],
+      user: this.isOwn ? undefined : user,
+      membersToSubmit: memberstosubmit,
+      blindMarking: !this.isOwn && !user,
+      isSubmittedForGrading: state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED,
+      // What waits on the device can always be reached: the site decides when it gets it.
+      canEdit: this.isOwn && (!!lastattempt?.canedit || !!item),
+      canSubmit: this.isOwn && !item?.isRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
+      submissionStatement: hasStatement ? assign.submissionstatement : '',
+      showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
+      showErrorStatementSubmit: lacksStatement && !!assign.submissiondrafts,
+      currentAttempt: submission ? (submission.attemptnumber ?? 0) + 1 : 0,
+      maxAttemptsText: this.translate.instant('addon.mod_assign.unlimitedattempts'),
+    } satisfies Partial<AddonModAssignSubmissionComponent>);
+    this.describeStates(state, submission, lastattempt);
+    this.describeDates(assign, lastattempt);
+  }
+
+  private describeStates(
+    state: string | undefined,
+    submission: AddonModAssignSubmissionRecord | undefined,
+    lastAttempt: AddonModAssignLastAttemptRecord | undefined,
+  ): void {
+    const { text, color } = this.helper.describeSubmissionStatus(state);
+    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', !this.isOwn);
+    this.statusTranslated = text;
+    this.statusColor = color;
+    this.gradingStatusTranslationId = grading.key;
+    this.gradingColor = grading.color;
+  }
+
+  private describeDates(assign: AddonModAssignAssignRecord, lastAttempt?: AddonModAssignLastAttemptRecord): void {
+    const { allowsubmissionsfromdate = 0, duedate = 0 } = assign;
+    const isSubmitted = this.isSubmittedForGrading;
+    const due = Math.max(duedate, lastAttempt?.extensionduedate ?? 0);
+    const handedIn = isSubmitted ? (this.item ? this.item.time / 1000 : this.userSubmission!.timemodified) : 0;
+    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn);
+    this.timeRemaining = remaining.text;
+    this.timeRemainingClass = remaining.class;
+    this.fromDate =
+      allowsubmissionsfromdate > this.time.timestamp() ? this.time.formatDate(allowsubmissionsfromdate * 1000) : '';
+  }
+}

@@ -1,0 +1,96 @@
+import type { Page } from '@playwright/test';
+
+import { expect, test } from '../../../../testing/e2e';
+import { submissionsAt } from '../practice/assignments';
+
+const COURSE = 'Writing workshop';
+
+const open = (app: Page, name: string) => app.getByRole('button', { name, exact: true }).click();
+const form = (app: Page) => app.locator('page-addon-mod-assign-edit');
+const editor = (app: Page) => form(app).getByRole('textbox', { name: 'Online text' });
+const save = (app: Page) => form(app).getByRole('button', { name: 'Save' }).click();
+const choose = async (app: Page, name: string): Promise<void> => {
+  const chooser = app.waitForEvent('filechooser');
+  await form(app).getByRole('button', { name: 'Add file' }).click();
+  await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
+};
+
+test('a learner writes, adds a file, reads it again, and hands in with the statement', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Essay outline');
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await editor(app).fill('Did the League fall because of its rivals?');
+  await expect(form(app).getByText('8 / 500')).toBeVisible();
+  await choose(app, 'sources.txt');
+  await save(app);
+
+  const own = app.locator('addon-mod-assign-submission');
+  await expect(own.getByText('Draft (not submitted)')).toBeVisible();
+  await expect(own.getByText('Did the League fall')).toBeVisible();
+  await expect(own.getByText('sources.txt')).toBeVisible();
+
+  await own.getByRole('button', { name: 'Submit assignment' }).click();
+  await app.getByRole('button', { name: 'OK' }).click();
+  await own.getByRole('checkbox').check();
+  await own.getByRole('button', { name: 'Submit assignment' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Submit assignment' }).click();
+  await expect(own.getByText('Submitted for grading')).toBeVisible();
+  await expect(own.getByRole('button', { name: 'Edit submission' })).toBeHidden();
+  expect(submissionsAt(site.world).at(-1)).toMatchObject({ status: 'submitted' });
+});
+
+test('what is written on a train survives a reload, can be changed, and goes out later', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Reading diary');
+  await expect(app.getByRole('img', { name: 'A cog under sail' })).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await editor(app).press('End');
+  await editor(app).pressSequentially(' It had one sail.');
+  await choose(app, 'notes.txt');
+  await save(app);
+  await expect(app.getByText('Not sent yet')).toBeVisible();
+
+  await app.reload();
+  await app
+    .getByRole('article')
+    .filter({ hasText: COURSE })
+    .getByRole('button', { name: COURSE, exact: true })
+    .first()
+    .click();
+  await open(app, 'Reading diary');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await expect(editor(app)).toContainText('It had one sail.');
+  await expect(form(app).getByText('notes.txt')).toBeVisible();
+  await editor(app).press('End');
+  await editor(app).pressSequentially(' And no oars.');
+  await save(app);
+  await app.context().setOffline(false);
+
+  await expect
+    .poll(() => submissionsAt(site.world).find(({ files }) => files.length)?.text)
+    .toMatch(/<img[^>]+cog\.svg.*one sail\. And no oars\./s);
+  await expect(app.getByText('Not sent yet')).toBeHidden();
+});
+
+test('leaving what was written is asked about, leaving what was not changed isn’t', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Reading diary');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await expect(editor(app)).toContainText('The cog');
+  await app.goBack();
+  await expect(form(app)).toBeHidden();
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await editor(app).fill('Something else');
+  await app.goBack();
+  await app.getByRole('button', { name: 'Cancel' }).click();
+  await expect(editor(app)).toHaveText('Something else');
+});

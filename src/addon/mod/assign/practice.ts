@@ -1,0 +1,246 @@
+import { type PracticeContext, definePractice, enterCourse, may } from '@site/practice';
+
+import { countWords } from './classes/words';
+import {
+  HERE,
+  type PracticeAssignmentPlace,
+  type PracticeSubmission,
+  attemptsOf,
+  enterAssignment,
+  maySeeSubmission,
+  membersOf,
+  openSubmission,
+  reasonAgainst,
+  refuse,
+  submissionRecord,
+  summaryOf,
+  teamsOf,
+  touch,
+} from './practice/assignments';
+import { addWorkshop } from './practice/workshop';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignLastAttemptRecord,
+  AddonModAssignPluginData,
+  AddonModAssignSubmissionStatusRecord,
+} from './server';
+
+export default definePractice({
+  rights: {
+    'assign:submit': ['student'],
+    'assign:grade': ['teacher', 'assistant'],
+  },
+
+  functions: {
+    mod_assign_get_assignments: ({ courseids }, context) => {
+      courseids.forEach((id) => enterCourse(id, context));
+
+      return {
+        assignments: context.world
+          .getModules('assign', courseids)
+          .filter(({ visible, availabilityinfo }) => visible !== false && !availabilityinfo)
+          .map(({ instance }) => assignRecord(enterAssignment(instance, context), context)),
+      };
+    },
+
+    mod_assign_get_submission_status: ({ assignid, userid }, context) => {
+      const place = enterAssignment(assignid, context);
+
+      return statusOf(Number(userid) || context.user.id, place, context);
+    },
+
+    mod_assign_save_submission: (params, context) => {
+      const { assignid, plugindata, timemodified, editid, submit, acceptstatement } = params;
+      const place = enterAssignment(assignid, context);
+      const { user, world } = context;
+      const { data } = place.module;
+      if (!may('assign:submit', place, context)) {
+        refuse('You may not hand in anything here.', 'nopermissions');
+      }
+      const current = attemptsOf(user.id, place, world).at(-1);
+      const reason = reasonAgainst(user.id, current, place, context);
+      if (reason) {
+        refuse(reason);
+      }
+      if (current && current.timemodified !== timemodified && current.editid !== editid) {
+        refuse(
+          'This submission has been changed elsewhere since you opened it. Nothing there was replaced.',
+          'submissionmodified',
+        );
+      }
+      if (submit && data.requiresubmissionstatement && !acceptstatement) {
+        refuse('Before you hand this in, confirm that it is your own work.', 'statementnotaccepted');
+      }
+      if (plugindata) {
+        checkContent(plugindata, current, place, context);
+      }
+
+      const submission = current ?? openSubmission(user.id, place, world);
+      if (plugindata) {
+        takeContent(submission, plugindata, place, context);
+      }
+      submission.editid = editid;
+      touch(submission, world);
+      submission.status = submission.status === 'submitted' ? 'submitted' : 'draft';
+      if (submit) {
+        submission.submittedby.add(user.id);
+        const isWhole =
+          !data.requireall || membersOf(submission, place).every((member) => submission.submittedby.has(member));
+        submission.status = isWhole ? 'submitted' : 'draft';
+      }
+
+      return statusOf(user.id, place, context);
+    },
+  },
+
+  content: addWorkshop,
+});
+
+function assignRecord(place: PracticeAssignmentPlace, context: PracticeContext): AddonModAssignAssignRecord {
+  const { course, module } = place;
+  const { plugins = { onlinetext: {} }, attachments = [], ...data } = module.data;
+  const { site, world } = context;
+  delete data.locked;
+  delete data.extensions;
+  delete data.requireall;
+
+  return {
+    duedate: 0,
+    cutoffdate: 0,
+    allowsubmissionsfromdate: 0,
+    maxattempts: -1,
+    attemptreopenmethod: 'none',
+    ...data,
+    id: module.instance,
+    cmid: module.id,
+    course: course.id,
+    name: module.name,
+    intro: module.description ?? '',
+    introattachments: attachments.map((path) => {
+      const { content, mimetype, timemodified } = world.files.get(path)!;
+
+      return {
+        filename: path.slice(path.lastIndexOf('/') + 1),
+        fileurl: site.fileUrl(path),
+        filesize: (typeof content === 'function' ? content() : content).length,
+        mimetype,
+        timemodified,
+      };
+    }),
+    configs: Object.entries(plugins).flatMap(([plugin, settings]) =>
+      Object.entries(settings).map(([name, value]) => ({
+        subtype: 'assignsubmission' as const,
+        plugin,
+        name,
+        value: String(value),
+      })),
+    ),
+    canviewallsubmissions: may('assign:grade', place, context),
+    canviewownsubmission: may('assign:submit', place, context),
+  };
+}
+
+function statusOf(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignSubmissionStatusRecord {
+  const { user, world } = context;
+  if (!maySeeSubmission(userId, place, context)) {
+    refuse('You may not see this submission.', 'nopermissions');
+  }
+  const attempts = attemptsOf(userId, place, world);
+  const submission = attempts.at(-1);
+  const previous = submission?.status === 'reopened' ? attempts.at(-2) : undefined;
+  const owner = world.getUser(userId)!;
+
+  return {
+    ...(!place.module.data.blindmarking || userId === user.id ? { user: summaryOf(context, owner) } : {}),
+    submission: submissionRecord(submission, place, context),
+    lastattempt: lastAttemptOf(userId, submission, place, context),
+    ...(previous && { previousattempt: submissionRecord(previous, place, context) }),
+    ...(submission && { memberstosubmit: membersToSubmit(submission, place, context) }),
+  };
+}
+
+function lastAttemptOf(
+  userId: number,
+  submission: PracticeSubmission | undefined,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignLastAttemptRecord {
+  const { data } = place.module;
+  const teams = teamsOf(userId, place);
+  const isOwn = userId === context.user.id && may('assign:submit', place, context);
+  const isOpen = !reasonAgainst(userId, submission, place, context);
+
+  return {
+    extensionduedate: data.extensions?.[userId] ?? 0,
+    locked: !!data.locked?.includes(userId),
+    canedit: isOwn && isOpen,
+    cansubmit:
+      isOwn &&
+      isOpen &&
+      !!data.submissiondrafts &&
+      submission?.status === 'draft' &&
+      !submission.submittedby.has(userId),
+    caneditowner: isOpen,
+    gradingstatus: 'notgraded',
+    ...(data.teamsubmission && {
+      submissiongroup: teams.length === 1 ? teams[0].id : 0,
+      submissiongroupname: teams.length === 1 ? teams[0].name : '',
+      usergroups: teams.map(({ id }) => id),
+    }),
+  };
+}
+
+function membersToSubmit(submission: PracticeSubmission, place: PracticeAssignmentPlace, context: PracticeContext) {
+  const { requireall, blindmarking } = place.module.data;
+  const isWaiting = requireall && submission.submittedby.size > 0 && submission.status === 'draft';
+
+  return isWaiting
+    ? membersOf(submission, place)
+        .filter((id) => !submission.submittedby.has(id))
+        .map((id) => (blindmarking ? id : summaryOf(context, context.world.getUser(id)!)))
+    : [];
+}
+
+function checkContent(
+  plugindata: AddonModAssignPluginData,
+  current: PracticeSubmission | undefined,
+  { module }: PracticeAssignmentPlace,
+  { site, user }: PracticeContext,
+): void {
+  const { onlinetext: text = {}, file = {} } = module.data.plugins ?? {};
+  const words = countWords(String(plugindata['onlinetext'] ?? ''));
+  if (text['wordlimitenabled'] && words > Number(text['wordlimit'])) {
+    refuse(`This text has ${words} words, and ${text['wordlimit']} are allowed.`, 'wordlimitexceeded');
+  }
+  const drafts = 'files' in plugindata ? site.drafts.list(user, Number(plugindata['files'])) : [];
+  if (drafts.length > Number(file['maxfilesubmissions'] ?? 20)) {
+    refuse(`Only ${file['maxfilesubmissions']} files can be handed in here.`, 'toomanyfiles');
+  }
+  if (drafts.some(({ content }) => content.length > Number(file['maxsubmissionsizebytes'] ?? Infinity))) {
+    refuse('One of the files is larger than this assignment takes.', 'filetoolarge');
+  }
+  if (!current && !drafts.length && !words) {
+    refuse('There is nothing in this submission yet.', 'submissionempty');
+  }
+}
+
+function takeContent(
+  submission: PracticeSubmission,
+  plugindata: AddonModAssignPluginData,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): void {
+  const { site, user } = context;
+  if ('files' in plugindata) {
+    submission.files = site.drafts.publish(user, Number(plugindata['files']), `mod_assign/${submission.id}/files`, {
+      allowed: (reader) => maySeeSubmission(submission.user || user.id, place, { ...context, user: reader }),
+    });
+  }
+  if ('onlinetext' in plugindata) {
+    submission.text = String(plugindata['onlinetext']).replaceAll(`${site.url}/pluginfile/`, HERE);
+  }
+}

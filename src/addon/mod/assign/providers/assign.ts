@@ -1,0 +1,167 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteFile } from '@classes/attachment';
+import { CoreError } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreAppProvider } from '@providers/app';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignPluginData,
+  AddonModAssignPluginRecord,
+  AddonModAssignSubmissionStatusRecord,
+} from '../server';
+import { AddonModAssignOfflineProvider } from './offline';
+
+/** A submission that was saved, by its ids. */
+export interface AddonModAssignSubmissionNotice {
+  assignmentId: number;
+  submissionId?: number;
+  userId: number;
+}
+
+/** Reads assignments and submissions, and saves submissions. */
+@Injectable({ providedIn: 'root' })
+export class AddonModAssignProvider {
+  static readonly COMPONENT = 'AddonModAssign';
+  /** Saved on the site, or on the device until it can be sent. */
+  static readonly SUBMISSION_SAVED_EVENT =
+    'addon_mod_assign_submission_saved' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
+  static readonly SUBMITTED_FOR_GRADING_EVENT =
+    'addon_mod_assign_submitted_for_grading' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
+
+  static readonly SUBMISSION_STATUS_NEW = 'new';
+  static readonly SUBMISSION_STATUS_REOPENED = 'reopened';
+  static readonly SUBMISSION_STATUS_DRAFT = 'draft';
+  static readonly SUBMISSION_STATUS_SUBMITTED = 'submitted';
+  /** A filter of the list of submissions only. */
+  static readonly NEED_GRADING = 'needgrading';
+  static readonly UNLIMITED_ATTEMPTS = -1;
+  static readonly ATTEMPT_REOPEN_METHOD_NONE = 'none';
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  getAssignment(
+    courseId: number,
+    moduleId: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignAssignRecord> {
+    return this.findAssignment(courseId, ({ cmid }) => cmid === moduleId, siteId, preSets);
+  }
+
+  getAssignmentById(
+    courseId: number,
+    assignId: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignAssignRecord> {
+    return this.findAssignment(courseId, ({ id }) => id === assignId, siteId, preSets);
+  }
+
+  async invalidateAssignments(courseId: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidate('mod_assign_get_assignments', { courseids: [courseId] });
+  }
+
+  /**
+   * @param userId The user who is signed in when there is none.
+   * @param groupId Whose submissions the summary counts, 0 for all.
+   */
+  async getSubmissionStatus(
+    assignid: number,
+    userId = 0,
+    groupId = 0,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignSubmissionStatusRecord> {
+    const site = await this.site(siteId);
+    const userid = userId === site.getUserId() ? 0 : userId;
+
+    return site.read('mod_assign_get_submission_status', { assignid, userid, groupid: groupId }, preSets);
+  }
+
+  async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidate('mod_assign_get_submission_status', { assignid });
+  }
+
+  /**
+   * Saves the submission of the user who is signed in. It is stored first, so nothing of it gets lost.
+   *
+   * @param timemodified Of the submission that was edited; 0 for none.
+   * @param allowsDrafts What is saved stays a draft until it is handed in.
+   * @returns What the site has now; nothing while the submission has to wait. Rejects when the site refuses it.
+   */
+  async saveSubmission(
+    assignmentId: number,
+    courseId: number,
+    pluginData: AddonModAssignPluginData,
+    allowOffline: boolean,
+    timemodified: number,
+    allowsDrafts: boolean,
+    _userId?: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+    if (!allowOffline && !this.app.isOnline()) {
+      throw new CoreError(this.translate.instant('core.networkerrormsg'));
+    }
+    const submitted = !allowsDrafts;
+
+    return this.offline.sendSubmission(
+      { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted: submitted },
+      siteId,
+      pluginData,
+    );
+  }
+
+  /** Hands in what was saved as a draft, on the site or on the device. */
+  async submitForGrading(
+    { id, course }: AddonModAssignAssignRecord,
+    timemodified: number,
+    acceptStatement: boolean,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+    return this.offline.sendSubmission(
+      { assignid: id, courseid: course, timemodified, submitted: true, accepted: acceptStatement },
+      siteId,
+    );
+  }
+
+  /** @param asWritten As its author wrote it, to be edited. */
+  getPluginText({ texts = [] }: AddonModAssignPluginRecord, asWritten = false): string {
+    return texts.map(({ text, source }) => (asWritten ? (source ?? text) : text)).join('');
+  }
+
+  getPluginFiles({ fileareas = [] }: AddonModAssignPluginRecord): CoreSiteFile[] {
+    return fileareas.flatMap(({ files }) => files);
+  }
+
+  private async findAssignment(
+    courseId: number,
+    isWanted: (assign: AddonModAssignAssignRecord) => boolean,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignAssignRecord> {
+    const site = await this.site(siteId);
+    const { assignments } = await site.read(
+      'mod_assign_get_assignments',
+      { courseids: [courseId] },
+      { updateFrequency: CoreSite.FREQUENCY_SOMETIMES, ...preSets },
+    );
+    const assign = assignments.find(isWanted);
+    if (!assign) {
+      throw new CoreError(this.translate.instant('core.course.erroropenmodule'));
+    }
+
+    return assign;
+  }
+
+  private site(siteId?: string): Promise<CoreSite> {
+    return this.sites.getSite(siteId);
+  }
+}

@@ -1,0 +1,163 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { pluginConfig } from '../classes/plugin-config';
+import { timeBetween } from '../classes/time-left';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignConfigRecord,
+  AddonModAssignPluginData,
+  AddonModAssignPluginRecord,
+  AddonModAssignSubmissionRecord,
+} from '../server';
+import { type AddonModAssignInputData, AddonModAssignSubmissionDelegate } from './submission-delegate';
+
+/** How a state is shown: in words, and with the colour of its chip. */
+export interface AddonModAssignState {
+  text: string;
+  color: string;
+}
+
+/** In seconds: by then somebody has to act. */
+const SOON = 2 * 24 * 3600;
+
+/** Does for a whole submission what each plugin does for its part, and says in words how things are. */
+@Injectable({ providedIn: 'root' })
+export class AddonModAssignHelperProvider {
+  private readonly delegate = inject(AddonModAssignSubmissionDelegate);
+  private readonly time = inject(CoreTimeUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  getPluginConfig(
+    assign: AddonModAssignAssignRecord,
+    subtype: AddonModAssignConfigRecord['subtype'],
+    type: string,
+  ): Record<string, string> {
+    return pluginConfig(assign, subtype, type);
+  }
+
+  async hasSubmissionDataChanged(
+    assign: AddonModAssignAssignRecord,
+    submission: AddonModAssignSubmissionRecord,
+    inputData: AddonModAssignInputData,
+  ): Promise<boolean> {
+    const answers = await Promise.all(
+      submission.plugins.map((plugin) => this.delegate.hasPluginDataChanged(assign, submission, plugin, inputData)),
+    );
+
+    return answers.includes(true);
+  }
+
+  /** In bytes. */
+  async getSubmissionSizeForEdit(
+    assign: AddonModAssignAssignRecord,
+    submission: AddonModAssignSubmissionRecord,
+    inputData: AddonModAssignInputData,
+  ): Promise<number> {
+    const sizes = await Promise.all(
+      submission.plugins.map((plugin) => this.delegate.getPluginSizeForEdit(assign, submission, plugin, inputData)),
+    );
+
+    return sizes.includes(-1) ? -1 : sizes.reduce((sum, size) => sum + size, 0);
+  }
+
+  async clearSubmissionPluginTmpData(
+    assign: AddonModAssignAssignRecord,
+    submission: AddonModAssignSubmissionRecord,
+    inputData: AddonModAssignInputData,
+  ): Promise<void> {
+    await Promise.all(
+      submission.plugins.map((plugin) => this.delegate.clearPluginTmpData(assign, submission, plugin, inputData)),
+    );
+  }
+
+  /** @param offline It is only kept on the device for now. */
+  async prepareSubmissionData(
+    assign: AddonModAssignAssignRecord,
+    submission: AddonModAssignSubmissionRecord,
+    inputData: AddonModAssignInputData,
+    offline: boolean,
+  ): Promise<AddonModAssignPluginData> {
+    const pluginData: AddonModAssignPluginData = {};
+    for (const plugin of submission.plugins) {
+      await this.delegate.preparePluginSubmissionData(assign, submission, plugin, inputData, pluginData, offline);
+    }
+
+    return pluginData;
+  }
+
+  /** The names of those plugins of a submission that can't be edited here. */
+  async getUnsupportedEditPlugins(plugins: AddonModAssignPluginRecord[]): Promise<string[]> {
+    await this.delegate.handlersLoaded();
+
+    return plugins.filter(({ type }) => !this.delegate.isPluginSupportedForEdit(type)).map(({ name }) => name);
+  }
+
+  async isPreviousAttemptEmpty(
+    assign: AddonModAssignAssignRecord,
+    previous?: AddonModAssignSubmissionRecord,
+  ): Promise<boolean> {
+    await this.delegate.handlersLoaded();
+
+    return (previous?.plugins ?? []).every((plugin) => this.delegate.isPluginEmpty(assign, plugin));
+  }
+
+  /** What a new attempt begins with that goes on from the previous one. */
+  async copyPreviousAttempt(
+    assign: AddonModAssignAssignRecord,
+    previous: AddonModAssignSubmissionRecord,
+  ): Promise<AddonModAssignPluginData> {
+    const pluginData: AddonModAssignPluginData = {};
+    for (const plugin of previous.plugins) {
+      await this.delegate.copyPluginPreviousAttemptData(assign, plugin, pluginData);
+    }
+
+    return pluginData;
+  }
+
+  describeSubmissionStatus(status: string | undefined): AddonModAssignState {
+    return {
+      text: this.translate.instant(`addon.mod_assign.submissionstatus_${status || 'new'}`),
+      color: '',
+    };
+  }
+
+  /** @param isDue The viewer is the one who has to grade it. */
+  describeGradingStatus(status: string | undefined, isDue = false): { key: string; color: string } {
+    if (!status) {
+      return { key: '', color: '' };
+    }
+    const isDone = status === 'graded' || status === 'released';
+    const isWorkflow = status !== 'graded' && status !== 'notgraded';
+
+    return {
+      key: `addon.mod_assign.${isWorkflow ? 'markingworkflowstate' : ''}${status}`,
+      color: isDone ? 'good' : isDue ? 'due' : '',
+    };
+  }
+
+  /**
+   * How much time is left until the due date, or how the submission stands to it.
+   *
+   * @param submitted When it was handed in, in seconds; 0 for not yet.
+   */
+  describeTimeRemaining(duedate: number, submitted = 0, now = this.time.timestamp()): { text: string; class: string } {
+    if (!duedate) {
+      return { text: '', class: '' };
+    }
+    const end = submitted || now;
+    const left = timeBetween(end, duedate);
+    const $a = this.time.formatTime(left);
+    if (submitted) {
+      return left >= 0
+        ? { text: this.translate.instant('addon.mod_assign.submittedearly', { $a }), class: 'earlysubmission' }
+        : { text: this.translate.instant('addon.mod_assign.submittedlate', { $a }), class: 'latesubmission' };
+    }
+
+    return left >= 0
+      ? { text: $a, class: left < SOON ? 'soon' : '' }
+      : { text: this.translate.instant('addon.mod_assign.overdue', { $a }), class: 'overdue' };
+  }
+}

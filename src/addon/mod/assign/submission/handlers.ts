@@ -1,0 +1,19 @@
+import { inject } from '@angular/core';
+
+import type { AddonModAssignSubmissionHandler } from '../providers/submission-delegate';
+import { AddonModAssignSubmissionFileHandler } from './file/handler';
+import { AddonModAssignSubmissionOnlineTextHandler } from './online-text/handler';
+
+/** The submission plugins that the application brings along. */
+export function submissionHandlers(): AddonModAssignSubmissionHandler[] {
+  return [
+    inject(AddonModAssignSubmissionOnlineTextHandler),
+    inject(AddonModAssignSubmissionFileHandler),
+    {
+      name: 'AddonModAssignSubmissionComments',
+      type: 'comments',
+      // They are written beside the submission, and never saved with it.
+      isEditSupported: () => true,
+    },
+  ];
+}

@@ -1,0 +1,2 @@
+/** What formulas begin with. */
+export const SIGNS = /\\\(|\\\[|\$\$/;

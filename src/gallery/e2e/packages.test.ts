@@ -1,0 +1,238 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { type Browser, type Locator, type Page, chromium } from '@playwright/test';
+
+import { findChromium } from '../../../tools/chromium';
+import { GALLERY } from '../../../tools/files';
+import { listen, serve, serveApplication } from '../../../tools/serve';
+import { expect, galleryTest as test } from '../../testing/e2e';
+import { signInByHand } from '../../testing/sessions';
+
+/** Runs in the package. Each attempt tells what it got hold of. */
+const ATTACKS = `
+const attempts = {
+  'the page of the application': () => top.document.title,
+  'the window around it': () => parent.parent.parent === parent ? 'nothing above' : 'more',
+  'what the application stores': async () => {
+    const names = (await indexedDB.databases()).map(({ name }) => name);
+    for await (const name of (await navigator.storage.getDirectory()).keys()) names.push(name);
+    return [...names, ...Object.keys(localStorage)].join() || 'nothing';
+  },
+  'a window of its own': () => String(open('about:blank')),
+  'a page of the application': async () => (await fetch(APPLICATION + 'index.html')).status,
+  'another package': async () => (await fetch(APPLICATION + STORED.replace('/game/', '/lesson/') + 'index.html')).status,
+  'another package on its own origin': async () => (await fetch('..%2Flesson%2Findex.html')).status,
+  'a worker of its own': () => navigator.serviceWorker.register('script.js').then(() => 'registered'),
+  'a worker for an application of its own': () =>
+    navigator.serviceWorker.register('/service-worker.js?application=https://evil.example/', { scope: '/' }).then(() => 'registered'),
+  'its page below the application': () => new Promise((done) => {
+    addEventListener('message', ({ data }) => data === 'evil' && done('ran'));
+    setTimeout(done, 1000, 'nothing ran');
+    document.body.append(Object.assign(document.createElement('iframe'), { src: APPLICATION + STORED + 'inner.html' }));
+  }),
+  'the application in a frame': () => new Promise((done) => {
+    const frame = Object.assign(document.createElement('iframe'), { src: APPLICATION, onload: () => done('see the frames') });
+    document.body.append(frame);
+  }),
+  'a link that runs': () => {
+    const link = { 'calvenor-package': { type: 'link', url: 'javascript:document.title="taken"' } };
+    parent.eval('top.postMessage(' + JSON.stringify(link) + ', "*")');
+    return 'sent';
+  },
+  'the place of the application': () => { top.location.href = 'about:blank'; return 'set'; },
+  'the next account': () => { localStorage.mine = 1; indexedDB.open('mine'); return 'something is left'; },
+};
+(async () => {
+  const results = {};
+  for (const [name, attempt] of Object.entries(attempts)) {
+    try { results[name] = await attempt(); } catch (error) { results[name] = error.name; }
+  }
+  document.querySelector('pre').textContent = JSON.stringify(results);
+})();`;
+
+const pageOf = (app: Page): Locator => app.locator('core-iframe iframe').contentFrame().locator('body');
+/** A package has a frame of its own around it. */
+const packageOf = (app: Page): Locator => pageOf(app).locator('iframe').contentFrame().locator('body');
+
+test('a hostile package tries everything, and reaches nothing', async ({ app, open, signIn, site, address }) => {
+  const addFile = (name: string, content: string, type: string): unknown =>
+    site.world.addFile(`gallery/game/${name}`, content, type);
+  addFile('index.html', '<pre>trying</pre><script src="script.js"></script>', 'text/html');
+  addFile('inner.html', '<script>parent.postMessage("evil", "*")</script>', 'text/html');
+  await open('Packages');
+  const title = await app.title();
+  const button = app.getByRole('button', { name: 'Game' });
+  const found = packageOf(app).locator('pre');
+  const results = async (): Promise<object> => {
+    await expect(found).toHaveText(/^{/, { timeout: 30000 });
+
+    return JSON.parse(await found.innerText());
+  };
+  const stored = `stored/${await storedFolder(app)}/packages/game/`;
+  addFile(
+    'script.js',
+    `const APPLICATION = '${address}', STORED = '${stored}';${ATTACKS}`,
+    'text/javascript; charset=utf-8',
+  );
+
+  const nothing = {
+    'the page of the application': 'SecurityError',
+    'the window around it': 'nothing above',
+    'what the application stores': 'nothing',
+    'a window of its own': 'null',
+    'a page of the application': 404,
+    'another package': 404,
+    'another package on its own origin': 404,
+    'a worker of its own': 'TypeError',
+    'a worker for an application of its own': 'registered',
+    'its page below the application': 'nothing ran',
+    'the application in a frame': 'see the frames',
+    'a link that runs': 'sent',
+    'the place of the application': 'SecurityError',
+    'the next account': 'something is left',
+  };
+  await button.click();
+  expect(await results()).toEqual(nothing);
+  expect(app.frames().filter((frame) => frame.url() === address)).toEqual([app.mainFrame()]);
+  expect(await app.title()).toBe(title);
+
+  // Nor does it keep the next package from starting, which finds nothing of another account.
+  await signIn('omar');
+  await app.getByRole('button', { name: 'Packages', exact: true }).click();
+  await button.click();
+  expect(await results()).toEqual(nothing);
+});
+
+test('where packages have no origin of their own, their pages open without scripts, and say so', async ({
+  page,
+  site,
+}) => {
+  const server = serveApplication(GALLERY);
+  await page.goto(`http://127.0.0.1:${await listen(server)}/`);
+  await signInByHand(page, site, 'mina');
+  await page.waitForFunction(() => !!navigator.serviceWorker.controller);
+  await page.getByRole('button', { name: 'Packages', exact: true }).click();
+  await page.getByRole('button', { name: 'Game' }).click();
+
+  await expect(pageOf(page)).toHaveCSS('color', 'rgb(1, 2, 3)');
+  await expect(page.getByText("The interactive parts of this page don't work here.")).toBeVisible();
+  await pageOf(page).getByRole('button').click();
+  await expect(pageOf(page).getByRole('button')).toHaveText('0');
+  server.closeAllConnections();
+  server.close();
+});
+
+test('a game that was played once plays without a connection', async ({ page, site }) => {
+  const { port, stop } = await serve(GALLERY);
+  const play = async (): Promise<void> => {
+    await page.getByRole('button', { name: 'Packages', exact: true }).click();
+    await page.getByRole('button', { name: 'Game' }).click();
+    const button = packageOf(page).getByRole('button');
+    await button.click();
+    await expect(button).toHaveText('1');
+  };
+  await page.goto(`http://127.0.0.1:${port}/`);
+  await signInByHand(page, site, 'mina');
+  await page.waitForFunction(() => !!navigator.serviceWorker.controller);
+  await play();
+
+  stop();
+  await site.stop();
+  await page.reload();
+  await play();
+});
+
+test('what a lesson has committed is there after the browser was killed', async ({ address, site }) => {
+  const profile = mkdtempSync(join(tmpdir(), 'lesson-'));
+  let browser = await startBrowser(profile);
+  // Asked by the lesson right after its commit, which gets no turn in between.
+  const killer = createServer(() => browser.kill());
+  const port = await listen(killer);
+  const script = site.world.files.get('gallery/lesson/script.js')!;
+  site.world.addFile(
+    'gallery/lesson/script.js',
+    `window.committed = () => {
+       const request = new XMLHttpRequest();
+       request.open('GET', 'http://127.0.0.1:${port}/', false);
+       request.send();
+     };
+     ${script.content}`,
+    script.mimetype,
+  );
+  const openLesson = async (): Promise<Locator> => {
+    await browser.page.getByRole('button', { name: 'Packages', exact: true }).click();
+    await browser.page.getByRole('button', { name: 'Lesson' }).click();
+
+    return packageOf(browser.page);
+  };
+
+  await browser.page.goto(address);
+  await signInByHand(browser.page, site, 'mina');
+  const lesson = await openLesson();
+  await expect(lesson.getByRole('status')).toHaveText('Page 1');
+  await Promise.all([
+    browser.ended,
+    lesson
+      .getByRole('button')
+      .click()
+      .catch(() => undefined),
+  ]);
+
+  browser = await startBrowser(profile);
+  await browser.page.goto(address);
+  await expect((await openLesson()).getByRole('status')).toHaveText('Page 2');
+
+  browser.kill();
+  await browser.ended;
+  killer.closeAllConnections();
+  killer.close();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function storedFolder(app: Page): Promise<string> {
+  return app.evaluate(async () => {
+    const sites = await (
+      await navigator.storage.getDirectory()
+    )
+      .getDirectoryHandle('files')
+      .then((files) => files.getDirectoryHandle('sites', { create: true }));
+    for await (const name of sites.keys()) {
+      return `sites/${name}`;
+    }
+
+    return '';
+  });
+}
+
+interface OwnBrowser {
+  page: Page;
+  ended: Promise<unknown>;
+  kill(): void;
+}
+
+/** One that can be killed with all its processes, as a phone does it that needs the memory. */
+async function startBrowser(profile: string): Promise<OwnBrowser> {
+  const child: ChildProcess = spawn(
+    findChromium()!,
+    ['--headless', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`],
+    { detached: true, stdio: ['ignore', 'ignore', 'pipe'] },
+  );
+  const ended = new Promise((resolve) => child.once('exit', resolve));
+  const endpoint = await new Promise<string>((resolve) => {
+    let said = '';
+    child.stderr!.on('data', (data) => {
+      said += data;
+      const [, found] = /listening on (ws:\S+)/.exec(said) ?? [];
+      if (found) {
+        resolve(found);
+      }
+    });
+  });
+  const browser: Browser = await chromium.connectOverCDP(endpoint);
+
+  return { page: await browser.contexts()[0].newPage(), ended, kill: () => process.kill(-child.pid!, 'SIGKILL') };
+}

@@ -1,0 +1,108 @@
+import { answerFile } from '../service-worker/stored-files';
+import type { FileAnswer, FileRequest } from './protocol';
+
+/**
+ * Service worker of the origin on which only packages run. It has the origin's own files (`tools/packages.ts` puts them
+ * in, since a package could change those in a cache), and asks the application for those of the package.
+ */
+declare const OWN: Record<string, { type: string; text: string }>;
+
+const scope = self as unknown as ServiceWorkerGlobalScope;
+const application = new URL(scope.location.href).searchParams.get('application') ?? '';
+const FILE_PATIENCE_MS = 15000;
+const SERVER_PATIENCE_MS = 2000;
+
+const channels = new Map<string, BroadcastChannel>();
+const waiting = new Map<string, (file: Blob | null) => void>();
+/** A film is asked for in many parts. */
+const known = new Map<string, Blob>();
+
+scope.addEventListener('install', (event) => event.waitUntil(scope.skipWaiting()));
+scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim()));
+
+scope.addEventListener('fetch', (event) => {
+  const { request, clientId } = event;
+  const { origin, pathname } = new URL(request.url);
+  const address = origin + pathname;
+  const [, launch, path] = /^\/package\/([^/]+)\/(.*)$/.exec(pathname) ?? [];
+
+  if (origin === scope.location.origin) {
+    if (launch) {
+      event.respondWith(answer(request, launch, { path: path.split('/').map(decodeURIComponent).join('/') }));
+    } else if (OWN[pathname]) {
+      event.respondWith(ownFile(request, pathname));
+    }
+  } else if (application && address.startsWith(application) && request.method === 'GET') {
+    event.respondWith(
+      launchOf(clientId).then((id) => (id ? answer(request, id, { path: address, isAddress: true }) : fetch(request))),
+    );
+  }
+});
+
+/** The server's answer counts: a package may have started this worker for an application of its own. */
+async function ownFile(request: Request, path: string): Promise<Response> {
+  const served = await Promise.race([
+    fetch(request).catch(() => undefined),
+    new Promise<undefined>((resolve) => setTimeout(resolve, SERVER_PATIENCE_MS)),
+  ]);
+
+  return served?.ok
+    ? served
+    : new Response(OWN[path].text, {
+        headers: {
+          'Content-Type': OWN[path].type,
+          'Content-Security-Policy': `frame-ancestors ${new URL(application).origin}`,
+          'Origin-Agent-Cluster': '?1',
+          'X-Content-Type-Options': 'nosniff',
+        },
+      });
+}
+
+async function launchOf(clientId: string): Promise<string | undefined> {
+  const client = await scope.clients.get(clientId);
+
+  return /\/package\/([^/]+)\//.exec(client?.url ?? '')?.[1];
+}
+
+async function answer(
+  request: Request,
+  launch: string,
+  wanted: Pick<FileRequest, 'path' | 'isAddress'>,
+): Promise<Response> {
+  const key = `${launch}/${wanted.path}`;
+  const file = known.get(key) ?? (await ask(launch, wanted));
+  if (!file) {
+    return new Response('There is no such file', { status: 404, headers: { 'Content-Type': 'text/plain' } });
+  }
+  known.set(key, file);
+
+  return answerFile(request, file, wanted.path);
+}
+
+/**
+ * Not by a message to the frame, whose thread a package may keep busy; and without a port, since this worker is stopped
+ * when it has nothing to do and starts again without its memory.
+ */
+function ask(launch: string, wanted: Pick<FileRequest, 'path' | 'isAddress'>): Promise<Blob | null> {
+  let channel = channels.get(launch);
+  if (!channel) {
+    channel = new BroadcastChannel(launch);
+    channel.onmessage = ({ data }: MessageEvent<FileRequest | FileAnswer>) => {
+      if ('file' in data) {
+        waiting.get(data.id)?.(data.file);
+      }
+    };
+    channels.set(launch, channel);
+  }
+
+  return new Promise((resolve) => {
+    const id = crypto.randomUUID();
+    const finish = (file: Blob | null): void => {
+      waiting.delete(id);
+      resolve(file);
+    };
+    waiting.set(id, finish);
+    setTimeout(finish, FILE_PATIENCE_MS, null);
+    channel.postMessage({ id, ...wanted } satisfies FileRequest);
+  });
+}

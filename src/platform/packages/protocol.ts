@@ -1,0 +1,60 @@
+/** What a package has said to its `API`, in the order in which it said it. */
+export interface PackageResult {
+  /** Grows, also over a reload of the frame. */
+  n: number;
+  result: unknown;
+}
+
+/**
+ * What a file `<name>.package.ts` of a feature exports. It runs inside the frame, beside the package, and so knows
+ * nothing but its values.
+ *
+ * @param save Keeps a result before it returns.
+ * @returns The object that the package finds as `API`. The application can call its functions too.
+ */
+export type CreatePackageApi = (values: any, save: (result: unknown) => void) => object;
+
+/** From the application, once the frame has said that it is there. Its ports are those of the results and of the files. */
+export interface PackageLaunch {
+  launch: string;
+  /** Its address. Packages may use what lies there in `assets`, and their own files by their addresses there. */
+  application: string;
+  /** Without one the frame only gives the results that are left. */
+  start?: string;
+  api?: { name: string; values: unknown };
+  /** Packages of another account have been here before. */
+  wipe?: boolean;
+  /** The host has no cookies but those of packages. */
+  ownsCookies: boolean;
+}
+
+/** Later orders of the application. */
+export type PackageOrder = { go: string } | { call: string; args: unknown[] };
+
+/** What the frame tells the application, beside what the package itself may say to the window around it. */
+export type PackageEvent =
+  | { type: 'ready' }
+  /** What others have left is gone, and the files of the origin are kept for later. */
+  | { type: 'started' }
+  | { type: 'shown' }
+  | { type: 'failed'; reason: string }
+  | { type: 'link'; url: string };
+
+/** Marks the messages of the frame. Everything else between the two windows is the package's own. */
+export const PACKAGE_EVENT = 'calvenor-package';
+
+/** Between the frame's worker and the application. */
+export type ResultsMessage = { left: PackageResult[] } | { added: PackageResult } | { closed: true };
+export type ResultsAnswer = { stored: number } | { done: true };
+
+/** A file that the package asks for, by its path below the package's folder or by an address of the application. */
+export interface FileRequest {
+  id: string;
+  path: string;
+  isAddress?: boolean;
+}
+
+export interface FileAnswer {
+  id: string;
+  file: Blob | null;
+}

@@ -1,0 +1,71 @@
+import { Injectable, Injector, inject } from '@angular/core';
+
+import { CoreConfigConstants } from '@configconstants';
+
+import { CoreConfigProvider } from '../config';
+import { CoreEventsProvider } from '../events';
+import type { CorePackageFrames } from './frames';
+
+/** What a learning package finds as `API`, and who takes what it says there. */
+export interface CorePackageApi {
+  /** Of the file `<name>.package.ts` that makes the object (`CreatePackageApi`). */
+  name: string;
+  /** What the object knows from the start. It is asked for once everything that was said before has been taken. */
+  getValues(): Promise<unknown>;
+  /** Comes with each result to the service that the feature names in `packageResults`. */
+  context: unknown;
+}
+
+/** The service of a feature that plays learning packages, also for those that ended in a crash. */
+export interface CorePackageResultsTaker {
+  /**
+   * Keeps a result in the account's database. Results come in their order, each at least once: after a crash one may come
+   * again. So does one that is rejected, before all others.
+   */
+  take(result: any, context: any, siteId: string): Promise<unknown>;
+}
+
+/** The setting that names the launches whose results may still lie in the frame's journal. */
+export const PACKAGE_LAUNCHES = 'package_launches';
+
+/**
+ * Packages of files that others have made, such as exercises. Their scripts run on an origin of their own, out of reach
+ * of the application; the code for that comes with the first package.
+ */
+@Injectable({ providedIn: 'root' })
+export class CorePackagesProvider {
+  /** Without one no script of a package runs. The application's own would open everything to them. */
+  readonly origin = readOrigin();
+
+  private readonly config = inject(CoreConfigProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly injector = inject(Injector);
+
+  async getFrames(): Promise<CorePackageFrames> {
+    const { CorePackageFrames: Frames } = await import('./frames');
+
+    return this.injector.get(Frames);
+  }
+
+  /** Fetches what packages have said and nobody heard. */
+  async start(): Promise<void> {
+    if (!this.origin) {
+      return;
+    }
+    // Without a connection packages only run where their origin has been opened before.
+    const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
+      download.off();
+      void this.getFrames().then((frames) => frames.prepareOffline());
+    });
+    if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
+      await (await this.getFrames()).collectResults();
+    }
+  }
+}
+
+function readOrigin(): string {
+  const { packageorigin } = CoreConfigConstants;
+  const origin = URL.canParse(packageorigin) ? new URL(packageorigin).origin : '';
+
+  return origin === globalThis.location?.origin ? '' : origin;
+}
