@@ -25,6 +25,8 @@ interface Tags {
   items: { item: PracticeTagged; tags: Set<number> }[];
 }
 
+const TOPICS = ['Colours', 'Games', 'Loops', 'Maps', 'Music', 'Recursion', 'Sorting', 'Strings', 'Text & typography'];
+
 const known = new WeakMap<PracticeWorld, Tags>();
 
 function tagsOf(world: PracticeWorld): Tags {
@@ -186,7 +188,7 @@ function addTagged(world: PracticeWorld): void {
               }
             : undefined,
       },
-      ['C#', `Puzzle ${chapter}`],
+      ['C#', TOPICS[chapter % TOPICS.length]],
     );
   }
   setTags(world, { component: 'mod_attendance', itemtype: 'session', id: 1, describe: () => ({ id: 1 }) }, ['R&D']);
