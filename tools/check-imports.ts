@@ -23,6 +23,15 @@ const ALIASES: [prefix: string, folder: string][] = [
   // Only the compiler reads what is imported this way.
   ['.@', 'src/'],
 ];
+const FEATURE = /^src\/(core|addon\/(?:mod|block)|addon)\/[^/.]+(?=\/)/;
+/** Add-ons that build on others, by their folders. Between all others stand delegates, so that each can be taken out. */
+const BUILDS_ON: Record<string, string[]> = {};
+/** Features that still import one another. No pair may be added. */
+const OLD_CIRCLES = new Set([
+  'src/core/course src/core/courses',
+  'src/core/courses src/core/user',
+  'src/core/login src/core/pushnotifications',
+]);
 /** The lists of screen parts that a layer or a feature offers. */
 const LIST = /\/(components|directives|pipes)\.module$/;
 
@@ -36,6 +45,7 @@ export function checkImports(): string[] {
   );
   const graph = new Map<string, string[]>();
   const problems: string[] = [];
+  const features = new Map<string, Set<string>>();
 
   for (const file of files) {
     const text = readFileSync(join(ROOT, file), 'utf8');
@@ -58,6 +68,13 @@ export function checkImports(): string[] {
       if (/^site\/|\/(practice|e2e|testing)\/|\/practice$/.test(target)) {
         problems.push(`${file} must not import "${target}", which is not part of the application`);
       }
+      const [feature, other] = [file, target].map((path) => FEATURE.exec(path)?.[0]);
+      if (feature && other && feature !== other) {
+        features.set(feature, (features.get(feature) ?? new Set()).add(other));
+        if ([feature, other].every((name) => name.startsWith('src/addon/')) && !BUILDS_ON[feature]?.includes(other)) {
+          problems.push(`${file} must not import ${target} unless BUILDS_ON in tools/check-imports.ts declares it`);
+        }
+      }
       if (layerOf(target) > layerOf(file)) {
         problems.push(
           `${file} (${LAYERS[layerOf(file)][0]}) must not import ${target} (${LAYERS[layerOf(target)][0]})`,
@@ -65,6 +82,14 @@ export function checkImports(): string[] {
       }
     }
     graph.set(file, targets);
+  }
+
+  for (const [feature, others] of features) {
+    for (const other of others) {
+      if (feature < other && features.get(other)?.has(feature) && !OLD_CIRCLES.has(`${feature} ${other}`)) {
+        problems.push(`These features import one another: ${feature} and ${other}`);
+      }
+    }
   }
 
   return [...problems, ...findCircles(graph)];
@@ -85,7 +110,7 @@ function onlyTypes(names: string | undefined): boolean {
 
 function resolve(file: string, specifier: string): string | undefined {
   const alias = ALIASES.find(
-    ([prefix]) => specifier === prefix || (prefix.endsWith('/') && specifier.startsWith(prefix)),
+    ([prefix]) => specifier === prefix || (/[/@]$/.test(prefix) && specifier.startsWith(prefix)),
   );
   const path = alias
     ? alias[1] + specifier.slice(alias[0].length)

@@ -2,6 +2,8 @@
 import type { Injector } from '@angular/core';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 
+import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
+import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -85,6 +87,15 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
       .get(CoreFileUploaderHelperProvider)
       .uploadFiles([await file.writeFile('tmp/1/a.txt', 'a'), await file.writeFile('tmp/2/b.txt', 'b')]);
   },
+  'an assignment is read and handed in': async ({ services, siteId }) => {
+    const [{ id }] = own.world.getModules('assign', [COURSE]);
+    const assignments = services.get(AddonModAssignProvider);
+    const assign = await assignments.getAssignment(COURSE, id, siteId);
+    const { submission } = await assignments.getSubmissionStatus(assign.id, 0, siteId);
+    const files = [await services.get(CoreFileProvider).writeFile('tmp/3/c.txt', 'c')];
+    const version = submission!.timemodified;
+    await assignments.saveSubmission(assign.id, COURSE, { onlinetext: 'A', files }, true, version, false, 0, siteId);
+  },
   'courses are sorted': async ({ services, siteId }) => {
     const courses = services.get(CoreCoursesProvider);
     const [course] = await courses.getUserCourses();
@@ -110,6 +121,7 @@ const firstPage = (sections: CoreCourseSectionRecord[]) =>
 beforeAll(async () => {
   CoreFileFetcher.firstPause = 1;
   [own, other] = await Promise.all([PracticeSite.start(), PracticeSite.start()]);
+  own.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
 });
 afterAll(() => Promise.all([own.stop(), other.stop()]));
 afterEach(() => vi.restoreAllMocks());
@@ -118,7 +130,7 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
   for (const moment of MOMENTS) {
     const services = createServices();
     useKeysAsTexts(services);
-    services.get(CoreFeaturesProvider).add([CoreCourseModule, AddonModPageModule]);
+    services.get(CoreFeaturesProvider).add([CoreCourseModule, AddonModAssignModule, AddonModPageModule]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');

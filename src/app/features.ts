@@ -11,6 +11,7 @@ import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
+import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
@@ -60,6 +61,7 @@ export const FEATURES: CoreFeature[] = [
   CoreMainMenuModule,
   CorePushNotificationsModule,
   AddonModAssignModule,
+  AddonModForumModule,
   AddonModLabelModule,
   AddonModPageModule,
   AddonModQuizModule,

@@ -60,7 +60,7 @@ const READS: Record<string, Read> = {
     const assignments = services.get(AddonModAssignProvider);
     const assign = await assignments.getAssignment(COURSE, id, siteId, preSets);
 
-    return assignments.getSubmissionStatus(assign.id, 0, 0, siteId, preSets);
+    return assignments.getSubmissionStatus(assign.id, 0, siteId, preSets);
   },
   'the groups of a course': (services, _, siteId, preSets) =>
     services.get(CoreGroupsProvider).getUserGroupsInCourse(COURSE, siteId, preSets),

@@ -150,6 +150,17 @@ export class CoreSiteCache {
     }
   }
 
+  /** Stores an answer that has come together with others. */
+  async store(name: string, params: object, answer: unknown): Promise<void> {
+    const id = requestId(name, params);
+    this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
+    await this.db.insertRecord(WS_CACHE_TABLE.name, {
+      id,
+      data: JSON.stringify(answer),
+      expirationTime: Date.now() + USUAL_FREQUENCY,
+    });
+  }
+
   private async expire(
     isMeant: (preSets: CoreSiteWSPreSets) => boolean,
     where = '',

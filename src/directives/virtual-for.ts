@@ -36,6 +36,8 @@ const FIRST_GUESS = 60;
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForOf: readonly T[] | null | undefined = [];
+  /** This row stays as it is, however far the user scrolls away: something is being written in it. */
+  @Input() coreVirtualForKeep?: T;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -48,6 +50,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly onScroll = (): void => this.update();
   private readonly heights = new Map<T, number>();
   private rows: Row<T>[] = [];
+  /** Out of sight, and out of the page. */
+  private kept?: Row<T>;
   private first = 0;
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
@@ -80,10 +84,23 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   }
 
   ngOnDestroy(): void {
+    this.kept?.view.destroy();
     this.scroller?.removeEventListener('scroll', this.onScroll);
     this.resizes.disconnect();
     this.above.remove();
     this.below.remove();
+  }
+
+  /** Brings a row to the top of the screen, and keeps it there while the rows around it find their heights. */
+  scrollTo(item: T): void {
+    const index = this.items.indexOf(item);
+    if (index >= 0) {
+      const around = Math.ceil(innerHeight / this.averageHeight());
+      this.render(Math.max(0, index - around), Math.min(this.items.length, index + 2 * around));
+      const row = this.rows.find((candidate) => Object.is(candidate.item, item))!;
+      elementOf(row)!.scrollIntoView();
+      this.place = { row, top: elementOf(row)!.getBoundingClientRect().top };
+    }
   }
 
   private get items(): readonly T[] {
@@ -165,7 +182,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   private render(from: number, to: number): void {
     const items = this.items;
-    const old = new Set(this.rows);
+    const old = new Set(this.kept ? [...this.rows, this.kept] : this.rows);
+    this.kept = undefined;
 
     this.rows = items.slice(from, to).map((item, position) => {
       const known = [...old].find((row) => Object.is(row.item, item));
@@ -181,7 +199,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.first = from;
     this.count = items.length;
 
-    old.forEach(({ view }) => this.container.remove(this.container.indexOf(view)));
+    old.forEach((row) => this.takeOut(row));
     this.rows.forEach((row, position) => {
       if (this.container.indexOf(row.view) !== position) {
         this.container.insert(row.view, position);
@@ -191,6 +209,18 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       elementOf(row)?.setAttribute('aria-setsize', String(items.length));
     });
     this.setGaps();
+  }
+
+  private takeOut(row: Row<T>): void {
+    const position = this.container.indexOf(row.view);
+    if (position >= 0) {
+      this.container.detach(position);
+    }
+    if (Object.is(row.item, this.coreVirtualForKeep)) {
+      this.kept = row;
+    } else {
+      row.view.destroy();
+    }
   }
 
   private setGaps(): void {

@@ -1,10 +1,27 @@
 import type { CoreQuestionHandler } from '@core/question/providers/delegate';
 import type { CoreFeature } from '@providers/features';
 
+const calculated = () => import('./calculated/calculated').then((m) => m.AddonQtypeCalculatedComponent);
+const match = () => import('./match/match').then((m) => m.AddonQtypeMatchComponent);
+const multichoice = () => import('./multichoice/multichoice').then((m) => m.AddonQtypeMultichoiceComponent);
+
 const TYPES: Record<string, CoreQuestionHandler['getComponent']> = {
+  calculated,
+  calculatedmulti: multichoice,
+  calculatedsimple: calculated,
+  ddimageortext: () => import('./ddimageortext/ddimageortext').then((m) => m.AddonQtypeDdImageOrTextComponent),
+  ddmarker: () => import('./ddmarker/ddmarker').then((m) => m.AddonQtypeDdMarkerComponent),
+  ddwtos: () => import('./ddwtos/ddwtos').then((m) => m.AddonQtypeDdwtosComponent),
   description: () => import('./description/description').then((m) => m.AddonQtypeDescriptionComponent),
-  multichoice: () => import('./multichoice/multichoice').then((m) => m.AddonQtypeMultichoiceComponent),
+  essay: () => import('./essay/essay').then((m) => m.AddonQtypeEssayComponent),
+  gapselect: () => import('./gapselect/gapselect').then((m) => m.AddonQtypeGapSelectComponent),
+  match,
+  multianswer: () => import('./multianswer/multianswer').then((m) => m.AddonQtypeMultiAnswerComponent),
+  multichoice,
+  numerical: calculated,
+  randomsamatch: match,
   shortanswer: () => import('./shortanswer/shortanswer').then((m) => m.AddonQtypeShortAnswerComponent),
+  truefalse: multichoice,
 };
 
 /** The types of questions that every site has. */

@@ -30,6 +30,9 @@ export interface CoreQuestionRecord {
   maxmark?: number;
   /** When the answer was given, in milliseconds on the site's clock; 0 for never. */
   answered?: number;
+  /** What some types need beside their markup: by name, or on newer sites by position. */
+  initObjects?: Record<string, any>;
+  amdArgs?: any[];
 
   /** Added here: the question's text. Nothing is shown until it is set. */
   text?: string;

@@ -9,8 +9,8 @@ test('what the site has refused says why, and can be tried again, changed, copie
   await open('Offline work');
   const cards = app.locator('gallery-part').filter({ hasText: 'Below what the screen draws' }).getByRole('article');
   await expect(cards).toHaveText([
-    /size of the molecule.*Not sent yet$/s,
-    /Or its charge.*Not sent yet$/s,
+    /size of the molecule.*Not sent yet\s*$/s,
+    /Or its charge.*Not sent yet\s*$/s,
     /went soft!.*Could not be sent.*no exclamation marks/s,
     /our results!.*Could not be sent.*no exclamation marks/s,
   ]);

@@ -4,6 +4,7 @@ import { CoreConfigConstants } from '@configconstants';
 
 import { CoreConfigProvider } from '../config';
 import { CoreEventsProvider } from '../events';
+import { CoreLoggerProvider } from '../logger';
 import type { CorePackageFrames } from './frames';
 
 /** What a learning package finds as `API`, and who takes what it says there. */
@@ -40,6 +41,7 @@ export class CorePackagesProvider {
   private readonly config = inject(CoreConfigProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly injector = inject(Injector);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
 
   async getFrames(): Promise<CorePackageFrames> {
     const { CorePackageFrames: Frames } = await import('./frames');
@@ -55,10 +57,16 @@ export class CorePackagesProvider {
     // Without a connection packages only run where their origin has been opened before.
     const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
       download.off();
-      void this.getFrames().then((frames) => frames.prepareOffline());
+      this.getFrames()
+        .then((frames) => frames.prepareOffline())
+        .catch((error) => this.logger.warn('Packages may not run offline', error));
     });
-    if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
-      await (await this.getFrames()).collectResults();
+    try {
+      if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
+        await (await this.getFrames()).collectResults();
+      }
+    } catch (error) {
+      this.logger.error('Results of packages wait for the next one', error);
     }
   }
 }

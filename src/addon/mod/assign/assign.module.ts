@@ -4,8 +4,14 @@ import type { CoreFeature } from '@providers/features';
 /** Work that learners hand in, and what their teachers say to it. */
 export const AddonModAssignModule: CoreFeature = {
   pages: {
+    AddonModAssignEditFeedbackModalPage: () =>
+      import('./pages/edit-feedback-modal/edit-feedback-modal').then((m) => m.AddonModAssignEditFeedbackModalPage),
     AddonModAssignEditPage: () => import('./pages/edit/edit').then((m) => m.AddonModAssignEditPage),
     AddonModAssignIndexPage: () => import('./pages/index/index').then((m) => m.AddonModAssignIndexPage),
+    AddonModAssignSubmissionListPage: () =>
+      import('./pages/submission-list/submission-list').then((m) => m.AddonModAssignSubmissionListPage),
+    AddonModAssignSubmissionReviewPage: () =>
+      import('./pages/submission-review/submission-review').then((m) => m.AddonModAssignSubmissionReviewPage),
   },
   offline: {
     AddonModAssign: () => import('./providers/sync').then((m) => m.AddonModAssignSyncProvider),

@@ -17,6 +17,15 @@ import {
   teamsOf,
   touch,
 } from './practice/assignments';
+import {
+  feedbackOf,
+  findParticipant,
+  gradingOf,
+  gradingStatusOf,
+  outcomesOf,
+  participantsOf,
+  saveGrade,
+} from './practice/grades';
 import { addWorkshop } from './practice/workshop';
 import type {
   AddonModAssignAssignRecord,
@@ -29,6 +38,7 @@ export default definePractice({
   rights: {
     'assign:submit': ['student'],
     'assign:grade': ['teacher', 'assistant'],
+    'assign:savegrade': ['teacher', 'assistant'],
   },
 
   functions: {
@@ -46,7 +56,36 @@ export default definePractice({
     mod_assign_get_submission_status: ({ assignid, userid }, context) => {
       const place = enterAssignment(assignid, context);
 
-      return statusOf(Number(userid) || context.user.id, place, context);
+      return statusOf(findParticipant(Number(userid), place, context), place, context);
+    },
+
+    mod_assign_get_submissions: ({ assignid }, context) => ({
+      submissions: participantsOf(enterToGrade(assignid, context), context),
+    }),
+
+    mod_assign_get_submission_statuses: ({ assignid, userids }, context) => {
+      const place = enterToGrade(assignid, context);
+      if (userids.length > 50) {
+        refuse('Ask for 50 submissions at once, and no more.', 'toomany');
+      }
+
+      return {
+        statuses: userids.map((userid) => ({
+          userid,
+          status: statusOf(findParticipant(userid, place, context), place, context),
+        })),
+      };
+    },
+
+    mod_assign_save_grade: ({ assignid, userid, ...values }, context) => {
+      const place = enterToGrade(assignid, context);
+      const student = findParticipant(userid, place, context);
+      if (!may('assign:savegrade', place, context) || !maySeeSubmission(student, place, context)) {
+        refuse('You may not grade this submission.', 'nopermissions');
+      }
+      saveGrade(student, values, place, context);
+
+      return statusOf(student, place, context);
     },
 
     mod_assign_save_submission: (params, context) => {
@@ -96,21 +135,32 @@ export default definePractice({
   content: addWorkshop,
 });
 
+function enterToGrade(id: number, context: PracticeContext): PracticeAssignmentPlace {
+  const place = enterAssignment(id, context);
+  if (!may('assign:grade', place, context)) {
+    refuse('You may not see the submissions of others.', 'nopermissions');
+  }
+
+  return place;
+}
+
 function assignRecord(place: PracticeAssignmentPlace, context: PracticeContext): AddonModAssignAssignRecord {
   const { course, module } = place;
   const { plugins = { onlinetext: {} }, attachments = [], ...data } = module.data;
   const { site, world } = context;
-  delete data.locked;
-  delete data.extensions;
-  delete data.requireall;
 
   return {
-    duedate: 0,
-    cutoffdate: 0,
-    allowsubmissionsfromdate: 0,
-    maxattempts: -1,
-    attemptreopenmethod: 'none',
-    ...data,
+    duedate: data.duedate ?? 0,
+    cutoffdate: data.cutoffdate ?? 0,
+    allowsubmissionsfromdate: data.allowsubmissionsfromdate ?? 0,
+    maxattempts: data.maxattempts ?? -1,
+    attemptreopenmethod: data.attemptreopenmethod ?? 'none',
+    teamsubmission: !!data.teamsubmission,
+    preventsubmissionnotingroup: !!data.preventsubmissionnotingroup,
+    submissiondrafts: !!data.submissiondrafts,
+    requiresubmissionstatement: !!data.requiresubmissionstatement,
+    submissionstatement: data.submissionstatement ?? '',
+    blindmarking: !!data.blindmarking,
     id: module.instance,
     cmid: module.id,
     course: course.id,
@@ -153,12 +203,17 @@ function statusOf(
   const submission = attempts.at(-1);
   const previous = submission?.status === 'reopened' ? attempts.at(-2) : undefined;
   const owner = world.getUser(userId)!;
+  const feedback = submission || may('assign:grade', place, context) ? feedbackOf(userId, place, context) : undefined;
+  const mayGrade = userId !== user.id && may('assign:grade', place, context);
 
   return {
     ...(!place.module.data.blindmarking || userId === user.id ? { user: summaryOf(context, owner) } : {}),
     submission: submissionRecord(submission, place, context),
     lastattempt: lastAttemptOf(userId, submission, place, context),
     ...(previous && { previousattempt: submissionRecord(previous, place, context) }),
+    ...(feedback && { feedback }),
+    ...(mayGrade && { grading: gradingOf(userId, place, context) }),
+    outcomes: outcomesOf(userId, place, context),
     ...(submission && { memberstosubmit: membersToSubmit(submission, place, context) }),
   };
 }
@@ -185,13 +240,21 @@ function lastAttemptOf(
       submission?.status === 'draft' &&
       !submission.submittedby.has(userId),
     caneditowner: isOpen,
-    gradingstatus: 'notgraded',
+    gradingstatus: gradingStatusFor(userId, place, context),
     ...(data.teamsubmission && {
       submissiongroup: teams.length === 1 ? teams[0].id : 0,
       submissiongroupname: teams.length === 1 ? teams[0].name : '',
       usergroups: teams.map(({ id }) => id),
     }),
   };
+}
+
+/** Learners hear of a grade once it is released. */
+function gradingStatusFor(userId: number, place: PracticeAssignmentPlace, context: PracticeContext): string {
+  const status = gradingStatusOf(userId, place, context.world);
+  const isKnown = !place.module.data.workflow || status === 'released' || may('assign:grade', place, context);
+
+  return isKnown ? status : 'notmarked';
 }
 
 function membersToSubmit(submission: PracticeSubmission, place: PracticeAssignmentPlace, context: PracticeContext) {

@@ -7,9 +7,9 @@ declare module '@classes/server' {
       params: { courseids: number[] };
       answer: { assignments: AddonModAssignAssignRecord[] };
     };
-    /** `userid` 0: whoever calls. `groupid`: whose submissions the summary counts, 0 for all. */
+    /** `userid` 0: whoever calls. */
     mod_assign_get_submission_status: {
-      params: { assignid: number; userid: number; groupid: number };
+      params: { assignid: number; userid: number };
       answer: AddonModAssignSubmissionStatusRecord;
     };
     /**
@@ -28,6 +28,30 @@ declare module '@classes/server' {
         acceptstatement: boolean;
       };
       /** What is the case now. */
+      answer: AddonModAssignSubmissionStatusRecord;
+    };
+    /** Whose submissions whoever calls may see, in the order of their names. */
+    mod_assign_get_submissions: {
+      params: { assignid: number };
+      answer: { submissions: AddonModAssignParticipantRecord[] };
+    };
+    /** The same as `mod_assign_get_submission_status` for up to 50 of them. */
+    mod_assign_get_submission_statuses: {
+      params: { assignid: number; userids: number[] };
+      answer: { statuses: { userid: number; status: AddonModAssignSubmissionStatusRecord }[] };
+    };
+    /**
+     * Changes what is given and leaves the rest. Refused with "grademodified" when somebody else has graded since
+     * `timemodified`, unless that was an earlier save with the same `editid`, whose answer may have got lost.
+     */
+    mod_assign_save_grade: {
+      params: AddonModAssignGradeValues & {
+        assignid: number;
+        userid: number;
+        /** Of the grade that was changed; 0 for none. */
+        timemodified: number;
+        editid: string;
+      };
       answer: AddonModAssignSubmissionStatusRecord;
     };
   }
@@ -112,8 +136,9 @@ export interface AddonModAssignSubmissionStatusRecord {
   /** What was handed in before the submission was reopened. */
   previousattempt?: AddonModAssignSubmissionRecord;
   feedback?: AddonModAssignFeedbackRecord;
-  /** For who may see all submissions. */
-  gradingsummary?: AddonModAssignGradingSummaryRecord;
+  /** For who may grade it. */
+  grading?: AddonModAssignGradingRecord;
+  outcomes?: AddonModAssignOutcomeGradeRecord[];
   /** Members of the team who have yet to hand in: numbers in place of those whom the viewer may not know. */
   memberstosubmit?: (CoreUserSummaryRecord | number)[];
 }
@@ -149,8 +174,9 @@ export interface AddonModAssignAdvancedGradeRecord {
   criteria: { name: string; level: string; score?: number; remark?: string }[];
 }
 
-/** Numbers of participants, or of teams. */
+/** How many there are, in a group or in all. */
 export interface AddonModAssignGradingSummaryRecord {
+  /** Of participants, or of teams. */
   participantcount: number;
   submissiondraftscount: number;
   submissionsenabled: boolean;
@@ -158,4 +184,63 @@ export interface AddonModAssignGradingSummaryRecord {
   submissionsneedgradingcount: number;
   /** Suffix of a translation key; empty for no warning. */
   warnofungroupedusers?: string;
+}
+
+/** What a grader changes. */
+export interface AddonModAssignGradeValues {
+  /** On a scale the number of the level, from 1; null for no grade. */
+  grade?: number | null;
+  /** The chosen option, from 1, by item number; 0 for none. */
+  outcomes?: { itemnumber: number; value: number }[];
+  /** What the feedback plugins have to say. */
+  plugindata?: AddonModAssignPluginData;
+  /** The same for every member of the team. */
+  applytoall?: boolean;
+  addattempt?: boolean;
+}
+
+/** What a grader has to know. */
+export interface AddonModAssignGradingRecord {
+  /** "simple", or an advanced method, by which nobody grades here. */
+  method: string;
+  maxgrade: number;
+  /** Names of the levels, the lowest first, in place of a number. */
+  scale?: string[];
+  /** Given here, and what the course's grades say: numbers, or levels from 1. */
+  grade: number | null;
+  gradebookgrade: number | null;
+  /** The course's grades don't let it be changed. */
+  locked?: boolean;
+  /** In seconds. Each change gets a later time; 0 without a grade. */
+  timemodified: number;
+  /** The user may save something here. */
+  cansave: boolean;
+  canaddattempt?: boolean;
+  /** The page of the site where the submission is graded. */
+  url?: string;
+}
+
+export interface AddonModAssignOutcomeGradeRecord {
+  name: string;
+  itemnumber: number;
+  options: string[];
+  /** From 1; 0 for none. */
+  selected: number;
+  locked?: boolean;
+}
+
+/** One of the people, as the list of submissions names them. */
+export interface AddonModAssignParticipantRecord {
+  /** The user, or a number that stands for one whom the viewer may not know. */
+  submitid: number;
+  blindid?: number;
+  userfullname?: string;
+  profileimageurl?: string;
+  /** Of the user's team. */
+  groupname?: string;
+  /** In which the user is. */
+  groupids: number[];
+  status: AddonModAssignSubmissionStatus;
+  gradingstatus: string;
+  needsgrading: boolean;
 }

@@ -1,10 +1,8 @@
 import { Component } from '@angular/core';
 
-import { CoreComponentsModule } from '.@components/components.module';
 import { CoreQuestionBaseComponent } from '@core/question/classes/base-question-component';
 import { type CoreQuestionInput, readInput } from '@core/question/classes/question-input';
 import { CoreQuestionComponentsModule } from '.@core/question/components/components.module';
-import { CorePipesModule } from '.@pipes/pipes.module';
 
 declare module '@core/question/server' {
   interface CoreQuestionRecord {
@@ -15,7 +13,7 @@ declare module '@core/question/server' {
 /** A question that is answered with a few words. */
 @Component({
   selector: 'addon-qtype-shortanswer',
-  imports: [CoreComponentsModule, CorePipesModule, CoreQuestionComponentsModule],
+  imports: [CoreQuestionComponentsModule],
   templateUrl: 'shortanswer.html',
 })
 export class AddonQtypeShortAnswerComponent extends CoreQuestionBaseComponent {

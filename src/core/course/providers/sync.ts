@@ -37,12 +37,16 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider<CoreCourseOffli
     siteId: string,
   ): Promise<CoreOfflineDescription> {
     // That an activity was only looked at is not worth a word when the activity is gone.
-    const module =
-      completed === null
-        ? undefined
-        : await this.course.getModule(cmid, courseid, siteId).catch(() => ({ name: String(cmid) }));
+    if (completed === null) {
+      return {};
+    }
+    // The user has set the mark in the course, so its contents are stored.
+    const sections = await this.course
+      .getSections(courseid, false, true, siteId, { acceptStale: true })
+      .catch(() => []);
+    const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === cmid);
 
-    return { name: module?.name };
+    return { name: module?.name ?? String(cmid) };
   }
 
   override autoSynced(courseId: number, siteId: string): void {

@@ -86,7 +86,7 @@ export class CoreGradesHelperProvider {
         ...columns.map((name) => ({ name, colspan: 1, hiddenPhone: !SHOWN_ON_PHONES.includes(name) })),
       ],
       rows: rows.map((row, index) => {
-        const { id, itemtype, name, link, depth } = row;
+        const { id, itemtype, itemmodule, name, link, depth } = row;
         const isCategory = itemtype === 'category';
         const next = rows.findIndex((other, position) => position > index && other.depth <= depth);
 
@@ -96,7 +96,7 @@ export class CoreGradesHelperProvider {
           link,
           rowclass: `core-grades-${itemtype}`,
           gradeitem: name,
-          ...this.getPicture(row),
+          image: /^(mod|manual)$/.test(itemtype) ? this.modules.getIconSrcForType(itemmodule ?? '') : undefined,
           colspan: width - stripsOf(row),
           rowspan: isCategory ? (next < 0 ? rows.length : next) - index : undefined,
           // A missing cell would move the ones behind it below other headings.
@@ -128,14 +128,6 @@ export class CoreGradesHelperProvider {
         ),
       }
     );
-  }
-
-  private getPicture({ itemtype, itemmodule }: CoreGradesServerRow): Pick<CoreGradesRowRecord, 'icon' | 'image'> {
-    if (itemmodule) {
-      return { image: this.modules.getIconSrcForType(itemmodule) };
-    }
-
-    return itemtype === 'manual' ? { icon: 'create' } : {};
   }
 }
 

@@ -60,11 +60,11 @@ export abstract class CoreQuestionBaseComponent implements OnInit {
       return;
     }
     const element = this.domUtils.convertToElement(this.question.html);
-    const text = this.domUtils.getContentsOfElement(element, '.qtext');
-    if (text === undefined || this.prepare(element) === false) {
+    const text = element.querySelector('.qtext');
+    if (!text || this.prepare(element) === false) {
       this.abort('Aborting because of an error parsing question.', this.question.name);
     } else {
-      this.question.text = text;
+      this.question.text = text.innerHTML;
     }
   }
 
@@ -75,7 +75,7 @@ export abstract class CoreQuestionBaseComponent implements OnInit {
    */
   protected abstract prepare(element: HTMLElement): boolean | void;
 
-  private abort(reason: string, ...details: unknown[]): void {
+  protected abort(reason: string, ...details: unknown[]): void {
     this.logger.warn(reason, ...details);
     this.questionHelper.showComponentError(this.onAbort);
   }

@@ -155,6 +155,7 @@ export class PracticeAttemptQuestion {
       number: this.number,
       behaviour: this.behaviour,
       html: this.render(review),
+      amdArgs: getQuestionType(this.question.type).amdArgs?.(this.question, this.viewFor(review)),
       answered: this.answered,
       ...this.getState(review),
       maxmark: this.maxMark || undefined,
@@ -237,18 +238,23 @@ export class PracticeAttemptQuestion {
     return fraction ?? 0;
   }
 
-  private render(review?: PracticeReviewOptions): string {
-    const type = getQuestionType(this.question.type);
+  private viewFor(review?: PracticeReviewOptions): PracticeQuestionView {
     const showsResult = review ? review.correctness : this.tries > 0;
-    const readOnly = !!review || this.isFinished || this.isPaused;
-    const view: PracticeQuestionView = {
+
+    return {
       name: (field) => this.prefix + field,
       response: this.response,
-      readOnly,
+      readOnly: !!review || this.isFinished || this.isPaused,
       showsResult,
       resultClass: (fraction) =>
         !showsResult ? '' : fraction > 0.999 ? 'correct' : fraction > 0 ? 'partiallycorrect' : 'incorrect',
     };
+  }
+
+  private render(review?: PracticeReviewOptions): string {
+    const type = getQuestionType(this.question.type);
+    const view = this.viewFor(review);
+    const { readOnly } = view;
     const hidden = (field: string, value: string | number): string =>
       `<input ${attributes({ type: 'hidden', name: this.prefix + field, value })}>`;
     const explains = review ? review.feedback : this.isFinished;

@@ -33,6 +33,8 @@ export interface PracticeQuestionType<Q extends PracticeQuestion = any> {
   text?(question: Q, view: PracticeQuestionView): string;
   /** Markup below the text. */
   controls?(question: Q, view: PracticeQuestionView): string;
+  /** What the type needs beside its markup. */
+  amdArgs?(question: Q, view: PracticeQuestionView): unknown[];
   /** Unless a type says otherwise, whatever isn't empty is an answer. */
   isAnswered?(response: PracticeResponse): boolean;
   /** Whether everything is answered. It is asked only when something is. */

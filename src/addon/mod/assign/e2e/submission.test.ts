@@ -13,6 +13,7 @@ const choose = async (app: Page, name: string): Promise<void> => {
   const chooser = app.waitForEvent('filechooser');
   await form(app).getByRole('button', { name: 'Add file' }).click();
   await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) });
+  await expect(form(app).getByText(name)).toBeVisible();
 };
 
 test('a learner writes, adds a file, reads it again, and hands in with the statement', async ({
@@ -40,7 +41,7 @@ test('a learner writes, adds a file, reads it again, and hands in with the state
   await app.getByRole('alertdialog').getByRole('button', { name: 'Submit assignment' }).click();
   await expect(own.getByText('Submitted for grading')).toBeVisible();
   await expect(own.getByRole('button', { name: 'Edit submission' })).toBeHidden();
-  expect(submissionsAt(site.world).at(-1)).toMatchObject({ status: 'submitted' });
+  await expect.poll(() => submissionsAt(site.world).at(-1)!.status).toBe('submitted');
 });
 
 test('what is written on a train survives a reload, can be changed, and goes out later', async ({
@@ -77,7 +78,7 @@ test('what is written on a train survives a reload, can be changed, and goes out
 
   await expect
     .poll(() => submissionsAt(site.world).find(({ files }) => files.length)?.text)
-    .toMatch(/<img[^>]+cog\.svg.*one sail\. And no oars\./s);
+    .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+cog\.svg)/s);
   await expect(app.getByText('Not sent yet')).toBeHidden();
 });
 
@@ -93,4 +94,24 @@ test('leaving what was written is asked about, leaving what was not changed isnâ
   await app.goBack();
   await app.getByRole('button', { name: 'Cancel' }).click();
   await expect(editor(app)).toHaveText('Something else');
+});
+
+test('what comes too late says so, and stays to be read and copied', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Until noon');
+  await expect(app.getByRole('button', { name: 'Add submission' })).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  await editor(app).fill('Just in time');
+  await save(app);
+  await expect(app.getByText('Not sent yet')).toBeVisible();
+  site.world.pass(2000);
+  await app.context().setOffline(false);
+
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
+  const own = app.locator('addon-mod-assign-submission');
+  await expect(own.getByText('Could not be sent')).toBeVisible();
+  await expect(own.getByText('its cut-off date has passed')).toBeVisible();
+  await expect(own.getByText('Just in time')).toBeVisible();
+  await expect(own.getByRole('button', { name: /^Copy/ })).toBeVisible();
 });

@@ -22,6 +22,19 @@ export interface PracticeAssignment extends Partial<
   extensions?: Record<number, number>;
   /** A team has handed in when each of its members has. */
   requireall?: boolean;
+  /** The highest grade, or the levels that take the place of numbers. */
+  grade?: number;
+  scale?: string[];
+  outcomes?: { name: string; options: string[] }[];
+  /** Graded by criteria, which only the site's own page can do. */
+  rubric?: boolean;
+  /** Learners see their grades once they are released. */
+  workflow?: boolean;
+  hidegrader?: boolean;
+  /** Feedback plugins. */
+  feedback?: string[];
+  /** Grades that somebody has set in the course's grades, by user: nobody changes them here. */
+  overridden?: Record<number, number>;
 }
 
 export interface PracticeSubmission {

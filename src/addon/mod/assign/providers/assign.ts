@@ -10,6 +10,8 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type {
   AddonModAssignAssignRecord,
+  AddonModAssignGradeValues,
+  AddonModAssignParticipantRecord,
   AddonModAssignPluginData,
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
@@ -23,6 +25,9 @@ export interface AddonModAssignSubmissionNotice {
   userId: number;
 }
 
+/** How many submissions a site gives in one answer. */
+const AT_ONCE = 50;
+
 /** Reads assignments and submissions, and saves submissions. */
 @Injectable({ providedIn: 'root' })
 export class AddonModAssignProvider {
@@ -32,6 +37,9 @@ export class AddonModAssignProvider {
     'addon_mod_assign_submission_saved' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
   static readonly SUBMITTED_FOR_GRADING_EVENT =
     'addon_mod_assign_submitted_for_grading' as CoreSiteEvent<AddonModAssignSubmissionNotice>;
+
+  /** The user has graded a submission, or said something to it. */
+  static readonly GRADED_EVENT = 'addon_mod_assign_graded' as CoreSiteEvent<{ assignmentId: number; userId: number }>;
 
   static readonly SUBMISSION_STATUS_NEW = 'new';
   static readonly SUBMISSION_STATUS_REOPENED = 'reopened';
@@ -69,25 +77,70 @@ export class AddonModAssignProvider {
     await (await this.site(siteId)).invalidate('mod_assign_get_assignments', { courseids: [courseId] });
   }
 
-  /**
-   * @param userId The user who is signed in when there is none.
-   * @param groupId Whose submissions the summary counts, 0 for all.
-   */
+  /** @param userId The user who is signed in when there is none. */
   async getSubmissionStatus(
     assignid: number,
     userId = 0,
-    groupId = 0,
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
     const site = await this.site(siteId);
     const userid = userId === site.getUserId() ? 0 : userId;
 
-    return site.read('mod_assign_get_submission_status', { assignid, userid, groupid: groupId }, preSets);
+    return site.read('mod_assign_get_submission_status', { assignid, userid }, preSets);
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
     await (await this.site(siteId)).invalidate('mod_assign_get_submission_status', { assignid });
+  }
+
+  /** Everybody whose submission the user may see. What was graded on this device counts as graded. */
+  async getSubmissions(
+    assignid: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModAssignParticipantRecord[]> {
+    const site = await this.site(siteId);
+
+    const [{ submissions }, grades] = await Promise.all([
+      site.read('mod_assign_get_submissions', { assignid }, preSets),
+      this.offline.getGrades(assignid, site.getId()),
+    ]);
+    const graded = new Set(
+      grades
+        .filter(({ work, isRefused }) => !isRefused && typeof work.values.grade === 'number')
+        .map(({ work }) => work.userid),
+    );
+
+    return submissions.map((entry) =>
+      graded.has(entry.submitid)
+        ? { ...entry, gradingstatus: entry.gradingstatus.replace('notgraded', 'graded'), needsgrading: false }
+        : entry,
+    );
+  }
+
+  /** Reads the submissions of many users at once, so that each of them can be opened without a connection. */
+  async downloadSubmissions(
+    assignid: number,
+    userIds: number[],
+    siteId?: string,
+  ): Promise<AddonModAssignSubmissionStatusRecord[]> {
+    const site = await this.site(siteId);
+    const downloaded: AddonModAssignSubmissionStatusRecord[] = [];
+    for (let start = 0; start < userIds.length; start += AT_ONCE) {
+      const userids = userIds.slice(start, start + AT_ONCE);
+      const { statuses } = await site.write('mod_assign_get_submission_statuses', { assignid, userids });
+      for (const { userid, status } of statuses) {
+        await site.storeAnswer('mod_assign_get_submission_status', { assignid, userid }, status);
+        downloaded.push(status);
+      }
+    }
+
+    return downloaded;
+  }
+
+  async invalidateSubmissions(assignid: number, siteId?: string): Promise<void> {
+    await (await this.site(siteId)).invalidate('mod_assign_get_submissions', { assignid });
   }
 
   /**
@@ -128,6 +181,25 @@ export class AddonModAssignProvider {
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     return this.offline.sendSubmission(
       { assignid: id, courseid: course, timemodified, submitted: true, accepted: acceptStatement },
+      siteId,
+    );
+  }
+
+  /**
+   * Saves what a grader has changed, and only that. It is stored first.
+   *
+   * @param timemodified Of the grade that was changed; 0 for none.
+   * @returns What the site has now; nothing while the grade has to wait. Rejects when the site refuses it.
+   */
+  async saveGrade(
+    { id, course }: AddonModAssignAssignRecord,
+    user: { id: number; name: string },
+    values: AddonModAssignGradeValues,
+    timemodified: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+    return this.offline.sendGrade(
+      { assignid: id, courseid: course, userid: user.id, username: user.name, values, timemodified },
       siteId,
     );
   }

@@ -5,10 +5,15 @@ import { CoreError } from '@classes/errors';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
-import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
+import type {
+  AddonModAssignGradeValues,
+  AddonModAssignPluginData,
+  AddonModAssignSubmissionStatusRecord,
+} from '../server';
 
 /** A submission that the site doesn't have yet. */
 export interface AddonModAssignSubmissionWork {
+  kind: 'submission';
   assignid: number;
   courseid: number;
   /** Missing when only what the site has already is to be handed in. */
@@ -24,33 +29,74 @@ export interface AddonModAssignSubmissionWork {
   accepted: boolean;
 }
 
-type Work = AddonModAssignSubmissionWork;
-type Item = CoreOfflineItem<Work>;
+/** A grade, or other feedback, that the site doesn't have yet. */
+export interface AddonModAssignGradeWork {
+  kind: 'grade';
+  assignid: number;
+  courseid: number;
+  /** Whose submission it is. */
+  userid: number;
+  /** What the grader calls that user. */
+  username: string;
+  values: AddonModAssignGradeValues;
+  /** The version that was changed. */
+  timemodified: number;
+  editid: string;
+}
+
+export type AddonModAssignWork = AddonModAssignSubmissionWork | AddonModAssignGradeWork;
+
+type Edit = Pick<AddonModAssignSubmissionWork, 'editid' | 'timemodified'>;
+type NewSubmission = Omit<AddonModAssignSubmissionWork, 'kind' | 'editid' | 'plugindata' | 'filesfield'>;
 
 /** Keeps what is done in assignments on the device until the site has it. */
 @Injectable({ providedIn: 'root' })
 export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
-  Work,
+  AddonModAssignWork,
   number,
   AddonModAssignSubmissionStatusRecord
 > {
   readonly component = 'AddonModAssign';
 
   /** The last edit of each assignment: what waited may be sent while the user is writing on. */
-  private readonly edits = new Map<string, Pick<Work, 'editid' | 'timemodified'>>();
+  private readonly edits = new Map<string, Edit>();
 
-  protected syncIdOf = ({ assignid }: Work): number => assignid;
+  protected syncIdOf = ({ assignid }: AddonModAssignWork): number => assignid;
 
-  protected override keyOf = ({ assignid }: Work): string => `submission ${assignid}`;
+  protected override keyOf = (work: AddonModAssignWork): string =>
+    work.kind === 'grade' ? `grade ${work.assignid} ${work.userid}` : `submission ${work.assignid}`;
 
   /** The user's own submission; nothing when the site has it. */
-  async getSubmission(assignId: number, siteId = this.sites.getCurrentSiteId()): Promise<Item | undefined> {
-    const [item] = await this.getItems(assignId, siteId);
+  async getSubmission(
+    assignId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreOfflineItem<AddonModAssignSubmissionWork> | undefined> {
+    const items = await this.getItems(assignId, siteId);
+    const item = items.find(({ work }) => work.kind === 'submission');
     if (item && !item.isRefused) {
-      this.edits.set(`${siteId} ${assignId}`, item.work);
+      this.edits.set(this.keyOf(item.work) + siteId, item.work);
     }
 
-    return item;
+    return item as CoreOfflineItem<AddonModAssignSubmissionWork> | undefined;
+  }
+
+  /** What the user has said to the submissions of others. */
+  async getGrades(assignId: number, siteId?: string): Promise<CoreOfflineItem<AddonModAssignGradeWork>[]> {
+    const items = await this.getItems(assignId, siteId);
+
+    return items.filter(({ work }) => work.kind === 'grade') as CoreOfflineItem<AddonModAssignGradeWork>[];
+  }
+
+  /** Stores a grade and sends it, like `sendSubmission`. */
+  async sendGrade(
+    grade: Omit<AddonModAssignGradeWork, 'kind' | 'editid'>,
+    siteId: string,
+  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+    const items = await this.getGrades(grade.assignid, siteId);
+    const item = items.find(({ work }) => work.userid === grade.userid);
+    const work: AddonModAssignGradeWork = { ...grade, kind: 'grade', editid: '' };
+
+    return this.save({ ...work, ...this.continueEdit(work, item, siteId) }, {}, siteId);
   }
 
   /** Stores a submission, to be sent with what else waits. */
@@ -78,7 +124,7 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
    * @returns What the site has now; nothing while it has to wait. Rejects when the site refuses it.
    */
   async sendSubmission(
-    edit: Omit<Work, 'editid' | 'plugindata' | 'filesfield'>,
+    edit: NewSubmission,
     siteId: string,
     pluginData?: AddonModAssignPluginData,
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
@@ -88,21 +134,16 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
   }
 
   private async describeEdit(
-    edit: Omit<Work, 'editid' | 'plugindata' | 'filesfield'>,
+    edit: NewSubmission,
     siteId: string,
     pluginData?: AddonModAssignPluginData,
-  ): Promise<{ work: Work; files: CoreAttachment[] }> {
+  ): Promise<{ work: AddonModAssignSubmissionWork; files: CoreAttachment[] }> {
     const item = await this.getSubmission(edit.assignid, siteId);
     if (item?.isRefused && !pluginData) {
       // It holds what the user has written, and this would take its place.
       throw new CoreError(item.problem?.message);
     }
     const waiting = item && !item.isRefused ? item.work : undefined;
-    const key = `${siteId} ${edit.assignid}`;
-    const last = waiting ?? this.edits.get(key);
-    const isSameEdit = !!waiting || last?.timemodified === edit.timemodified;
-    const { editid, timemodified } = isSameEdit ? last! : { ...edit, editid: crypto.randomUUID() };
-    this.edits.set(key, { editid, timemodified });
     const filesfield = Object.keys(pluginData ?? {}).find((name) => Array.isArray(pluginData![name]));
     const { [filesfield ?? '']: files, ...fields } = pluginData ?? {};
     const { work: known, files: kept = [] } = item ?? {};
@@ -110,8 +151,8 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     return {
       work: {
         ...edit,
-        editid,
-        timemodified,
+        ...this.continueEdit({ ...edit, kind: 'submission', editid: '' }, item, siteId),
+        kind: 'submission',
         // What was handed in on the device isn't taken back by another look at the text.
         submitted: edit.submitted || !!waiting?.submitted,
         accepted: edit.accepted || !!waiting?.accepted,
@@ -120,5 +161,21 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
       },
       files: (files as CoreAttachment[] | undefined) ?? kept,
     };
+  }
+
+  /** What follows on something that waits, or was just sent, belongs to the same edit. */
+  private continueEdit(
+    work: AddonModAssignWork,
+    item: CoreOfflineItem<AddonModAssignWork> | undefined,
+    siteId: string,
+  ): Edit {
+    const key = this.keyOf(work) + siteId;
+    const waiting = item && !item.isRefused ? item.work : undefined;
+    const last = waiting ?? this.edits.get(key);
+    const isSame = !!waiting || last?.timemodified === work.timemodified;
+    const { editid, timemodified } = isSame ? last! : { ...work, editid: crypto.randomUUID() };
+    this.edits.set(key, { editid, timemodified });
+
+    return { editid, timemodified };
   }
 }

@@ -53,7 +53,7 @@ const own = ({ id }: AddonModAssignAssignRecord, practice = site, username = 'mi
     .at(-1);
 
 const versionOf = async ({ id }: AddonModAssignAssignRecord): Promise<number> =>
-  (await provider.getSubmissionStatus(id, 0, 0, siteId)).submission!.timemodified;
+  (await provider.getSubmissionStatus(id, 0, siteId)).submission!.timemodified;
 
 async function save(assign: AddonModAssignAssignRecord, text: string, files?: CoreAttachment[], version?: number) {
   return provider.saveSubmission(
@@ -208,7 +208,7 @@ test('whatever goes wrong, the site has what each learner saved last', { timeout
     steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
     features: [AddonModAssignModule],
     act: async ({ services: device, username, siteId: account, random }) => {
-      const { submission } = await device.get(AddonModAssignProvider).getSubmissionStatus(assign.id, 0, 0, account);
+      const { submission } = await device.get(AddonModAssignProvider).getSubmissionStatus(assign.id, 0, account);
       const text = String(random());
       const version = submission!.timemodified;
       // Nobody saves one submission twice at once.

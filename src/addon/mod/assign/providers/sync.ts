@@ -1,60 +1,88 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreSite } from '@classes/site';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
 import type { AddonModAssignSubmissionStatusRecord } from '../server';
+import { COMMENTS_FIELD } from '../feedback/comments/fields';
 import { TEXT_FIELD } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
-import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from './offline';
+import {
+  type AddonModAssignGradeWork,
+  type AddonModAssignSubmissionWork,
+  type AddonModAssignWork,
+  AddonModAssignOfflineProvider,
+} from './offline';
 
 /** Sends what was done in assignments. */
 @Injectable({ providedIn: 'root' })
-export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAssignSubmissionWork> {
+export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAssignWork> {
   protected readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly assignments = inject(AddonModAssignProvider);
 
-  async send(
-    work: AddonModAssignSubmissionWork,
-    { site, write, uploadFiles }: CoreOfflineSending,
-  ): Promise<AddonModAssignSubmissionStatusRecord> {
-    const { assignid, plugindata, filesfield, timemodified, editid, submitted, accepted } = work;
+  async send(work: AddonModAssignWork, sending: CoreOfflineSending): Promise<AddonModAssignSubmissionStatusRecord> {
+    const { site } = sending;
+    const { assignid } = work;
+    const userid = work.kind === 'grade' ? work.userid : 0;
     try {
-      const status = await write('mod_assign_save_submission', {
-        assignid,
-        plugindata: filesfield ? { ...plugindata, [filesfield]: await uploadFiles() } : plugindata,
-        timemodified,
-        editid,
-        submit: submitted,
-        acceptstatement: accepted,
-      });
-      await site.amendWsCache('mod_assign_get_submission_status', { assignid, userid: 0, groupid: 0 }, (stored) =>
+      const status = await (work.kind === 'grade' ? this.sendGrade(work, sending) : this.sendSubmission(work, sending));
+      await site.amendWsCache('mod_assign_get_submission_status', { assignid, userid }, (stored) =>
         Object.assign(stored, status),
       );
 
       return status;
+    } catch (error) {
+      // Something is other than the user knows.
+      await site.invalidate('mod_assign_get_submissions', { assignid });
+      throw error;
     } finally {
-      // A refusal, too, says that something is other than the user knows.
-      await this.invalidate(assignid, site);
+      await site.invalidate('mod_assign_get_submission_status', { assignid });
     }
   }
 
-  async describe(
-    { assignid, courseid, plugindata }: AddonModAssignSubmissionWork,
-    siteId: string,
-  ): Promise<CoreOfflineDescription> {
+  async describe(work: AddonModAssignWork, siteId: string): Promise<CoreOfflineDescription> {
     const assign = await this.assignments
-      .getAssignmentById(courseid, assignid, siteId, { acceptStale: true })
+      .getAssignmentById(work.courseid, work.assignid, siteId, { acceptStale: true })
       .catch(() => undefined);
+    const name = assign?.name ?? this.translate.instant('addon.mod_assign.submission');
+    if (work.kind === 'submission') {
+      return { name, text: work.plugindata?.[TEXT_FIELD] as string | undefined };
+    }
+    const { grade, plugindata } = work.values;
+    const parts = [typeof grade === 'number' ? String(grade) : '', String(plugindata?.[COMMENTS_FIELD] ?? '')];
 
-    return {
-      name: assign?.name ?? this.translate.instant('addon.mod_assign.submission'),
-      text: plugindata?.[TEXT_FIELD] as string | undefined,
-    };
+    return { name: `${name}: ${work.username}`, text: parts.filter(Boolean).join('<br>') };
   }
 
-  private invalidate(assignid: number, site: CoreSite): Promise<void> {
-    return site.invalidate('mod_assign_get_submission_status', { assignid });
+  private async sendSubmission(
+    { assignid, plugindata, filesfield, timemodified, editid, submitted, accepted }: AddonModAssignSubmissionWork,
+    { write, uploadFiles }: CoreOfflineSending,
+  ): Promise<AddonModAssignSubmissionStatusRecord> {
+    return write('mod_assign_save_submission', {
+      assignid,
+      plugindata: filesfield ? { ...plugindata, [filesfield]: await uploadFiles() } : plugindata,
+      timemodified,
+      editid,
+      submit: submitted,
+      acceptstatement: accepted,
+    });
+  }
+
+  /** The list of submissions may be long, so its row follows without the others. */
+  private async sendGrade(
+    { assignid, userid, values, timemodified, editid }: AddonModAssignGradeWork,
+    { site, write }: CoreOfflineSending,
+  ): Promise<AddonModAssignSubmissionStatusRecord> {
+    const status = await write('mod_assign_save_grade', { ...values, assignid, userid, timemodified, editid });
+    const gradingstatus = status.lastattempt?.gradingstatus ?? '';
+    if (values.applytoall || values.addattempt) {
+      await site.invalidate('mod_assign_get_submissions', { assignid });
+    }
+    await site.amendWsCache('mod_assign_get_submissions', { assignid }, ({ submissions }) => {
+      const row = submissions.find(({ submitid }) => submitid === userid);
+      Object.assign(row ?? {}, { gradingstatus, needsgrading: gradingstatus !== 'graded' && !!row?.needsgrading });
+    });
+
+    return status;
   }
 }

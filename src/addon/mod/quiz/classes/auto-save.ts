@@ -128,6 +128,18 @@ export class AddonModQuizAutoSave {
     }
   }
 
+  /** A popover takes the focus, and nobody who is typing may lose a word to it. The button is there meanwhile. */
+  private tellOnce(): void {
+    const tell = (): unknown =>
+      setTimeout(() => this.quiz && this.failed.value && this.showAutoSaveError(), CHECK_CHANGES_INTERVAL);
+    const focused = document.activeElement;
+    if (this.page.contains(focused) && focused?.matches('input, textarea, select, [contenteditable="true"]')) {
+      focused.addEventListener('focusout', tell, { once: true });
+    } else {
+      tell();
+    }
+  }
+
   private readonly touch = ({ target }: Event): void => {
     const id = (target as Element).closest?.(`[id^="${QUESTION_ID}"]`)?.id;
     if (id) {
@@ -143,7 +155,8 @@ export class AddonModQuizAutoSave {
     }
   };
 
-  private async save(): Promise<void> {
+  /** Saves now, because the site can be reached again. */
+  async save(): Promise<void> {
     this.cancelAutoSave();
     let isSaved = false;
     try {
@@ -156,8 +169,7 @@ export class AddonModQuizAutoSave {
     } else if (this.quiz) {
       if (!this.failed.value) {
         this.zone.run(() => this.failed.next(true));
-        // The button comes with the next check of the page.
-        setTimeout(() => this.quiz && this.showAutoSaveError());
+        this.tellOnce();
       }
       this.setAutoSaveTimer();
     }

@@ -58,3 +58,32 @@ test('a page with a hundred questions keeps the last of them', async ({ app, sit
   await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
   expect(attemptsAt(site.world)[0].questions[99].response['answer']).toBe('198');
 });
+
+test('a text of a megabyte is read and answered', async ({ app, openCourse }) => {
+  await openCourse(AWKWARD);
+  await begin(app, 'A text of a megabyte');
+  await question(app, 1).getByLabel('Answer').fill('The end');
+  await next(app);
+  await expect(player(app).locator('ion-item').last()).toContainText('Answer saved');
+});
+
+test('a silent site blocks the page for ten seconds at most, and gets the answers later', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await expect(player(app).getByRole('button', { name: 'Questions' })).toBeVisible();
+  site.faults.set('*', { kind: 'stall' });
+  await next(app);
+  await app.getByRole('button', { name: 'OK' }).click({ timeout: 12000 });
+  await expect(question(app, 2).getByLabel('Answer')).toHaveValue('Osmosis');
+
+  site.faults.clear();
+  await next(app);
+  await expect(question(app, 3)).toBeVisible();
+  const [attempt] = attemptsAt(site.world);
+  await expect.poll(() => attempt.questions[1].response['answer'], { timeout: 45000 }).toBe('Osmosis');
+});

@@ -202,3 +202,16 @@ test('leaving without a connection asks, and the answers follow later', async ({
   const response = () => attemptsAt(site.world)[1].questions[0].response['answer'];
   await expect.poll(response, { timeout: 30000 }).toBe('1');
 });
+
+test('an expired session costs no answer', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  await expect(player(app).getByRole('button', { name: 'Questions' })).toBeVisible();
+  site.tokens.clear();
+  await next(app);
+  await app.getByPlaceholder('Password').fill('practice');
+  await app.getByRole('button', { name: 'Log in' }).click();
+  const [attempt] = attemptsAt(site.world);
+  await expect.poll(() => attempt.questions[1].response['answer'], { timeout: 30000 }).toBe('Osmosis');
+});

@@ -2,11 +2,13 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, isRefusal } from '@classes/errors';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import type { AddonModQuizNavigationOwner } from '../pages/navigation-modal/navigation-modal';
 import type {
   AddonModQuizAttemptRecord,
   AddonModQuizAttemptReviewRecord,
@@ -107,6 +109,20 @@ export class AddonModQuizHelperProvider {
       }
       throw error;
     }
+  }
+
+  /** Opens the list of questions at the side. */
+  async openNavigation(page: AddonModQuizNavigationOwner, isReview = false): Promise<void> {
+    await this.navigator.openModal(
+      'AddonModQuizNavigationModalPage',
+      { isReview, page },
+      {
+        cssClass: 'core-modal-lateral',
+        backdropDismiss: true,
+        enterAnimation: CoreModalLateralTransition.NAME,
+        leaveAnimation: CoreModalLateralTransition.NAME,
+      },
+    );
   }
 
   describeQuiz(

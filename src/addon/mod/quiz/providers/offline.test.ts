@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 
+import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices } from '../../../../testing/services';
 import { withTime } from '../classes/answers';
 import { attemptsAt } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
@@ -61,6 +63,19 @@ test(
     await site.stop();
   },
 );
+
+test('what is stored after an attempt was handed in does not open it again', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const services = createServices();
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  const offline = services.get(AddonModQuizOfflineProvider);
+  const work = { quizid: 1, courseid: 1, name: 'Exam', attemptid: 7, page: 0, answers: {} };
+  await offline.keep({ ...work, finish: true });
+  await offline.keep(work);
+
+  expect((await offline.getItem(1, 7))?.work.finish).toBe(true);
+  await site.stop();
+});
 
 function quizNamed(site: PracticeSite, name: string): number {
   return site.world.getModules('quiz').find((module) => module.name === name)!.id;

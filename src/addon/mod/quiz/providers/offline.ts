@@ -62,11 +62,14 @@ export class AddonModQuizOfflineProvider extends CoreOfflineBaseProvider<
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonModQuizWork>> {
     const kept = this.keeping.then(async () => {
-      const { answers = {}, button = '' } = (await this.getItem(work.quizid, work.attemptid, siteId))?.work ?? {};
+      const item = await this.getItem(work.quizid, work.attemptid, siteId);
+      const { answers = {}, button = '', finish, timeup } = item?.work ?? {};
       // A button is pressed once.
       const { [button]: _, ...stored } = answers;
+      // What was typed in the last moment must not undo that the attempt was handed in.
+      const isOver = !item?.isRefused && { finish: work.finish || finish, timeup: work.timeup || timeup };
 
-      return super.keep({ ...work, answers: mergeAnswers(stored, work.answers) }, options, siteId);
+      return super.keep({ ...work, ...isOver, answers: mergeAnswers(stored, work.answers) }, options, siteId);
     });
     this.keeping = kept.catch(() => undefined);
 

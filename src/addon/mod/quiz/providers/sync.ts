@@ -48,7 +48,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     const params = { attemptid, data: work.answers, preflightdata };
 
     try {
-      return await (isDraft
+      return await (isDraft && !finish && !timeup
         ? write('mod_quiz_save_attempt', params)
         : write('mod_quiz_process_attempt', { ...params, finishattempt: !!finish, timeup: !!timeup }));
     } catch (error) {

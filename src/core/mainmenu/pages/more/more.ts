@@ -79,7 +79,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   private readonly observers = [
     this.events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loadSiteInfo()),
     this.events.on(CoreEventsProvider.SITE_UPDATED, () => this.loadSiteInfo(), this.sites.getCurrentSiteId()),
-    this.events.on(CoreOfflineQueue.CHANGED, () => void this.loadUnsent(), this.sites.getCurrentSiteId()),
+    this.events.on(CoreOfflineQueue.SENT, () => void this.loadUnsent(), this.sites.getCurrentSiteId()),
   ];
   private readonly updateHandlers = (): void => {
     this.handlers = this.allHandlers.slice(this.mainMenu.getNumItems());
@@ -92,8 +92,11 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
 
   ngOnInit(): void {
     this.loadSiteInfo();
-    void this.loadUnsent();
     addEventListener('resize', this.updateHandlers);
+  }
+
+  ionViewWillEnter(): void {
+    void this.loadUnsent();
   }
 
   ngOnDestroy(): void {
@@ -110,8 +113,9 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
     void this.nav.push('CoreViewerIframePage', { title: label, url });
   }
 
-  openUnsent(): void {
-    void this.navigator.openModal('CoreMainMenuUnsentPage');
+  async openUnsent(): Promise<void> {
+    await this.navigator.openModal('CoreMainMenuUnsentPage');
+    await this.loadUnsent();
   }
 
   openSettings(): void {

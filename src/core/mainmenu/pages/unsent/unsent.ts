@@ -55,16 +55,33 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly observer = inject(CoreEventsProvider).on(
     CoreOfflineQueue.CHANGED,
-    () => void this.ngOnInit(),
+    () => void this.load(),
     this.siteId,
   );
 
-  async ngOnInit(): Promise<void> {
-    const items = await this.queue.getAll(this.siteId);
-    this.items = items.sort((a, b) => Number(b.isRefused) - Number(a.isRefused));
+  private isLoading = false;
+  private isOutdated = false;
+
+  ngOnInit(): void {
+    void this.load();
   }
 
   ngOnDestroy(): void {
     this.observer.off();
+  }
+
+  /** Much may change at once while the work is being sent. */
+  private async load(): Promise<void> {
+    this.isOutdated = true;
+    if (this.isLoading) {
+      return;
+    }
+    this.isLoading = true;
+    while (this.isOutdated) {
+      this.isOutdated = false;
+      const items = await this.queue.getAll(this.siteId);
+      this.items = items.sort((a, b) => Number(b.isRefused) - Number(a.isRefused));
+    }
+    this.isLoading = false;
   }
 }

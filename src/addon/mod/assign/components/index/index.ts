@@ -1,38 +1,88 @@
 import { Component, ViewChild, inject } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
-import { CoreLoader } from '@providers/loader/loader';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { inGroup, summarise } from '../../classes/participants';
 import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
 import { AddonModAssignSyncProvider } from '../../providers/sync';
-import type { AddonModAssignAssignRecord } from '../../server';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignGradingSummaryRecord,
+  AddonModAssignParticipantRecord,
+} from '../../server';
 import { AddonModAssignSubmissionComponent } from '../submission/submission';
 
-/** An assignment: what is to be done, and the user's own submission. */
+interface Content {
+  assign: AddonModAssignAssignRecord;
+  groupInfo?: CoreGroupInfoRecord;
+  group: number;
+  participants: AddonModAssignParticipantRecord[];
+}
+
+/** An assignment: what is to be done, and the user's own submission or the number of those that there are to grade. */
 @Component({
   selector: 'addon-mod-assign-index',
-  imports: [AddonModAssignSubmissionComponent, CoreComponentsModule, CoreCourseComponentsModule],
+  imports: [
+    AddonModAssignSubmissionComponent,
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CorePipesModule,
+    IonItem,
+    IonLabel,
+    IonList,
+  ],
   templateUrl: 'index.html',
+  styleUrl: 'index.scss',
 })
 export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModAssignAssignRecord> {
   @ViewChild(AddonModAssignSubmissionComponent) private submission?: AddonModAssignSubmissionComponent;
 
   readonly component = AddonModAssignProvider.COMPONENT;
   assign?: AddonModAssignAssignRecord;
+  groupInfo?: CoreGroupInfoRecord;
+  override group = 0;
+  summary?: AddonModAssignGradingSummaryRecord;
+  /** Of the graders' rows. */
+  timeRemaining = '';
+  lateSubmissions = '';
+
+  protected readonly submissionStatusDraft = AddonModAssignProvider.SUBMISSION_STATUS_DRAFT;
+  protected readonly submissionStatusSubmitted = AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
+  protected readonly needGrading = AddonModAssignProvider.NEED_GRADING;
 
   protected override readonly sync = inject(AddonModAssignSyncProvider);
   private readonly assignments = inject(AddonModAssignProvider);
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreLoader<AddonModAssignAssignRecord>({
-    fetch: ({ siteId, preSets }) => this.assignments.getAssignment(this.courseId, this.module.id, siteId, preSets),
-    invalidate: (siteId) => this.assignments.invalidateAssignments(this.courseId, siteId),
-    show: (assign) => {
-      this.assign = assign;
-      this.description = assign.intro || this.description;
-      this.dataRetrieved.emit(assign);
+  readonly content = new CoreLoader<Content>({
+    fetch: (load) => this.getContent(load),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.assignments.invalidateAssignments(this.courseId, siteId),
+        this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
+        this.assignments.invalidateSubmissions(this.getSyncId(), siteId),
+      ]),
+    show: (content) => {
+      const { assign, groupInfo, group } = content;
+      Object.assign(this, { assign, groupInfo, group });
+      this.count(content);
+      this.description = content.assign.intro || this.description;
+      this.describeDates(content.assign);
+      this.dataRetrieved.emit(content.assign);
     },
+    reloadOn: [AddonModAssignProvider.GRADED_EVENT],
     errorMessage: 'core.course.erroropenmodule',
   });
 
@@ -63,11 +113,61 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
     );
   }
 
+  setGroup(group: number): void {
+    this.group = group;
+    this.count(this.content.value!);
+  }
+
+  /** @param status Only submissions of this kind. */
+  goToSubmissionList(status?: string, count = 1): void {
+    if (count) {
+      void this.navCtrl?.push('AddonModAssignSubmissionListPage', {
+        status,
+        moduleId: this.module.id,
+        courseId: this.courseId,
+        groupId: this.group,
+      });
+    }
+  }
+
   protected override async refresh(sync: boolean): Promise<void> {
     await Promise.all([super.refresh(sync), this.submission?.content.refresh()]);
   }
 
   protected override getSyncId(): number {
     return this.assign?.id ?? this.module.instance!;
+  }
+
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+    const assign = await this.assignments.getAssignment(this.courseId, this.module.id, siteId, preSets);
+    if (!assign.canviewallsubmissions) {
+      return { assign, group: 0, participants: [] };
+    }
+    const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
+
+    return {
+      assign,
+      groupInfo,
+      group: this.groups.validateGroupId(this.group, groupInfo),
+      participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
+    };
+  }
+
+  private count({ assign, participants }: Content): void {
+    this.summary = summarise(inGroup(participants, this.group), assign);
+  }
+
+  private describeDates({ duedate = 0, cutoffdate = 0 }: AddonModAssignAssignRecord): void {
+    const now = this.time.timestamp();
+    this.timeRemaining = this.helper.describeTimeRemaining(duedate).text;
+    this.lateSubmissions =
+      duedate && duedate < now && cutoffdate
+        ? this.translate.instant(
+            cutoffdate > now
+              ? 'addon.mod_assign.latesubmissionsaccepted'
+              : 'addon.mod_assign.nomoresubmissionsaccepted',
+            { $a: this.time.formatDate(cutoffdate * 1000) },
+          )
+        : '';
   }
 }

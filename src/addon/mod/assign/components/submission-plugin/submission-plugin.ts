@@ -2,7 +2,6 @@ import { Component, Injector, Input, type OnInit, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { AddonModAssignProvider } from '../../providers/assign';
@@ -16,13 +15,13 @@ import type {
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionRecord,
 } from '../../server';
+import { AddonModAssignPluginContentComponent } from '../plugin-content/plugin-content';
 
 /** One plugin of a submission: as its handler shows it, or else its text and its files. */
 @Component({
   selector: 'addon-mod-assign-submission-plugin',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [AddonModAssignPluginContentComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'submission-plugin.html',
-  styleUrl: '../../assign.scss',
 })
 export class AddonModAssignSubmissionPluginComponent implements OnInit {
   @Input() assign!: AddonModAssignAssignRecord;
@@ -31,7 +30,6 @@ export class AddonModAssignSubmissionPluginComponent implements OnInit {
   @Input() edit = false;
   @Input() allowOffline = false;
 
-  readonly component = AddonModAssignProvider.COMPONENT;
   pluginComponent?: unknown;
   data?: AddonModAssignSubmissionPluginData & Record<string, unknown>;
   pluginLoaded = false;

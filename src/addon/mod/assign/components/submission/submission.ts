@@ -1,11 +1,12 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, Input, type OnInit, ViewChild, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreTabsComponent } from '@components/tabs/tabs';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -21,7 +22,11 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
-import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from '../../providers/offline';
+import {
+  type AddonModAssignGradeWork,
+  type AddonModAssignSubmissionWork,
+  AddonModAssignOfflineProvider,
+} from '../../providers/offline';
 import type {
   AddonModAssignAssignRecord,
   AddonModAssignFeedbackRecord,
@@ -30,12 +35,15 @@ import type {
   AddonModAssignSubmissionRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../../server';
+import { AddonModAssignGradeComponent } from '../grade/grade';
 import { AddonModAssignSubmissionPluginComponent } from '../submission-plugin/submission-plugin';
+import { AddonModAssignGrading } from './grading';
 
 interface Content {
   assign: AddonModAssignAssignRecord;
   status: AddonModAssignSubmissionStatusRecord;
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
+  gradeItem?: CoreOfflineItem<AddonModAssignGradeWork>;
   unsupportedEditPlugins: string[];
   isPreviousAttemptEmpty: boolean;
 }
@@ -44,6 +52,7 @@ interface Content {
 @Component({
   selector: 'addon-mod-assign-submission',
   imports: [
+    AddonModAssignGradeComponent,
     AddonModAssignSubmissionPluginComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -57,8 +66,9 @@ interface Content {
   ],
   templateUrl: 'submission.html',
   styleUrl: 'submission.scss',
+  providers: [AddonModAssignGrading],
 })
-export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
+export class AddonModAssignSubmissionComponent implements OnInit {
   @Input() courseId!: number;
   @Input() moduleId!: number;
   /** Whose submission it is; the user who is signed in when there is none. */
@@ -66,6 +76,8 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
   /** Stands for a user whom the viewer may not know. */
   @Input() blindId?: number;
   @Input() showGrade = false;
+
+  @ViewChild(CoreTabsComponent) private tabs?: CoreTabsComponent;
 
   readonly statusNew = AddonModAssignProvider.SUBMISSION_STATUS_NEW;
   readonly statusReopened = AddonModAssignProvider.SUBMISSION_STATUS_REOPENED;
@@ -100,7 +112,9 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
   fromDate = '';
   currentAttempt = 0;
   maxAttemptsText = '';
+  workflowStatusTranslationId = '';
 
+  readonly grading = inject(AddonModAssignGrading);
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
@@ -120,19 +134,30 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
       ]);
     },
     show: (content) => this.show(content),
+    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
-  private readonly observers = [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED].map((event) =>
-    this.events.on(
-      event,
-      ({ component, syncId }) =>
-        component === AddonModAssignProvider.COMPONENT && syncId === this.assign?.id && void this.content.reload(),
-      this.site.getId(),
-    ),
-  );
 
   get isOwn(): boolean {
     return !this.submitId || this.submitId === this.site.getUserId();
+  }
+
+  get isGrading(): boolean {
+    return !this.isOwn;
+  }
+
+  /** The tab that is open first. */
+  get selectedTab(): number {
+    return this.showGrade ? 1 : 0;
+  }
+
+  get attempts(): { current: number; total?: number | string } {
+    const { maxattempts } = this.assign ?? {};
+
+    return {
+      current: this.currentAttempt,
+      total: maxattempts === this.unlimitedAttempts ? this.maxAttemptsText : maxattempts,
+    };
   }
 
   /** What waits takes the place of what the site has. */
@@ -144,8 +169,22 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
     void this.content.load();
   }
 
-  ngOnDestroy(): void {
-    this.observers.forEach((observer) => observer.off());
+  /** The page that holds the submission has come to the screen, or was left. */
+  pageEntered(): void {
+    this.tabs?.viewDidEnter();
+  }
+
+  pageLeft(): void {
+    this.tabs?.viewDidLeave();
+  }
+
+  /** Rejects when the page has to stay, because the user goes on grading. */
+  canLeave(): Promise<boolean> {
+    return this.grading.canLeave();
+  }
+
+  submitGrade(): Promise<void> {
+    return this.grading.submit();
   }
 
   goToEdit(): void {
@@ -216,21 +255,24 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
     const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
-    const [status, item] = await Promise.all([
-      this.assignments.getSubmissionStatus(assign.id, this.submitId, 0, siteId, preSets),
+    const [status, item, grades] = await Promise.all([
+      this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets),
       this.isOwn ? this.offline.getSubmission(assign.id, siteId) : undefined,
+      this.isOwn ? [] : this.offline.getGrades(assign.id, siteId),
     ]);
 
     return {
       assign,
       status,
       item,
+      gradeItem: grades.find(({ work }) => work.userid === this.submitId),
       unsupportedEditPlugins: await this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
       isPreviousAttemptEmpty: await this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
     };
   }
 
-  private show({ assign, status, item, unsupportedEditPlugins, isPreviousAttemptEmpty }: Content): void {
+  private show(content: Content): void {
+    const { assign, status, item, gradeItem, unsupportedEditPlugins, isPreviousAttemptEmpty } = content;
     const { submission, lastattempt, feedback, user, memberstosubmit = [] } = status;
     const waiting = item && !item.isRefused ? item.work : undefined;
     const state = waiting ? (waiting.submitted ? 'submitted' : 'draft') : submission?.status;
@@ -262,6 +304,7 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
     } satisfies Partial<AddonModAssignSubmissionComponent>);
     this.describeStates(state, submission, lastattempt);
     this.describeDates(assign, lastattempt);
+    void this.grading.show(assign, this.submitId ?? this.site.getUserId(), user, status, gradeItem);
   }
 
   private describeStates(
@@ -270,11 +313,13 @@ export class AddonModAssignSubmissionComponent implements OnInit, OnDestroy {
     lastAttempt: AddonModAssignLastAttemptRecord | undefined,
   ): void {
     const { text, color } = this.helper.describeSubmissionStatus(state);
-    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', !this.isOwn);
+    const isDue = this.isGrading && state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
+    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', isDue);
     this.statusTranslated = text;
     this.statusColor = color;
     this.gradingStatusTranslationId = grading.key;
     this.gradingColor = grading.color;
+    this.workflowStatusTranslationId = grading.key.includes('markingworkflowstate') ? grading.key : '';
   }
 
   private describeDates(assign: AddonModAssignAssignRecord, lastAttempt?: AddonModAssignLastAttemptRecord): void {

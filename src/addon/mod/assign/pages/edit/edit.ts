@@ -107,7 +107,7 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
       const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
       const [{ submission }, item] = await Promise.all([
         // Whoever writes on from an old version has it refused in the end.
-        this.assignments.getSubmissionStatus(assign.id, 0, 0, siteId, { getFromCache: false, timeout: PATIENCE }),
+        this.assignments.getSubmissionStatus(assign.id, 0, siteId, { getFromCache: false, timeout: PATIENCE }),
         this.offline.getSubmission(assign.id, siteId),
       ]);
 

@@ -4,6 +4,7 @@ import type { CoreAttachment } from '@classes/attachment';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreFileSessionProvider } from '@providers/file-session';
 
+import { AddonModAssignPluginContentComponent } from '../../components/plugin-content/plugin-content';
 import { AddonModAssignProvider } from '../../providers/assign';
 import type { AddonModAssignSubmissionPluginData } from '../../providers/submission-delegate';
 import { AddonModAssignSubmissionFileHandler, LIST_FIELD } from './handler';
@@ -13,7 +14,7 @@ let lastList = 0;
 /** The files of a submission, to be opened or edited. */
 @Component({
   selector: 'addon-mod-assign-submission-file',
-  imports: [CoreComponentsModule],
+  imports: [AddonModAssignPluginContentComponent, CoreComponentsModule],
   templateUrl: 'file.html',
   styleUrl: '../../assign.scss',
 })

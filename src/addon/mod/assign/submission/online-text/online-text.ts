@@ -2,10 +2,10 @@ import { Component, Input, type OnInit, inject } from '@angular/core';
 import { FormControl } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { countWords } from '../../classes/words';
+import { AddonModAssignPluginContentComponent } from '../../components/plugin-content/plugin-content';
 import { AddonModAssignProvider } from '../../providers/assign';
 import type { AddonModAssignSubmissionPluginData } from '../../providers/submission-delegate';
 import { EDITOR_FIELD } from './fields';
@@ -14,7 +14,7 @@ import { AddonModAssignSubmissionOnlineTextHandler } from './handler';
 /** The text of a submission, to be read or written. */
 @Component({
   selector: 'addon-mod-assign-submission-online-text',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [AddonModAssignPluginContentComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'online-text.html',
   styleUrl: '../../assign.scss',
 })

@@ -12,6 +12,6 @@ declare module '@classes/pages' {
 @Component({
   selector: 'addon-mod-quiz-connection-error',
   imports: [CorePipesModule],
-  template: `<p class="core-padding">{{ 'addon.mod_quiz.connectionerror' | translate }}</p>`,
+  template: `<div class="core-padding">{{ 'addon.mod_quiz.connectionerror' | translate }}</div>`,
 })
 export class AddonModQuizConnectionErrorComponent {}

@@ -30,7 +30,6 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
@@ -39,6 +38,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModQuizAttemptAnswers } from '../../classes/attempt-answers';
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
+import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent } from '../../components/question/question';
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
 import { AddonModQuizHelperProvider } from '../../providers/helper';
@@ -73,6 +73,7 @@ const RETRY = 15000;
 @Component({
   selector: 'page-addon-mod-quiz-player',
   imports: [
+    AddonModQuizArrowsComponent,
     AddonModQuizQuestionComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -154,9 +155,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   );
   private readonly observers = [
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.waits && void this.sendAgain()),
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
   ];
   private readonly eventObservers = [
+    this.events.on(CoreEventsProvider.SESSION_RENEWED, () => this.reachable(), this.siteId),
     this.events.on(
       AddonModQuizSyncProvider.OVERTAKEN,
       ({ attemptId }) => attemptId === this.attempt?.id && (this.isOvertaken = true),
@@ -338,16 +340,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       loading.dismiss();
       this.reloadNavigaton = false;
     }
-    await this.navigator.openModal(
-      'AddonModQuizNavigationModalPage',
-      { page: this },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    await this.helper.openNavigation(this);
   }
 
   showConnectionError(event: Event): void {
@@ -431,6 +424,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.reloadNavigaton = true;
     this.isOvertaken = false;
     this.autoSave.startCheckChangesProcess(this.quiz!);
+    if (!this.answers!.isEmpty) {
+      this.autoSave.setAutoSaveTimer();
+    }
     this.element
       .querySelector('ion-content')
       ?.scrollToTop?.()
@@ -493,6 +489,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       answers!.sent(sent);
       this.autoSave.cancelAutoSave();
       this.autoSave.hideAutoSaveError();
+    } else {
+      this.autoSave.setAutoSaveTimer();
     }
 
     return isSent;
@@ -605,6 +603,15 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.siteId,
     );
     this.retryTimer = setInterval(() => void this.sendAgain(), RETRY);
+  }
+
+  /** The site takes answers again. Those that could not be sent go out without another tap. */
+  private reachable(): void {
+    if (this.waits) {
+      void this.sendAgain();
+    } else if (this.showsQuestions) {
+      void this.autoSave.save();
+    }
   }
 
   private async sendAgain(): Promise<void> {

@@ -1,4 +1,3 @@
-import { NgTemplateOutlet } from '@angular/common';
 import { Component, ElementRef, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -9,14 +8,13 @@ import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { QUESTION_ID } from '../../classes/auto-save';
+import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent } from '../../components/question/question';
 import { AddonModQuizHelperProvider } from '../../providers/helper';
 import { AddonModQuizProvider } from '../../providers/quiz';
@@ -52,6 +50,7 @@ const GRACE = 60;
 @Component({
   selector: 'page-addon-mod-quiz-review',
   imports: [
+    AddonModQuizArrowsComponent,
     AddonModQuizQuestionComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -60,10 +59,8 @@ const GRACE = 60;
     IonHeader,
     IonTitle,
     IonToolbar,
-    NgTemplateOutlet,
   ],
   templateUrl: 'review.html',
-  styleUrl: 'review.scss',
 })
 export class AddonModQuizReviewPage implements OnInit {
   private readonly params = inject(CoreNavParams<'AddonModQuizReviewPage'>).data;
@@ -88,7 +85,6 @@ export class AddonModQuizReviewPage implements OnInit {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonModQuizHelperProvider);
-  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
@@ -165,7 +161,7 @@ export class AddonModQuizReviewPage implements OnInit {
       this.loadPage(page);
     }
     if (slot === undefined) {
-      this.element.querySelector('.addon-mod_quiz-arrows')?.scrollIntoView();
+      this.element.querySelector('addon-mod-quiz-arrows')?.scrollIntoView();
     } else {
       setTimeout(() => this.scrollToQuestion(slot));
     }
@@ -190,15 +186,6 @@ export class AddonModQuizReviewPage implements OnInit {
   }
 
   openNavigation(): void {
-    void this.navigator.openModal(
-      'AddonModQuizNavigationModalPage',
-      { isReview: true, page: this },
-      {
-        cssClass: 'core-modal-lateral',
-        backdropDismiss: true,
-        enterAnimation: CoreModalLateralTransition.NAME,
-        leaveAnimation: CoreModalLateralTransition.NAME,
-      },
-    );
+    void this.helper.openNavigation(this, true);
   }
 }

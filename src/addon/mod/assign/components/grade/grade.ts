@@ -1,0 +1,63 @@
+import { Component, Input, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSelect } from '@ionic/angular/ion-select';
+import { IonSelectOption } from '@ionic/angular/ion-select-option';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+
+import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignFeedbackPluginComponent } from '../feedback-plugin/feedback-plugin';
+import { AddonModAssignGrading } from '../submission/grading';
+import type { AddonModAssignSubmissionComponent } from '../submission/submission';
+
+/** Grade and feedback of a submission: to be read by its owner, and entered by those who grade. */
+@Component({
+  selector: 'addon-mod-assign-grade',
+  imports: [
+    AddonModAssignFeedbackPluginComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    FormsModule,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonSelect,
+    IonSelectOption,
+    IonToggle,
+  ],
+  templateUrl: 'grade.html',
+  styleUrl: 'grade.scss',
+})
+export class AddonModAssignGradeComponent {
+  @Input({ required: true }) of!: AddonModAssignSubmissionComponent;
+
+  protected readonly form = inject(AddonModAssignGrading);
+  protected readonly attemptReopenMethodNone = AddonModAssignProvider.ATTEMPT_REOPEN_METHOD_NONE;
+  /** On a phone the keyboard would cover the submission. */
+  protected readonly startsWithGrade = inject(CoreAppProvider).isWide();
+
+  protected get gradebookGrade(): string | number {
+    const { gradebookGrade, scale } = this.form.grade;
+
+    return gradebookGrade === null ? '-' : scale ? (scale[gradebookGrade]?.label ?? '-') : gradebookGrade;
+  }
+
+  protected get reopenMethod(): string {
+    return `addon.mod_assign.attemptreopenmethod_${this.form.assign?.attemptreopenmethod}`;
+  }
+
+  /** What is typed takes the place of the grade, and isn't added to its digits. */
+  protected selectAll({ target }: Event): void {
+    (target as HTMLInputElement).select();
+  }
+}

@@ -1,0 +1,231 @@
+import { Injectable, type OnDestroy, inject } from '@angular/core';
+import { Subject } from 'rxjs';
+
+import { CoreError } from '@classes/errors';
+import type { CoreUserSummaryRecord } from '@core/user/server';
+import { CoreFormDraft } from '@directives/form-draft';
+import { CoreEventsProvider } from '@providers/events';
+import type { CoreOfflineItem } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import {
+  type AddonModAssignGradeEntries,
+  type AddonModAssignGradeFormData,
+  type AddonModAssignGradeInfoRecord,
+  changesSince,
+  describeGrading,
+  enter,
+  entriesOf,
+  entriesOfWork,
+} from '../../classes/grade-form';
+import { readGrade } from '../../classes/grade-numbers';
+import { AddonModAssignProvider } from '../../providers/assign';
+import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
+import type { AddonModAssignGradeWork } from '../../providers/offline';
+import type {
+  AddonModAssignAssignRecord,
+  AddonModAssignFeedbackRecord,
+  AddonModAssignGradeValues,
+  AddonModAssignGradingRecord,
+  AddonModAssignSubmissionStatusRecord,
+} from '../../server';
+
+/** In milliseconds. */
+const DIALOG_DELAY = 500;
+
+/** What was typed and not saved, with the version of the grade that it was typed over. */
+interface Draft {
+  entries: Partial<AddonModAssignGradeEntries>;
+  feedback: AddonModAssignFeedbackDrafts;
+  timemodified: number;
+}
+
+/**
+ * What a grader enters for one submission, from the first key until it is saved. What was typed outlives newer answers of
+ * the site, a reload and the end of the application.
+ */
+@Injectable()
+export class AddonModAssignGrading implements OnDestroy {
+  /** The submission, once it has been shown. */
+  assign?: AddonModAssignAssignRecord;
+  userId = 0;
+  feedback?: AddonModAssignFeedbackRecord;
+  grading?: AddonModAssignGradingRecord;
+  /** A grade of this user that the site doesn't have. */
+  item?: CoreOfflineItem<AddonModAssignGradeWork>;
+  grade: AddonModAssignGradeFormData = describeGrading({}, 'en', '').grade;
+  gradeInfo: AddonModAssignGradeInfoRecord = {};
+  /** The user has asked for it in the field itself. */
+  readonly saveRequested = new Subject<void>();
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly delegate = inject(AddonModAssignFeedbackDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly draft = new CoreFormDraft<Draft>();
+  private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.entered());
+  /** What the site has, and what the form began with: that may wait on the device. */
+  private known = entriesOf(this.grade, this.gradeInfo);
+  private given = this.known;
+  /** Of the grade that the user types over. */
+  private timemodified = 0;
+  private username = '';
+
+  get canSave(): boolean {
+    return !!this.grading?.cansave;
+  }
+
+  get hasChanged(): boolean {
+    return !!Object.keys(this.changes).length || !!Object.keys(this.feedbackDrafts).length;
+  }
+
+  private get changes(): Partial<AddonModAssignGradeEntries> {
+    return changesSince(this.given, entriesOf(this.grade, this.gradeInfo));
+  }
+
+  private get feedbackDrafts(): AddonModAssignFeedbackDrafts {
+    return this.assign ? this.delegate.getDrafts(this.assign, this.userId, this.siteId) : {};
+  }
+
+  ngOnDestroy(): void {
+    this.subscription.unsubscribe();
+    if (this.hasChanged) {
+      this.delegate.setDrafts(this.assign!, this.userId, {}, this.siteId);
+    }
+  }
+
+  /** Shows a newer answer of the site, around what the user has typed. */
+  async show(
+    assign: AddonModAssignAssignRecord,
+    userId: number,
+    user: CoreUserSummaryRecord | undefined,
+    status: AddonModAssignSubmissionStatusRecord,
+    item?: CoreOfflineItem<AddonModAssignGradeWork>,
+  ): Promise<void> {
+    const isFirst = !this.assign;
+    const { locale } = this.translate;
+    const typed = isFirst ? {} : this.changes;
+    const isTyping = !isFirst && this.hasChanged;
+    const noGrade = this.translate.instant('addon.mod_assign.nograde');
+    Object.assign(this, { assign, userId, item, feedback: status.feedback, grading: status.grading });
+    Object.assign(this, describeGrading(status, locale, noGrade));
+    this.username = user?.fullname ?? `${this.translate.instant('addon.mod_assign.hiddenuser')} ${userId}`;
+    this.known = entriesOf(this.grade, this.gradeInfo);
+    if (item && status.grading) {
+      enter(entriesOfWork(item.work.values, status.grading, locale), this.grade, this.gradeInfo);
+    }
+    this.given = entriesOf(this.grade, this.gradeInfo);
+    enter(typed, this.grade, this.gradeInfo);
+    if (!isTyping) {
+      this.timemodified = status.grading?.timemodified ?? 0;
+    }
+    if (isFirst && this.canSave) {
+      await this.recover();
+    }
+  }
+
+  /** Something was typed or chosen. */
+  entered(): void {
+    this.draft.set(
+      this.hasChanged
+        ? { entries: this.changes, feedback: this.feedbackDrafts, timemodified: this.timemodified }
+        : undefined,
+    );
+  }
+
+  /** Saves what was changed, and nothing else. Rejects when an entry is wrong, or when the site refuses it. */
+  async submit(): Promise<void> {
+    const { assign, userId, username, timemodified, siteId } = this;
+    if (!assign || !this.canSave || !(this.hasChanged || this.item?.isRefused)) {
+      return;
+    }
+    const values = this.getValues();
+    // Most are saved before anybody has to wait.
+    let loading: { dismiss(): void } | undefined;
+    const timer = setTimeout(() => (loading = this.domUtils.showModalLoading('core.sending', true)), DIALOG_DELAY);
+    try {
+      await this.assignments.saveGrade(assign, { id: userId, name: username }, values, timemodified, siteId);
+    } catch (error) {
+      // Whoever saves again has read what the site says, and means it.
+      await this.assignments.invalidateSubmissionStatus(assign.id, siteId);
+      const { grading } = await this.assignments.getSubmissionStatus(assign.id, userId, siteId);
+      this.timemodified = grading?.timemodified ?? timemodified;
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      loading?.dismiss();
+    }
+    this.given = entriesOf(this.grade, this.gradeInfo);
+    this.delegate.setDrafts(assign, userId, {}, siteId);
+    this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign.id, userId }, siteId);
+  }
+
+  async canLeave(): Promise<boolean> {
+    if (this.hasChanged) {
+      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+    }
+
+    return true;
+  }
+
+  showAdvancedGrade(): void {
+    const { criteria = [] } = this.feedback?.advancedgrade ?? {};
+    const escape = (text: string | number = ''): string => this.textUtils.escapeHTML(String(text));
+    const rows = criteria.map(
+      ({ name, level, score, remark }) =>
+        `<h3>${escape(name)}</h3><p>${escape(level)}${score === undefined ? '' : ` (${escape(score)})`}</p><p>${escape(remark)}</p>`,
+    );
+    this.textUtils.expandText(this.translate.instant('addon.mod_assign.grade'), rows.join(''));
+  }
+
+  private getValues(): AddonModAssignGradeValues {
+    const { grade, outcomes = {}, ...rest } = changesSince(this.known, entriesOf(this.grade, this.gradeInfo));
+    const waiting = this.item?.work.values;
+    const plugindata = { ...waiting?.plugindata, ...this.delegate.prepareFeedbackData(this.feedbackDrafts) };
+    const isGiven = (grade !== undefined || waiting?.grade !== undefined) && this.grade.method === 'simple';
+
+    return {
+      ...(isGiven && !this.grade.disabled && { grade: this.readGrade() }),
+      ...(Object.keys(outcomes).length && {
+        outcomes: Object.entries(outcomes).map(([item, value]) => ({ itemnumber: Number(item), value })),
+      }),
+      ...(Object.keys(plugindata).length && { plugindata }),
+      ...(this.assign!.teamsubmission && { applytoall: this.grade.applyToAll }),
+      ...(rest.addAttempt && { addattempt: true }),
+    };
+  }
+
+  /** An empty field is no grade, which is something else than 0. */
+  private readGrade(): number | null {
+    const { grade, scale, lang } = this.grade;
+    if (scale) {
+      return Number(grade) || null;
+    }
+    if (!String(grade).trim()) {
+      return null;
+    }
+    const number = readGrade(String(grade), lang);
+    const maximum = this.gradeInfo.grade ?? Infinity;
+    if (number === undefined || number > maximum) {
+      throw new CoreError(this.translate.instant('addon.mod_assign.invalidgrade', { $a: { grade, maximum } }));
+    }
+
+    return number;
+  }
+
+  /** Brings back what was typed before a reload or a crash. */
+  private async recover(): Promise<void> {
+    const draft = await this.draft.read();
+    if (draft && !this.hasChanged) {
+      enter(draft.entries, this.grade, this.gradeInfo);
+      this.timemodified = draft.timemodified;
+      this.delegate.setDrafts(this.assign!, this.userId, draft.feedback, this.siteId);
+    }
+  }
+}

@@ -1,0 +1,126 @@
+import type { Page } from '@playwright/test';
+
+import { expect, test } from '../../../../testing/e2e';
+import { gradesAt } from '../practice/grades';
+
+const COURSE = 'Writing workshop';
+
+const open = (app: Page, name: string) => app.getByRole('button', { name, exact: true }).click();
+const row = (app: Page, name: string) =>
+  app.locator('page-addon-mod-assign-submission-list ion-item', { hasText: name });
+const review = (app: Page) => app.locator('page-addon-mod-assign-submission-review');
+const field = (app: Page) => review(app).getByLabel('Grade out of 20');
+
+async function openList(app: Page, name = 'Essay outline'): Promise<void> {
+  await open(app, name);
+  await app.locator('addon-mod-assign-index ion-item', { hasText: 'Participants' }).click();
+}
+
+test('a teacher grades one learner after another by keyboard, and the list follows', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'Mina').click();
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('12.5');
+  await app.keyboard.press('Enter');
+  await expect(row(app, 'Mina').getByText('Graded')).toBeVisible();
+  await expect(row(app, 'عمر').getByRole('button')).toBeFocused();
+
+  await app.keyboard.press('Enter');
+  await expect(review(app).getByRole('heading', { name: 'عمر' })).toBeVisible();
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('25');
+  await app.keyboard.press('Enter');
+  await expect(app.getByText('is no grade from 0 to 20')).toBeVisible();
+  await app.keyboard.press('Escape');
+  await field(app).fill('15');
+  await field(app).press('Enter');
+  await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
+  await expect
+    .poll(() => gradesAt(site.world).map(({ user, grade }) => `${site.world.getUser(user)!.username}: ${grade}`))
+    .toEqual(expect.arrayContaining(['mina: 12.5', 'omar: 15', 'lea: 17']));
+});
+
+test('a grade and a comment outlive a reload, and are not left behind unasked', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'عمر').click();
+  await field(app).fill('14');
+  await review(app).getByRole('button', { name: 'Refresh' }).click();
+  await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  await app.getByRole('textbox', { name: 'Feedback comments' }).fill('Name your sources.');
+  await app.getByRole('button', { name: 'Done' }).click();
+  await expect(review(app).getByText('Name your sources.')).toBeVisible();
+  await row(app, 'Mina').click();
+  await app.getByRole('button', { name: 'Cancel' }).click();
+  await expect(field(app)).toHaveValue('14');
+
+  // What was typed is on the device within a second.
+  await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+  await app.reload();
+  await app
+    .getByRole('article')
+    .filter({ hasText: COURSE })
+    .getByRole('button', { name: COURSE, exact: true })
+    .first()
+    .click();
+  await openList(app);
+  await row(app, 'عمر').click();
+  await expect(field(app)).toHaveValue('14');
+  await expect(review(app).getByText('Name your sources.')).toBeVisible();
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect(row(app, 'عمر').getByText('Graded')).toBeVisible();
+  await expect
+    .poll(() => gradesAt(site.world).at(-1))
+    .toMatchObject({ grade: 14, comment: expect.stringContaining('Name your sources.') });
+});
+
+test('a learner reads grade and feedback, and sees no fields for them', async ({ app, openCourse }) => {
+  await openCourse(COURSE, 'lea');
+  await open(app, 'Essay outline');
+  await app.getByRole('tab', { name: 'Grade', exact: true }).last().click();
+  const grade = app.locator('addon-mod-assign-grade');
+  await expect(grade.getByText('17 / 20')).toBeVisible();
+  await expect(grade.getByText('Outline with notes.pdf')).toBeVisible();
+  await expect(grade.getByText('Ada Okafor')).toBeVisible();
+  await expect(grade.getByRole('textbox')).toHaveCount(0);
+});
+
+test('who saves over the grade of a colleague is told first', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'Novák').click();
+  // What is typed takes the place of the 17.
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('19');
+  const { assign, user, timemodified } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
+  const others = { assignid: assign, userid: user, grade: 11, timemodified, editid: 'other' };
+  await site.callAs('jonas', 'mod_assign_save_grade', others);
+
+  await field(app).press('Enter');
+  await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(field(app)).toHaveValue('19');
+  expect(gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(11);
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(19);
+  await expect(review(app).getByText('Could not be sent')).toBeHidden();
+});
+
+test('who can’t save grades here reads them, and finds the way to the site', async ({ app, openCourse }) => {
+  await openCourse(COURSE, 'ada');
+  await openList(app, 'Last year’s reports');
+  await row(app, 'عمر').click();
+  await expect(review(app).getByText('81 / 100')).toBeVisible();
+  await expect(review(app).getByText("can't be graded here")).toBeVisible();
+  await expect(review(app).getByRole('link', { name: 'Open in browser' })).toBeVisible();
+  await expect(review(app).getByRole('textbox')).toHaveCount(0);
+  await expect(review(app).getByRole('button', { name: 'Save' })).toHaveCount(0);
+});

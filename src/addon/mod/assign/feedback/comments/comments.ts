@@ -1,0 +1,83 @@
+import { Component, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { FormControl } from '@angular/forms';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { AddonModAssignProvider } from '../../providers/assign';
+import {
+  AddonModAssignFeedbackDelegate,
+  type AddonModAssignFeedbackPluginData,
+} from '../../providers/feedback-delegate';
+import { AddonModAssignOfflineProvider } from '../../providers/offline';
+import { COMMENTS_EDITOR_FIELD, COMMENTS_FIELD } from './fields';
+import { COMMENTS_GIVEN_FIELD } from './handler';
+
+/** A grader's comment, to be read or written. */
+@Component({
+  selector: 'addon-mod-assign-feedback-comments',
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule],
+  templateUrl: 'comments.html',
+  styleUrl: 'comments.scss',
+})
+export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestroy, AddonModAssignFeedbackPluginData {
+  @Input() assign!: AddonModAssignFeedbackPluginData['assign'];
+  @Input() submission?: AddonModAssignFeedbackPluginData['submission'];
+  @Input() plugin!: AddonModAssignFeedbackPluginData['plugin'];
+  @Input() userId!: number;
+  @Input() configs: Record<string, string> = {};
+  @Input() canEdit = false;
+  @Input() edit = false;
+
+  readonly component = AddonModAssignProvider.COMPONENT;
+  readonly field = COMMENTS_EDITOR_FIELD;
+  readonly givenField = COMMENTS_GIVEN_FIELD;
+  readonly control = new FormControl('', { nonNullable: true });
+  text = '';
+  /** The site has the comment that is shown. */
+  isSent = true;
+  /** The comment to edit is there. */
+  loaded = false;
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly delegate = inject(AddonModAssignFeedbackDelegate);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
+  private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.edit || void this.load());
+
+  async ngOnInit(): Promise<void> {
+    await this.load();
+    this.control.setValue(this.text);
+    this.loaded = true;
+  }
+
+  ngOnDestroy(): void {
+    this.subscription.unsubscribe();
+  }
+
+  async editComment(): Promise<void> {
+    const { assign, submission, plugin, userId } = this;
+    const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
+      assign,
+      submission,
+      plugin,
+      userId,
+    });
+    if (inputData && COMMENTS_EDITOR_FIELD in inputData) {
+      const drafts = this.delegate.getDrafts(assign, userId);
+      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: inputData });
+    }
+  }
+
+  /** What was just edited comes before what waits, and that before what the site has. */
+  private async load(): Promise<void> {
+    const { assign, plugin, userId } = this;
+    const draft = this.delegate.getDrafts(assign, userId)[plugin.type]?.[COMMENTS_EDITOR_FIELD];
+    const waiting = (await this.offline.getGrades(assign.id)).find(({ work }) => work.userid === userId);
+    const unsent = draft ?? waiting?.work.values.plugindata?.[COMMENTS_FIELD];
+    this.isSent = unsent === undefined;
+    this.text = String(unsent ?? this.assignments.getPluginText(plugin, this.edit));
+  }
+}

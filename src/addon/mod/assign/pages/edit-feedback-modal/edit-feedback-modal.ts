@@ -1,0 +1,92 @@
+import { Component, ElementRef, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreModalRef } from '@providers/nav/navigator';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { AddonModAssignFeedbackPluginComponent } from '../../components/feedback-plugin/feedback-plugin';
+import {
+  AddonModAssignFeedbackDelegate,
+  type AddonModAssignFeedbackPluginData,
+} from '../../providers/feedback-delegate';
+import type { AddonModAssignInputData } from '../../providers/submission-delegate';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModAssignEditFeedbackModalPage: Pick<
+      AddonModAssignFeedbackPluginData,
+      'assign' | 'submission' | 'plugin' | 'userId'
+    >;
+  }
+}
+
+/** Lets a grader edit the feedback of one plugin. It gives what stands in its form back to who has opened it. */
+@Component({
+  selector: 'page-addon-mod-assign-edit-feedback-modal',
+  imports: [
+    AddonModAssignFeedbackPluginComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'edit-feedback-modal.html',
+})
+export class AddonModAssignEditFeedbackModalPage {
+  @ViewChild('form') private form?: ElementRef<HTMLFormElement>;
+
+  private readonly params = inject(CoreNavParams<'AddonModAssignEditFeedbackModalPage'>).data;
+  readonly assign = this.params.assign;
+  readonly submission = this.params.submission;
+  readonly plugin = this.params.plugin;
+  readonly userId = this.params.userId;
+
+  private readonly delegate = inject(AddonModAssignFeedbackDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly modal = inject(CoreModalRef);
+  private readonly translate = inject(CoreTranslateProvider);
+  private forceLeave = false;
+
+  async ionViewCanLeave(): Promise<boolean> {
+    if (!this.forceLeave && (await this.hasDataChanged())) {
+      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+    }
+
+    return true;
+  }
+
+  closeModal(data?: AddonModAssignInputData): void {
+    void this.modal.dismiss(data);
+  }
+
+  done(event: Event): void {
+    event.preventDefault();
+    event.stopPropagation();
+    this.forceLeave = true;
+    this.closeModal(this.getInputData());
+  }
+
+  getInputData(): AddonModAssignInputData {
+    return this.form ? this.domUtils.getDataFromForm(this.form.nativeElement) : {};
+  }
+
+  /** What can't be told counts as a change. */
+  async hasDataChanged(): Promise<boolean> {
+    const { assign, submission, plugin, userId } = this;
+
+    return this.delegate
+      .hasPluginDataChanged(assign, submission, plugin, this.getInputData(), userId)
+      .catch(() => true);
+  }
+}

@@ -1,0 +1,207 @@
+import { Component, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { isCovered } from '@providers/nav/screen-lock';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { inGroup } from '../../classes/participants';
+import { AddonModAssignProvider } from '../../providers/assign';
+import { AddonModAssignHelperProvider } from '../../providers/helper';
+import type { AddonModAssignAssignRecord, AddonModAssignParticipantRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModAssignSubmissionListPage: {
+      moduleId: number;
+      courseId: number;
+      /** Only submissions of this kind; all participants without it. */
+      status?: string;
+      groupId?: number;
+    };
+  }
+}
+
+/** One row of the list. */
+export interface AddonModAssignSubmissionListEntryRecord extends AddonModAssignParticipantRecord {
+  noGroups: boolean;
+  manyGroups: boolean;
+  statusTranslated: string;
+  statusColor: string;
+  gradingStatusTranslationId: string;
+  gradingColor: string;
+}
+
+interface Content {
+  assign: AddonModAssignAssignRecord;
+  groupInfo: CoreGroupInfoRecord;
+  groupId: number;
+  participants: AddonModAssignParticipantRecord[];
+}
+
+/** In milliseconds. */
+const FOCUS_DELAY = 50;
+
+/** What the participants of an assignment have handed in, for those who grade it. */
+@Component({
+  selector: 'page-addon-mod-assign-submission-list',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'submission-list.html',
+  styleUrl: 'submission-list.scss',
+})
+export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
+  @ViewChild(CoreSplitViewComponent) private splitviewCtrl!: CoreSplitViewComponent;
+
+  private readonly params = inject(CoreNavParams<'AddonModAssignSubmissionListPage'>).data;
+  groupId = this.params.groupId ?? 0;
+  groupInfo?: CoreGroupInfoRecord;
+  entries: AddonModAssignSubmissionListEntryRecord[] = [];
+  /** The row whose submission is open. */
+  selectedSubmissionId?: number;
+
+  private readonly assignments = inject(AddonModAssignProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModAssignHelperProvider);
+  /** What was graded or handed in since stays where it is, so that nobody loses the place. */
+  private readonly listed = new Map<number, AddonModAssignSubmissionListEntryRecord>();
+
+  readonly content = new CoreLoader<Content>({
+    fetch: (load) => this.getContent(load),
+    invalidate: async (siteId) => {
+      const { assign } = this.content.value ?? {};
+      await Promise.all([
+        this.assignments.invalidateAssignments(this.params.courseId, siteId),
+        this.groups.invalidateActivityGroupInfo(this.params.moduleId, siteId),
+        assign && this.assignments.invalidateSubmissions(assign.id, siteId),
+      ]);
+    },
+    show: ({ groupId, groupInfo }) => {
+      Object.assign(this, { groupId, groupInfo });
+      this.list();
+    },
+    isEmpty: () => !this.entries.length,
+    reloadOn: [CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.mod_assign.errorloadsubmissions',
+  });
+  private readonly gradedObserver = inject(CoreEventsProvider).on(
+    AddonModAssignProvider.GRADED_EVENT,
+    ({ assignmentId }) => assignmentId === this.content.value?.assign.id && this.goToNext(),
+    this.content.siteId,
+  );
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.gradedObserver.off();
+  }
+
+  setGroup(groupId: number): void {
+    this.groupId = groupId;
+    this.listed.clear();
+    this.list();
+  }
+
+  /** The user wants to see what is to be done now. */
+  async refreshList(refresher?: { complete(): unknown }): Promise<void> {
+    this.listed.clear();
+    await this.content.refresh(refresher);
+  }
+
+  async loadSubmission({ submitid, blindid }: AddonModAssignSubmissionListEntryRecord): Promise<void> {
+    const { moduleId, courseId } = this.params;
+    const page = { moduleId, courseId, submitId: submitid, blindId: blindid, showGrade: true };
+    // The user may stay with what is being written about another submission.
+    if (await this.splitviewCtrl.push('AddonModAssignSubmissionReviewPage', page)) {
+      this.selectedSubmissionId = submitid;
+    }
+  }
+
+  /** Who grades by keyboard finds the next row under the enter key. */
+  private goToNext(): void {
+    const row = this.element.querySelector('.core-split-item-selected')?.nextElementSibling;
+    const button = row?.shadowRoot?.querySelector<HTMLElement>('button');
+    if (button && this.splitviewCtrl.isOn()) {
+      this.focusWhenFree(button);
+    }
+  }
+
+  /** A dialog that closes gives the focus back to where it was. */
+  private focusWhenFree(button: HTMLElement): void {
+    const isWaiting = isCovered(button) || !!document.querySelector('ion-loading');
+    setTimeout(() => (isWaiting ? this.focusWhenFree(button) : button.focus()), FOCUS_DELAY);
+  }
+
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+    const { moduleId, courseId } = this.params;
+    const [assign, groupInfo] = await Promise.all([
+      this.assignments.getAssignment(courseId, moduleId, siteId, preSets),
+      this.groups.getActivityGroupInfo(moduleId, siteId, preSets),
+    ]);
+
+    return {
+      assign,
+      groupInfo,
+      groupId: this.groups.validateGroupId(this.groupId, groupInfo),
+      participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
+    };
+  }
+
+  private list(): void {
+    const { status } = this.params;
+    const isMeant = (entry: AddonModAssignParticipantRecord): boolean =>
+      status === AddonModAssignProvider.NEED_GRADING ? entry.needsgrading : !status || entry.status === status;
+    this.entries = inGroup(this.content.value?.participants ?? [], this.groupId)
+      .filter((entry) => isMeant(entry) || this.listed.has(entry.submitid))
+      // A row that stays the same object keeps its place, and the focus.
+      .map((entry) => Object.assign(this.listed.get(entry.submitid) ?? {}, this.describe(entry)));
+    this.entries.forEach((entry) => this.listed.set(entry.submitid, entry));
+  }
+
+  private describe(entry: AddonModAssignParticipantRecord): AddonModAssignSubmissionListEntryRecord {
+    const status = this.helper.describeSubmissionStatus(entry.status);
+    const hasSubmission = entry.status !== AddonModAssignProvider.SUBMISSION_STATUS_NEW;
+    const grading = this.helper.describeGradingStatus(
+      hasSubmission || entry.gradingstatus === 'graded' ? entry.gradingstatus : '',
+      entry.needsgrading,
+    );
+
+    return {
+      ...entry,
+      noGroups: !entry.groupids.length,
+      manyGroups: entry.groupids.length > 1,
+      statusTranslated: status.text,
+      statusColor: status.color,
+      gradingStatusTranslationId: grading.key,
+      gradingColor: grading.color,
+    };
+  }
+}

@@ -1,0 +1,295 @@
+import type { CoreSiteFile } from '@classes/attachment';
+import { type PracticeContext, may, maySee } from '@site/practice';
+import type { PracticeWorld } from '@site/world';
+
+import type {
+  AddonModAssignAdvancedGradeRecord,
+  AddonModAssignFeedbackRecord,
+  AddonModAssignGradeValues,
+  AddonModAssignGradingRecord,
+  AddonModAssignOutcomeGradeRecord,
+  AddonModAssignParticipantRecord,
+} from '../server';
+import {
+  type PracticeAssignmentPlace,
+  attemptsOf,
+  membersOf,
+  openSubmission,
+  refuse,
+  studentsOf,
+  summaryOf,
+  teamsOf,
+} from './assignments';
+
+/** What a teacher has said to one attempt of a user. */
+export interface PracticeGrade {
+  assign: number;
+  user: number;
+  attempt: number;
+  grade: number | null;
+  timemodified: number;
+  editid?: string;
+  grader: number;
+  comment: string;
+  files: CoreSiteFile[];
+  outcomes: Record<number, number>;
+  rubric?: AddonModAssignAdvancedGradeRecord;
+  /** Of the marking workflow. */
+  state: string;
+}
+
+const NAMES: Record<string, string> = {
+  comments: 'Feedback comments',
+  editpdf: 'Annotated PDF',
+  file: 'Feedback files',
+};
+
+const grades = new WeakMap<PracticeWorld, PracticeGrade[]>();
+
+export function gradesAt(world: PracticeWorld): PracticeGrade[] {
+  if (!grades.has(world)) {
+    grades.set(world, []);
+  }
+
+  return grades.get(world)!;
+}
+
+export function gradeOf(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  world: PracticeWorld,
+): PracticeGrade | undefined {
+  const attempt = attemptsOf(userId, place, world).at(-1)?.attempt ?? 0;
+
+  return gradesAt(world).find(
+    (grade) => grade.assign === place.module.instance && grade.user === userId && grade.attempt === attempt,
+  );
+}
+
+export function addGrade(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  world: PracticeWorld,
+  more: Partial<PracticeGrade> = {},
+): PracticeGrade {
+  const grade: PracticeGrade = {
+    assign: place.module.instance,
+    user: userId,
+    attempt: attemptsOf(userId, place, world).at(-1)?.attempt ?? 0,
+    grade: null,
+    timemodified: world.time,
+    grader: world.getUser('ada')!.id,
+    comment: '',
+    files: [],
+    outcomes: {},
+    state: 'notmarked',
+    ...more,
+  };
+  gradesAt(world).push(grade);
+
+  return grade;
+}
+
+/** Stands for a learner whose name graders may not know. It says nothing of the name. */
+export function participantNumber(userId: number, { module }: PracticeAssignmentPlace): number {
+  return 1000 + ((userId * 7919 + module.instance) % 900007);
+}
+
+/** Whom a grader means. */
+export function findParticipant(id: number, place: PracticeAssignmentPlace, { user }: PracticeContext): number {
+  if (!id || id === user.id) {
+    return user.id;
+  }
+
+  return place.module.data.blindmarking
+    ? (studentsOf(place).find((student) => participantNumber(student, place) === id) ?? 0)
+    : id;
+}
+
+function isReleased({ state }: PracticeGrade, { module }: PracticeAssignmentPlace): boolean {
+  return !module.data.workflow || state === 'released';
+}
+
+export function gradingStatusOf(userId: number, place: PracticeAssignmentPlace, world: PracticeWorld): string {
+  const grade = gradeOf(userId, place, world);
+  if (place.module.data.workflow) {
+    return grade?.state ?? 'notmarked';
+  }
+
+  return isGraded(grade) ? 'graded' : 'notgraded';
+}
+
+function isGraded(grade?: PracticeGrade): boolean {
+  return !!grade && (grade.grade !== null || !!grade.rubric);
+}
+
+export function participantsOf(
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignParticipantRecord[] {
+  const { world } = context;
+  const { blindmarking } = place.module.data;
+
+  return studentsOf(place)
+    .filter((id) => maySee(id, place, context))
+    .map((id): AddonModAssignParticipantRecord => {
+      const { fullname, profileimageurl } = summaryOf(context, world.getUser(id)!);
+      const number = participantNumber(id, place);
+      const teams = teamsOf(id, place);
+      const submission = attemptsOf(id, place, world).at(-1);
+      const grade = gradeOf(id, place, world);
+      const status = submission?.status ?? 'new';
+
+      return {
+        ...(blindmarking
+          ? { submitid: number, blindid: number }
+          : { submitid: id, userfullname: fullname, profileimageurl }),
+        ...(teams.length === 1 && { groupname: teams[0].name }),
+        groupids: place.course.groups.filter(({ members }) => members.has(id)).map((group) => group.id),
+        status,
+        gradingstatus: gradingStatusOf(id, place, world),
+        needsgrading: status === 'submitted' && (!isGraded(grade) || grade!.timemodified < submission!.timemodified),
+      };
+    })
+    .sort((first, second) => (first.userfullname ?? '').localeCompare(second.userfullname ?? ''));
+}
+
+/** What is said of a grade to its owner and to those who grade. */
+export function feedbackOf(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignFeedbackRecord | undefined {
+  const { data } = place.module;
+  const grade = gradeOf(userId, place, context.world);
+  const isGrader = may('assign:grade', place, context);
+  if (!isGrader && (!grade || !isReleased(grade, place))) {
+    return undefined;
+  }
+  const grader = grade && context.world.getUser(grade.grader)!;
+
+  return {
+    gradefordisplay: describeGrade(grade, place),
+    ...(grade?.rubric && { advancedgrade: grade.rubric }),
+    gradeddate: grade?.timemodified ?? 0,
+    ...(grader && (isGrader || !data.hidegrader) && { grader: summaryOf(context, grader) }),
+    plugins: (data.feedback ?? ['comments']).map((type) => ({
+      type,
+      name: NAMES[type],
+      ...(type === 'comments' && { texts: [{ name: type, text: grade?.comment ?? '', source: grade?.comment ?? '' }] }),
+      ...(type !== 'comments' && { fileareas: [{ area: type, files: filesOf(grade, type, context) }] }),
+    })),
+  };
+}
+
+function filesOf(grade: PracticeGrade | undefined, type: string, { site }: PracticeContext): CoreSiteFile[] {
+  const isAnnotated = ({ filename = '' }: CoreSiteFile): boolean => filename.endsWith('.pdf');
+
+  return (grade?.files ?? [])
+    .filter((file) => isAnnotated(file) === (type === 'editpdf'))
+    .map((file) => ({ ...file, fileurl: site.fileUrl(file.fileurl!) }));
+}
+
+export function describeGrade(grade: PracticeGrade | undefined, { module }: PracticeAssignmentPlace): string {
+  const { scale, grade: maximum = 100 } = module.data;
+
+  return typeof grade?.grade === 'number' ? (scale ? scale[grade.grade - 1] : `${grade.grade} / ${maximum}`) : '';
+}
+
+export function gradingOf(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignGradingRecord {
+  const { site, world } = context;
+  const { data } = place.module;
+  const grade = gradeOf(userId, place, world);
+  const attempts = attemptsOf(userId, place, world);
+  const gradebookgrade = data.overridden?.[userId] ?? grade?.grade ?? null;
+
+  return {
+    method: data.rubric ? 'rubric' : 'simple',
+    maxgrade: data.grade ?? 100,
+    ...(data.scale && { scale: data.scale }),
+    grade: grade?.grade ?? null,
+    gradebookgrade,
+    locked: data.overridden?.[userId] !== undefined,
+    timemodified: grade?.timemodified ?? 0,
+    cansave: may('assign:savegrade', place, context),
+    canaddattempt:
+      data.attemptreopenmethod === 'manual' &&
+      attempts.length > 0 &&
+      attempts.at(-1)!.status !== 'reopened' &&
+      (data.maxattempts === undefined || data.maxattempts < 0 || attempts.length < data.maxattempts),
+    url: `${site.url}/module?id=${place.module.id}`,
+  };
+}
+
+export function outcomesOf(
+  userId: number,
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): AddonModAssignOutcomeGradeRecord[] {
+  const grade = gradeOf(userId, place, context.world);
+  const isShown = may('assign:grade', place, context) || (!!grade && isReleased(grade, place));
+
+  return (isShown ? (place.module.data.outcomes ?? []) : []).map(({ name, options }, index) => ({
+    name,
+    options,
+    itemnumber: 1000 + index,
+    selected: grade?.outcomes[1000 + index] ?? 0,
+  }));
+}
+
+export function saveGrade(
+  userId: number,
+  values: AddonModAssignGradeValues & { timemodified: number; editid: string },
+  place: PracticeAssignmentPlace,
+  context: PracticeContext,
+): void {
+  const { world, user } = context;
+  const { data } = place.module;
+  const known = gradeOf(userId, place, world);
+  if (known && known.timemodified !== values.timemodified && known.editid !== values.editid) {
+    const { fullname } = summaryOf(context, world.getUser(known.grader)!);
+    const given = describeGrade(known, place);
+    refuse(
+      `${fullname} has graded this since you opened it${given && `: ${given}`}. Nothing was replaced.`,
+      'grademodified',
+    );
+  }
+  checkGrade(userId, values.grade, place);
+
+  const [own] = attemptsOf(userId, place, world).slice(-1);
+  const members = values.applytoall && data.teamsubmission && own ? membersOf(own, place) : [userId];
+  for (const member of members) {
+    const grade = gradeOf(member, place, world) ?? addGrade(member, place, world, { timemodified: 0 });
+    if (values.grade !== undefined && data.overridden?.[member] === undefined) {
+      grade.grade = values.grade;
+    }
+    values.outcomes?.forEach(({ itemnumber, value }) => (grade.outcomes[itemnumber] = value));
+    if (values.plugindata && 'comments' in values.plugindata) {
+      grade.comment = String(values.plugindata['comments']);
+    }
+    grade.grader = user.id;
+    grade.editid = values.editid;
+    grade.timemodified = Math.max(world.time, grade.timemodified + 1);
+  }
+  if (values.addattempt && gradingOf(userId, place, context).canaddattempt) {
+    openSubmission(userId, place, world, { status: 'reopened', timemodified: world.time });
+  }
+}
+
+function checkGrade(userId: number, grade: number | null | undefined, { module }: PracticeAssignmentPlace): void {
+  const { scale, grade: maximum = 100, overridden, rubric } = module.data;
+  if (grade === undefined) {
+    return;
+  }
+  if (rubric || overridden?.[userId] !== undefined) {
+    refuse('This grade can’t be changed here.', 'gradelocked');
+  }
+  const isPossible = grade === null || (grade >= (scale ? 1 : 0) && grade <= (scale?.length ?? maximum));
+  if (!isPossible) {
+    refuse(`A grade lies between 0 and ${maximum}.`, 'invalidgrade');
+  }
+}

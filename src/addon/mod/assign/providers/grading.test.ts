@@ -1,0 +1,183 @@
+// @vitest-environment jsdom
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, expect, it, test } from 'vitest';
+
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../../../testing/services';
+import { AddonModAssignModule } from '../assign.module';
+import { readGrade } from '../classes/grade-numbers';
+import { inGroup, summarise } from '../classes/participants';
+import { gradesAt } from '../practice/grades';
+import type { AddonModAssignAssignRecord, AddonModAssignGradeValues } from '../server';
+import { AddonModAssignProvider } from './assign';
+import { AddonModAssignOfflineProvider } from './offline';
+import { AddonModAssignPrefetchHandler } from './prefetch-handler';
+
+const SAVE = 'mod_assign_save_grade';
+
+let site: PracticeSite;
+let services: Injector;
+let siteId: string;
+let provider: AddonModAssignProvider;
+
+beforeEach(async () => {
+  site = await PracticeSite.start({ content: ['addon/mod/assign'] });
+  services = createServices();
+  useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([AddonModAssignModule]);
+  const sites = services.get(CoreSitesProvider);
+  siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'ada', 'practice')).token);
+  provider = services.get(AddonModAssignProvider);
+});
+afterEach(() => site.stop());
+
+const idOf = (username: string): number => site.world.getUser(username)!.id;
+
+async function find(name: string): Promise<AddonModAssignAssignRecord> {
+  const { id, course } = site.world.getModules('assign').find((module) => module.name === name)!;
+
+  return provider.getAssignment(course, id, siteId);
+}
+
+async function grade(
+  assign: AddonModAssignAssignRecord,
+  userid: number,
+  values: AddonModAssignGradeValues,
+  version?: number,
+) {
+  const { grading } = await provider.getSubmissionStatus(assign.id, userid, siteId);
+
+  return provider.saveGrade(assign, { id: userid, name: 'X' }, values, version ?? grading!.timemodified, siteId);
+}
+
+const given = ({ id }: AddonModAssignAssignRecord, user: number) =>
+  gradesAt(site.world).find((candidate) => candidate.assign === id && candidate.user === user);
+
+test('a grade that was given offline arrives once, is known before, and shows in the list at once', async () => {
+  const assign = await find('Essay outline');
+  const omar = idOf('omar');
+  await provider.getSubmissions(assign.id, siteId);
+  const version = (await provider.getSubmissionStatus(assign.id, omar, siteId)).grading!.timemodified;
+  site.faults.set(SAVE, { kind: 'lost' });
+  expect(await grade(assign, omar, { grade: 15 }, version)).toBeUndefined();
+  site.faults.clear();
+  await grade(assign, omar, { grade: 16, plugindata: { comments: 'Good' } }, version);
+
+  expect(given(assign, omar)).toMatchObject({ grade: 16, comment: 'Good' });
+  expect(await services.get(AddonModAssignOfflineProvider).getGrades(assign.id, siteId)).toEqual([]);
+  site.faults.set('*', { kind: 'drop' });
+  const rows = await provider.getSubmissions(assign.id, siteId);
+  expect(rows.find(({ submitid }) => submitid === omar)).toMatchObject({
+    gradingstatus: 'graded',
+    needsgrading: false,
+  });
+});
+
+test('the grade of a colleague is not replaced before its reader knows of it', async () => {
+  const assign = await find('Essay outline');
+  const lea = idOf('lea');
+  const version = (await provider.getSubmissionStatus(assign.id, lea, siteId)).grading!.timemodified;
+  await site.callAs('jonas', SAVE, { assignid: assign.id, userid: lea, grade: 12, timemodified: version, editid: 'x' });
+  site.faults.set(SAVE, { kind: 'drop' });
+  await grade(assign, lea, { grade: 18 }, version);
+  site.faults.clear();
+  await services.get(CoreOfflineQueue).sendAll();
+
+  expect(given(assign, lea)!.grade).toBe(12);
+  const [item] = await services.get(AddonModAssignOfflineProvider).getGrades(assign.id, siteId);
+  expect(item).toMatchObject({
+    isRefused: true,
+    problem: { message: expect.stringContaining('Jonas Lind'), text: '18' },
+  });
+  await grade(assign, lea, { grade: 18 });
+  expect(given(assign, lea)!.grade).toBe(18);
+});
+
+it.each([
+  ['Speech before the council', 'mina', 'rubric'],
+  ['Set in the course’s grades', 'omar', 'outcomes'],
+  ['Essay outline', 'lea', 'grade'],
+] as const)('a comment on "%s" changes nothing else', async (name, username, untouched) => {
+  const assign = await find(name);
+  const before = structuredClone(given(assign, idOf(username))?.[untouched]);
+  await grade(assign, idOf(username), { plugindata: { comments: 'Only this' } });
+  const after = given(assign, idOf(username))!;
+  expect(after.comment).toBe('Only this');
+  expect(after[untouched]).toEqual(before ?? {});
+});
+
+test('who may not know a name gets a number, and learners hear of a grade once it is released', async () => {
+  const assign = await find('Critique without names');
+  const [row] = (await provider.getSubmissions(assign.id, siteId)).filter(({ status }) => status === 'submitted');
+  expect(row.userfullname).toBeUndefined();
+  expect(site.world.getUser(row.submitid)).toBeUndefined();
+  const status = await provider.getSubmissionStatus(assign.id, row.submitid, siteId);
+  expect(JSON.stringify(status)).not.toMatch(/Mina|الحداد/);
+  await grade(assign, row.submitid, { grade: 3 });
+
+  const graded = gradesAt(site.world).find((candidate) => candidate.assign === assign.id)!;
+  const learner = site.world.getUser(graded.user)!.username;
+  const ask = () => site.callAs(learner, 'mod_assign_get_submission_status', { assignid: assign.id, userid: 0 });
+  expect((await ask()).feedback).toBeUndefined();
+  graded.state = 'released';
+  expect((await ask()).feedback).toMatchObject({ gradefordisplay: 'Convincing' });
+});
+
+test('a tutor sees the rows of one group, and each number is that of the rows behind it', async () => {
+  const assign = await find('Guide through the harbour');
+  const course = site.world.getCourse(assign.course)!;
+  const [morning] = course.groups;
+  morning.members.add(idOf('jonas'));
+  const { submissions } = await site.callAs('jonas', 'mod_assign_get_submissions', { assignid: assign.id });
+  expect(submissions.map(({ submitid }) => submitid).sort()).toEqual([idOf('mina'), idOf('lea')]);
+
+  const outline = await find('Essay outline');
+  const participants = await provider.getSubmissions(outline.id, siteId);
+  expect(summarise(inGroup(participants, morning.id), outline)).toMatchObject({
+    participantcount: 2,
+    submissionssubmittedcount: 1,
+    submissionsneedgradingcount: 0,
+  });
+  expect(summarise(inGroup(participants, 0), outline)).toMatchObject({
+    participantcount: 3,
+    submissionsneedgradingcount: 1,
+  });
+});
+
+test('a thousand submissions are downloaded fifty at a time, and each is there without a connection', async () => {
+  const assign = await find('Essay outline');
+  const course = site.world.getCourse(assign.course)!;
+  for (const { id } of site.world.users.filter(({ username }) => username.startsWith('student'))) {
+    site.world.enrol(course, id, 'student');
+  }
+  const module = { id: assign.cmid, modname: 'assign', name: assign.name } as CoreCourseModuleRecord;
+  site.calls.length = 0;
+  await services.get(AddonModAssignPrefetchHandler).prefetch(module, assign.course, true, undefined, siteId);
+  expect(site.calls.filter((call) => call.startsWith('mod_assign')).length).toBeLessThanOrEqual(1003 / 50 + 3);
+
+  site.faults.set('*', { kind: 'drop' });
+  expect(await provider.getSubmissions(assign.id, siteId)).toHaveLength(1003);
+  const { submission } = await provider.getSubmissionStatus(assign.id, idOf('omar'), siteId);
+  expect(provider.getPluginText(submission!.plugins[0])).toContain('Hanseatic');
+});
+
+it.each([
+  ['7,5', 'de', 7.5],
+  ['7.5', 'de', 7.5],
+  ['7,5', 'en', 7.5],
+  ['٧٫٥', 'ar', 7.5],
+  ['1,000', 'en', 1000],
+  ['1.000', 'de', 1000],
+  ['0.125', 'de', 0.125],
+  ['0', 'en', 0],
+  ['-1', 'en', undefined],
+  ['7 or 8', 'en', undefined],
+  ['7,5,5', 'en', undefined],
+])('"%s" typed in %s is %s', (text, locale, number) => {
+  expect(readGrade(text, locale)).toBe(number);
+});

@@ -1,0 +1,162 @@
+import { Component, type OnDestroy, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
+import { AddonModForumHelperProvider } from '../../providers/helper';
+import { type AddonModForumOfflineDiscussionRecord, AddonModForumOfflineProvider } from '../../providers/offline';
+import { AddonModForumSyncProvider } from '../../providers/sync';
+import type { AddonModForumAccessInfoRecord, AddonModForumDiscussionRecord, AddonModForumRecord } from '../../server';
+
+interface Part extends CoreListPart<AddonModForumDiscussionRecord> {
+  forum: AddonModForumRecord;
+  access: AddonModForumAccessInfoRecord;
+  unsent: AddonModForumOfflineDiscussionRecord[];
+}
+
+/** The discussions of a forum, with the open one beside them. */
+@Component({
+  selector: 'addon-mod-forum-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CoreOfflineItemComponent,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    IonContent,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModForumIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModForumRecord>
+  implements OnDestroy
+{
+  @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
+
+  readonly component = AddonModForumProvider.COMPONENT;
+  override readonly refreshText = 'addon.mod_forum.refreshdiscussions';
+  forum?: AddonModForumRecord;
+  offlineDiscussions: AddonModForumOfflineDiscussionRecord[] = [];
+  canPin = false;
+  availabilityMessage = '';
+  selectedSortOrder?: AddonModForumSortOrder;
+  sortOrderSelectorExpanded = false;
+  /** The entry that stands beside the list: a discussion, or minus the time of an unsent one; 0 for none. */
+  selectedDiscussion = 0;
+
+  protected override readonly sync = inject(AddonModForumSyncProvider);
+  private readonly forums = inject(AddonModForumProvider);
+  private readonly helper = inject(AddonModForumHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModForumOfflineProvider);
+
+  readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
+    fetch: async ({ siteId, preSets, from, count }) => {
+      const { forum, access } = await this.forums.getForum(this.module.id, siteId, preSets);
+      this.selectedSortOrder ??= await this.forums.getSelectedSortOrder();
+      const [{ discussions, canloadmore }, unsent] = await Promise.all([
+        this.forums.getDiscussions(forum.id, this.selectedSortOrder.value, from, count, siteId, preSets),
+        this.offline.getNewDiscussions(forum.id, siteId),
+      ]);
+
+      return { items: discussions, canLoadMore: canloadmore, forum, access, unsent };
+    },
+    invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),
+    show: ({ forum, access, unsent }) => {
+      const isFirst = !this.forum;
+      this.forum = forum;
+      this.offlineDiscussions = unsent;
+      this.canPin = !!access.canpindiscussions;
+      this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+      this.description = forum.intro || this.description;
+      if (isFirst) {
+        this.dataRetrieved.emit(forum);
+      }
+    },
+    id: ({ discussion }) => discussion,
+    pageSize: AddonModForumProvider.DISCUSSIONS_PER_PAGE,
+    errorMessage: 'addon.mod_forum.errorgetforum',
+  });
+
+  private readonly observers = [
+    this.events.on(
+      AddonModForumProvider.VIEW_DISCUSSION_EVENT,
+      ({ forumId, discussion }) => {
+        if (forumId === this.forum?.id) {
+          this.selectedDiscussion = discussion;
+        }
+      },
+      this.siteId,
+    ),
+    this.events.on(
+      AddonModForumProvider.NEW_DISCUSSION_EVENT,
+      ({ forumId }) => forumId === this.forum?.id && void this.content.reload(),
+      this.siteId,
+    ),
+    this.events.on(
+      AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
+      ({ forumId, discussionId, changes }) => {
+        if (forumId === this.forum?.id) {
+          this.content.change(({ items }) =>
+            Object.assign(items.find(({ discussion }) => discussion === discussionId) ?? {}, changes),
+          );
+        }
+      },
+      this.siteId,
+    ),
+  ];
+
+  get discussions(): AddonModForumDiscussionRecord[] {
+    return this.content.items;
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    this.observers.forEach((observer) => observer.off());
+  }
+
+  async openDiscussion(discussion: AddonModForumDiscussionRecord): Promise<void> {
+    const isOpen = await this.splitView.push('AddonModForumDiscussionPage', {
+      courseId: this.courseId,
+      cmId: this.module.id,
+      forumId: this.forum!.id,
+      discussion,
+      trackPosts: this.forum!.istracked,
+    });
+    // The user may stay with what is being written in another one.
+    if (isOpen) {
+      this.selectedDiscussion = discussion.discussion;
+    }
+  }
+
+  async showSortOrderSelector(): Promise<void> {
+    this.sortOrderSelectorExpanded = true;
+    const { data } = await this.navigator.openModal('AddonModForumSortOrderSelectorPage', {
+      sortOrders: this.forums.getAvailableSortOrders(),
+      selected: this.selectedSortOrder?.value,
+    });
+    this.sortOrderSelectorExpanded = false;
+    if (data && data.value !== this.selectedSortOrder?.value) {
+      this.selectedSortOrder = data;
+      void this.forums.setSelectedSortOrder(data).catch(() => undefined);
+      await this.content.restart();
+    }
+  }
+
+  /** In seconds. */
+  protected getLastPost({ created, timemodified }: AddonModForumDiscussionRecord): number {
+    return Math.max(created, timemodified);
+  }
+}

@@ -1,0 +1,242 @@
+import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreFileUploaderProvider } from '@providers/fileuploader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import type { AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
+import { AddonModForumProvider } from '../../providers/forum';
+import { AddonModForumHelperProvider } from '../../providers/helper';
+import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
+import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModForumRecord } from '../../server';
+
+/** A post as the discussion shows it: with what the site doesn't have of it yet. */
+export type AddonModForumShownPost = AddonModForumPostRecord & { item?: AddonModForumOfflineReplyRecord };
+
+let lastId = 0;
+
+/** One post of a discussion, with the form in which the user answers it. */
+@Component({
+  selector: 'addon-mod-forum-post',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CoreOfflineItemComponent,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    FormsModule,
+  ],
+  templateUrl: 'post.html',
+  styleUrl: 'post.scss',
+})
+export class AddonModForumPostComponent {
+  @Input({ required: true }) post!: AddonModForumShownPost;
+  @Input() courseId?: number;
+  @Input() discussionId!: number;
+  @Input() component = AddonModForumProvider.COMPONENT;
+  @Input() componentId?: number;
+  /** The page's one form. */
+  @Input({ required: true }) replyData!: AddonModForumReplyForm;
+  @Input() originalData!: AddonModForumOriginalData;
+  @Input() trackPosts = false;
+  @Input() forum: Partial<AddonModForumRecord> = {};
+  @Input() accessInfo: AddonModForumAccessInfoRecord = {};
+  @Input() parentSubject?: string;
+  /** Whom it answers, where its place doesn't show that. */
+  @Input() parentName?: string;
+  @Input() showsParentName = false;
+
+  /** The posts of the discussion have changed. */
+  @Output() readonly onPostChange = new EventEmitter<void>();
+
+  readonly uniqueId = String(++lastId);
+
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly forums = inject(AddonModForumProvider);
+  private readonly helper = inject(AddonModForumHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModForumOfflineProvider);
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
+  private isStoring = false;
+
+  /** A subject that only repeats what is answered says nothing. */
+  get displaySubject(): boolean {
+    const { subject, parent } = this.post;
+    const own = toPlainText(subject);
+    const answered = toPlainText(this.parentSubject ?? '');
+
+    return parent ? own !== answered && own !== this.replySubject(answered) && !!own : own.length > LONG_SUBJECT;
+  }
+
+  get optionsMenuEnabled(): boolean {
+    const { id, item, canedit, candelete, wordcount, url } = this.post;
+
+    return !id || !!item || !!canedit || !!candelete || !!wordcount || !!url;
+  }
+
+  /** What is on its way needn't worry anybody. */
+  get waitingText(): string | undefined {
+    const { siteId, component, forum } = this;
+
+    return this.queue.isSending(siteId, component, forum.id!) ? this.translate.instant('core.sending') : undefined;
+  }
+
+  /** Whether the form stands in this post. */
+  get isFormOpen(): boolean {
+    const { isEditing, replyingTo, localId } = this.replyData;
+    const { id, item } = this.post;
+
+    return isEditing ? !!item && item.localId === localId : !!id && id === replyingTo;
+  }
+
+  async showReplyForm(): Promise<void> {
+    if (!this.isFormOpen && (await this.giveUpForm())) {
+      this.replyData.open({ replyingTo: this.post.id, subject: this.replySubject(toPlainText(this.post.subject)) });
+    }
+  }
+
+  onMessageChange(text: string): void {
+    this.replyData.message = text;
+  }
+
+  toggleAdvanced(): void {
+    this.replyData.advanced = !this.replyData.advanced;
+  }
+
+  /** Keeps what stands in the form, and sends it now or as soon as that is possible. */
+  async reply(): Promise<void> {
+    const { subject, message, files, isprivatereply, localId, replyingTo } = this.replyData;
+    const missing = !subject.trim() ? 'erroremptysubject' : isEmptyMessage(message) ? 'erroremptymessage' : '';
+    if (missing || this.isStoring) {
+      if (missing) {
+        this.domUtils.showErrorModal(`addon.mod_forum.${missing}`, true);
+      }
+
+      return;
+    }
+    this.isStoring = true;
+    try {
+      const item = await this.offline.keep(
+        {
+          kind: 'reply',
+          forumid: this.forum.id!,
+          discussionid: this.discussionId,
+          parent: replyingTo,
+          subject: this.textUtils.escapeHTML(subject.trim()),
+          message: this.textUtils.formatHtmlLines(message),
+          isprivatereply,
+        },
+        { localId, files },
+        this.siteId,
+      );
+      // It is safe now. Should the site refuse it, it stays among the posts, with the reason.
+      this.uploader.clearTmpFiles(files);
+      this.replyData.close();
+      this.onPostChange.emit();
+      await this.queue.retry(item);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
+    } finally {
+      this.isStoring = false;
+    }
+  }
+
+  async cancel(): Promise<void> {
+    if (await this.giveUpForm()) {
+      this.replyData.close();
+    }
+  }
+
+  /** Opens an unsent reply again. */
+  async editUnsent(): Promise<void> {
+    const { item, parent } = this.post;
+    if (item?.work.kind === 'reply' && !this.isFormOpen && (await this.giveUpForm())) {
+      const { subject, message, isprivatereply } = item.work;
+      this.replyData.open({
+        replyingTo: parent,
+        isEditing: true,
+        localId: item.localId,
+        subject: this.textUtils.decodeHTML(subject),
+        message,
+        files: item.files,
+        isprivatereply,
+      });
+    }
+  }
+
+  async showOptionsMenu(event: Event): Promise<void> {
+    const { post } = this;
+    const { data } = await this.navigator.openPopover('AddonForumPostOptionsMenuComponent', { post }, event);
+    if (data === 'edit') {
+      await this.editUnsent();
+    } else if (data === 'delete') {
+      await this.delete();
+    }
+  }
+
+  private async delete(): Promise<void> {
+    const { item, id } = this.post;
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant(item ? 'core.areyousure' : 'addon.mod_forum.deletesure'),
+        undefined,
+        this.translate.instant(item ? 'core.discard' : 'core.delete'),
+      );
+      if (item) {
+        await this.offline.remove(item);
+      } else {
+        const loading = this.domUtils.showModalLoading();
+        await this.forums
+          .deletePost(id!, { forum: this.forum.id!, discussion: this.discussionId }, this.siteId)
+          .finally(() => loading.dismiss());
+      }
+      this.onPostChange.emit();
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.errordelete', true);
+    }
+  }
+
+  /** Asks before what stands in the open form is lost, wherever that is. */
+  private async giveUpForm(): Promise<boolean> {
+    const { replyData, originalData } = this;
+    if (this.helper.hasPostDataChanged(replyData, originalData)) {
+      try {
+        await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+      } catch {
+        return false;
+      }
+    }
+    this.uploader.clearTmpFiles(replyData.files);
+
+    return true;
+  }
+
+  private replySubject(subject: string): string {
+    const start = this.translate.instant('addon.mod_forum.re');
+
+    return subject.startsWith(start) ? subject : `${start} ${subject}`;
+  }
+}
+
+/** Pictures say something too. */
+function isEmptyMessage(message: string | null): boolean {
+  return !toPlainText(message ?? '').trim() && !/<(img|video|audio|iframe)\b/i.test(message ?? '');
+}
+
+/** In letters: the bar of a phone has no room for more. */
+const LONG_SUBJECT = 50;

@@ -1,0 +1,43 @@
+import { activityHandlers } from '@core/course/classes/activity';
+import { type CoreFeature, lazyService } from '@providers/features';
+
+export const AddonModForumModule: CoreFeature = {
+  pages: {
+    AddonModForumDiscussionPage: () =>
+      import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
+    AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
+    AddonModForumSortOrderSelectorPage: () =>
+      import('./pages/sort-order-selector/sort-order-selector').then((m) => m.AddonModForumSortOrderSelectorPage),
+    AddonForumPostOptionsMenuComponent: () =>
+      import('./components/post-options-menu/post-options-menu').then((m) => m.AddonForumPostOptionsMenuComponent),
+  },
+  offline: {
+    AddonModForum: () => import('./providers/sync').then((m) => m.AddonModForumSyncProvider),
+    AddonModForumViews: () => import('./providers/sync').then((m) => m.AddonModForumViewsSyncProvider),
+  },
+  handlers: {
+    ...activityHandlers({
+      name: 'AddonModForum',
+      modName: 'forum',
+      page: 'AddonModForumIndexPage',
+      component: () => import('./components/index/index').then((m) => m.AddonModForumIndexComponent),
+      download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModForumPrefetchHandler) },
+    }),
+    CoreContentLinksDelegate: () => {
+      const helper = lazyService(() =>
+        import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),
+      );
+
+      return {
+        name: 'AddonModForumDiscussion',
+        pattern: /^\/forum\/discussion$/,
+        getActions: async ({ params: { id, post } }) => [
+          (await helper()).pageAction('AddonModForumDiscussionPage', {
+            discussionId: Number(id),
+            postId: Number(post),
+          }),
+        ],
+      };
+    },
+  },
+};

@@ -1,0 +1,405 @@
+import { Component, DoCheck, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CoreFormDraft } from '@directives/form-draft';
+import { CoreVirtualForDirective } from '@directives/virtual-for';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFileUploaderProvider } from '@providers/fileuploader';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreSyncProvider } from '@providers/sync';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
+import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
+import { AddonModForumPostComponent, type AddonModForumShownPost } from '../../components/post/post';
+import { AddonModForumProvider } from '../../providers/forum';
+import { AddonModForumHelperProvider } from '../../providers/helper';
+import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
+import { AddonModForumSyncProvider } from '../../providers/sync';
+import type {
+  AddonModForumAccessInfoRecord,
+  AddonModForumDiscussionRecord,
+  AddonModForumDiscussionState,
+  AddonModForumPostsRecord,
+  AddonModForumRecord,
+} from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    /** A link knows only the discussion. */
+    AddonModForumDiscussionPage: {
+      courseId?: number;
+      cmId?: number;
+      forumId?: number;
+      discussion?: AddonModForumDiscussionRecord;
+      discussionId?: number;
+      trackPosts?: boolean;
+      /** The post to begin with. */
+      postId?: number;
+    };
+  }
+}
+
+interface Content extends AddonModForumPostsRecord {
+  forum: AddonModForumRecord;
+  access: AddonModForumAccessInfoRecord;
+  items: AddonModForumOfflineReplyRecord[];
+}
+
+/** A reply in its place. The record stays the same for as long as the page is open, and the form in it too. */
+interface Row {
+  post: AddonModForumShownPost;
+  depth: number;
+  parent?: AddonModForumShownPost;
+}
+
+type FormDraft = Pick<
+  AddonModForumReplyForm,
+  'replyingTo' | 'isEditing' | 'localId' | 'subject' | 'isprivatereply' | 'advanced'
+>;
+
+/** Deeper replies aren't indented further, and say whom they answer. */
+const MAX_INDENT = 5;
+
+/** One discussion of a forum. */
+@Component({
+  selector: 'page-addon-mod-forum-discussion',
+  imports: [
+    AddonModForumPostComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'discussion.html',
+  styleUrl: 'discussion.scss',
+})
+export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
+  @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
+
+  private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  courseId = this.params.courseId;
+  cmId = this.params.cmId;
+  forumId = this.params.forumId;
+  postId = this.params.postId || undefined;
+  discussion?: AddonModForumDiscussionRecord = this.params.discussion;
+  readonly discussionId: number = this.discussion?.discussion ?? this.params.discussionId ?? 0;
+  trackPosts = !!this.params.trackPosts;
+
+  forum: Partial<AddonModForumRecord> = {};
+  accessInfo: AddonModForumAccessInfoRecord = {};
+  posts: AddonModForumShownPost[] = [];
+  rows: Row[] = [];
+  sort: AddonModForumSort = 'nested';
+  readonly originalData: AddonModForumOriginalData = {};
+  readonly replyData = new AddonModForumReplyForm(this.originalData);
+  postHasOffline = false;
+  availabilityMessage = '';
+  refreshIcon = 'refresh';
+  syncIcon = 'sync';
+  readonly component = AddonModForumProvider.COMPONENT;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly forums = inject(AddonModForumProvider);
+  private readonly helper = inject(AddonModForumHelperProvider);
+  private readonly offline = inject(AddonModForumOfflineProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly sync = inject(AddonModForumSyncProvider);
+  private readonly syncProvider = inject(CoreSyncProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
+  private readonly siteId = this.site.getId();
+
+  readonly discussionStr = this.translate.instant('addon.mod_forum.discussion');
+  isOnline = this.app.isOnline();
+  readonly isSplitViewOn = !!inject(CoreSplitViewComponent, { optional: true })?.isOn();
+
+  readonly content = new CoreLoader<Content>({
+    fetch: async ({ siteId, preSets }) => {
+      const whole = this.forums.getDiscussion(this.discussionId, siteId, preSets);
+      const cmId = this.cmId ?? (await whole).cmid;
+      const [info, posts] = await Promise.all([this.forums.getForum(cmId, siteId, preSets), whole]);
+
+      return {
+        ...info,
+        ...posts,
+        items: await this.offline.getReplies(posts.discussion.forum, this.discussionId, siteId),
+      };
+    },
+    invalidate: async (siteId) => {
+      await this.forums.invalidateDiscussion(this.forum.id ?? 0, this.discussionId, siteId);
+      await this.forums.invalidateForum(this.cmId ?? 0, siteId);
+    },
+    show: (content) => this.show(content),
+    errorMessage: 'addon.mod_forum.errorgetdiscussion',
+  });
+
+  private readonly draft = new CoreFormDraft<FormDraft>();
+  /** As it was kept last. */
+  private kept = '';
+  private hasRecovered = false;
+  private readonly known = new Map<number, Row>();
+  /** What was new when the page was opened stays marked until it is left. */
+  private readonly unread = new Set<number>();
+  private lastRead = 0;
+  private readonly operation = `reply-${crypto.randomUUID()}`;
+  private readonly subscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
+  private readonly observers = [
+    this.events.on(
+      CoreOfflineQueue.CHANGED,
+      ({ component, syncId }) => component === this.component && syncId === this.forumId && void this.content.reload(),
+      this.siteId,
+    ),
+    this.events.on(
+      AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
+      ({ discussionId, changes }) => {
+        if (discussionId === this.discussionId && this.discussion) {
+          this.content.change(({ discussion }) => Object.assign(discussion, changes));
+          this.discussion = { ...this.discussion, ...changes };
+        }
+      },
+      this.siteId,
+    ),
+  ];
+
+  get discussionLoaded(): boolean {
+    return this.content.loaded;
+  }
+
+  /** The post in which something is being written. */
+  get rowWithForm(): Row | undefined {
+    const { isEditing, localId, replyingTo } = this.replyData;
+
+    return this.known.get((isEditing ? localId : replyingTo) ?? 0);
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngDoCheck(): void {
+    const { replyingTo, isEditing, localId, subject, isprivatereply, advanced } = this.replyData;
+    const form = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
+    const hasText = replyingTo && this.helper.hasPostDataChanged(this.replyData, this.originalData);
+    const text = hasText ? JSON.stringify(form) : '';
+    if (text !== this.kept && this.hasRecovered) {
+      this.kept = text;
+      this.draft.set(hasText ? form : undefined);
+      this.blockSync(isEditing);
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.subscription.unsubscribe();
+    this.observers.forEach((observer) => observer.off());
+    this.blockSync(false);
+  }
+
+  async ionViewCanLeave(): Promise<boolean> {
+    if (this.helper.hasPostDataChanged(this.replyData, this.originalData)) {
+      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+    }
+    this.uploader.clearTmpFiles(this.replyData.files);
+
+    return true;
+  }
+
+  /** @param done Of the menu, or the refresher itself. */
+  async doRefresh(refresher?: { complete(): unknown } | null, done?: () => void, sync = false): Promise<void> {
+    const icon = sync ? 'syncIcon' : 'refreshIcon';
+    const idle = this[icon];
+    this[icon] = 'spinner';
+    if (sync) {
+      try {
+        const { warnings } = await this.sync.sync(this.forumId!, this.siteId);
+        warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+      } catch (error) {
+        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+      }
+    }
+    await this.content.refresh(refresher);
+    this[icon] = idle;
+    done?.();
+  }
+
+  async postListChanged(): Promise<void> {
+    await this.content.reload();
+  }
+
+  changeSort(sort: AddonModForumSort): void {
+    this.sort = sort;
+    this.arrange(this.getAllPosts());
+  }
+
+  async changeState(state: AddonModForumDiscussionState): Promise<void> {
+    const loading = this.domUtils.showModalLoading('core.sending', true);
+    try {
+      await this.forums.setDiscussionState(this.discussion!, state, this.siteId);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.errorchangediscussion', true);
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  getAllPosts(): AddonModForumShownPost[] {
+    return this.posts.flatMap((post) => this.flattenPostHierarchy(post));
+  }
+
+  flattenPostHierarchy(parent: AddonModForumShownPost): AddonModForumShownPost[] {
+    return flattenPostHierarchy(parent);
+  }
+
+  protected indentOf({ depth }: Row): number {
+    return Math.min(depth, MAX_INDENT);
+  }
+
+  protected showsParentName({ depth, parent }: Row): boolean {
+    return (this.sort !== 'nested' && !!parent?.parent) || depth > MAX_INDENT;
+  }
+
+  private show({ forum, access, courseid, cmid, discussion, posts, items }: Content): void {
+    this.forum = forum;
+    this.accessInfo = access;
+    this.courseId ??= courseid;
+    this.cmId ??= cmid;
+    this.forumId ??= forum.id;
+    this.trackPosts ||= forum.istracked;
+    this.postHasOffline = items.length > 0;
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+
+    const [first, ...replies] = [discussion, ...posts].map((post) => {
+      if (!post.postread) {
+        this.unread.add(post.id!);
+      }
+
+      return { ...post, postread: !this.unread.has(post.id!), ...this.changesOf(post.id!, items) };
+    });
+    this.discussion = first as AddonModForumDiscussionRecord;
+    this.arrange([...replies, ...this.getUnsent(items)]);
+    this.markAsRead({ courseid, cmid, discussion, posts });
+    void this.recover();
+    if (this.postId) {
+      // The posts are drawn first.
+      setTimeout(() => this.goToPost());
+    }
+  }
+
+  private arrange(replies: AddonModForumShownPost[]): void {
+    const { known, rowWithForm } = this;
+    const ids = new Set(replies.map(keyOf));
+    if (rowWithForm && !ids.has(keyOf(rowWithForm.post))) {
+      // It has been deleted, or sent. What is being written in it is still there.
+      replies.push(rowWithForm.post);
+    }
+    this.posts = arrangePosts(replies, this.sort);
+
+    const depths = new Map<number | undefined, number>();
+    const flat = this.getAllPosts();
+    const byId = new Map([this.discussion!, ...flat].map((post) => [post.id, post]));
+    this.rows = flat.map((post) => {
+      const depth = this.sort === 'nested' ? (depths.get(post.parent) ?? -1) + 1 : 0;
+      depths.set(post.id ?? NaN, depth);
+      const row = known.get(keyOf(post)) ?? { post, depth };
+      known.set(keyOf(post), Object.assign(row, { post, depth, parent: byId.get(post.parent) }));
+
+      return row;
+    });
+  }
+
+  /** What the site doesn't have yet of a post that it knows. */
+  private changesOf(postId: number, items: AddonModForumOfflineReplyRecord[]): Partial<AddonModForumShownPost> {
+    const item = items.find(({ work }) => work.kind === 'edit' && work.postid === postId);
+
+    return item ? { item, subject: item.work.subject, message: item.work.message, attachments: item.files } : {};
+  }
+
+  private getUnsent(items: AddonModForumOfflineReplyRecord[]): AddonModForumShownPost[] {
+    const { userid = 0, fullname = '', userpictureurl } = this.site.getInfo() ?? {};
+
+    return items.flatMap((item) =>
+      item.work.kind === 'reply'
+        ? [
+            {
+              ...item.work,
+              item,
+              attachments: item.files,
+              created: item.time / 1000,
+              userid,
+              userfullname: fullname,
+              userpictureurl,
+            },
+          ]
+        : [],
+    );
+  }
+
+  private markAsRead(whole: AddonModForumPostsRecord): void {
+    const last = Math.max(whole.discussion.id, ...whole.posts.slice(-1).map(({ id }) => id!));
+    if (this.trackPosts && last > this.lastRead) {
+      this.lastRead = last;
+      void this.forums.markAsRead(whole, this.siteId).catch(() => undefined);
+    }
+  }
+
+  /** Opens the form again that a reload or a crash has closed. Its parts know their texts and files. */
+  private async recover(): Promise<void> {
+    if (this.hasRecovered) {
+      return;
+    }
+    const form = await this.draft.read(this.discussionId);
+    const { replyData, originalData } = this;
+    if (form && !replyData.replyingTo) {
+      const post = form.isEditing ? this.known.get(form.localId!)?.post : undefined;
+      if (form.isEditing && !post?.item) {
+        this.hasRecovered = true;
+
+        return;
+      }
+      replyData.open({ ...form, message: post?.message, files: post?.attachments });
+      Object.assign(originalData, { subject: null });
+      replyData.advanced ||= form.advanced;
+    }
+    this.hasRecovered = true;
+  }
+
+  private goToPost(): void {
+    const row = this.known.get(this.postId!);
+    this.postId = undefined;
+    if (row && this.list) {
+      this.list.scrollTo(row);
+      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${row.post.id}`)?.focus({ preventScroll: true });
+    }
+  }
+
+  /** The background doesn't send what the user is changing. */
+  private blockSync(isBlocked: boolean): void {
+    const { component, forumId, operation, siteId, syncProvider } = this;
+    if (forumId) {
+      syncProvider[isBlocked ? 'blockOperation' : 'unblockOperation'](component, forumId, operation, siteId);
+    }
+  }
+}
+
+/** What the site doesn't have yet has a number below 0. */
+function keyOf({ id, item }: AddonModForumShownPost): number {
+  return id ?? item?.localId ?? 0;
+}

@@ -1,0 +1,263 @@
+import { Injectable, inject } from '@angular/core';
+
+import { isRefusal } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreConfigProvider } from '@providers/config';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { sortDiscussions } from '../classes/sort-discussions';
+import type {
+  AddonModForumAccessInfoRecord,
+  AddonModForumDiscussionRecord,
+  AddonModForumDiscussionState,
+  AddonModForumPostRecord,
+  AddonModForumPostsRecord,
+  AddonModForumRecord,
+} from '../server';
+import { AddonModForumViewsOfflineProvider } from './offline';
+
+export interface AddonModForumSortOrder {
+  /** Translation key. */
+  label: string;
+  value: number;
+}
+
+/** Something about a discussion is different now. */
+export interface AddonModForumDiscussionChange {
+  forumId: number;
+  discussionId: number;
+  changes: Partial<AddonModForumDiscussionRecord>;
+}
+
+const SORT_ORDER = 'AddonModForumSortOrder';
+/** More than any forum has. */
+const ALL_DISCUSSIONS = 100000;
+
+/** Reads forums, and does what can't wait until later. What users write goes through `AddonModForumOfflineProvider`. */
+@Injectable({ providedIn: 'root' })
+export class AddonModForumProvider {
+  static readonly COMPONENT = 'AddonModForum';
+  /** The group that stands for everybody. */
+  static readonly ALL_PARTICIPANTS = -1;
+  static readonly DISCUSSIONS_PER_PAGE = 20;
+
+  /** The new discussion page is done with a discussion. */
+  static readonly NEW_DISCUSSION_EVENT = 'addon_mod_forum_new_discussion' as CoreSiteEvent<{
+    forumId: number;
+    cmId: number;
+    discussionIds?: number[];
+    discTimecreated?: number;
+  }>;
+  /** Another discussion stands beside the list; 0 for none of them. */
+  static readonly VIEW_DISCUSSION_EVENT = 'addon_mod_forum_view_discussion' as CoreSiteEvent<{
+    forumId: number;
+    discussion: number;
+  }>;
+  static readonly CHANGE_DISCUSSION_EVENT =
+    'addon_mod_forum_change_discussion' as CoreSiteEvent<AddonModForumDiscussionChange>;
+
+  private readonly config = inject(CoreConfigProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly views = inject(AddonModForumViewsOfflineProvider);
+
+  async getForum(
+    cmId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ forum: AddonModForumRecord; access: AddonModForumAccessInfoRecord }> {
+    return (await this.sites.getSite(siteId)).read('mod_forum_get_forum', { cmid: cmId }, preSets);
+  }
+
+  async getDiscussions(
+    forumId: number,
+    sortOrder: number,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read(
+        'mod_forum_get_discussions',
+        { forumid: forumId, sortorder: sortOrder, from, count },
+        preSets,
+      );
+    } catch (error) {
+      const all = isRefusal(error)
+        ? undefined
+        : await this.getAllDiscussions(forumId, site.getId(), { acceptStale: true }).catch(() => undefined);
+      if (!all) {
+        throw error;
+      }
+
+      return {
+        discussions: sortDiscussions(all, sortOrder).slice(from, from + count),
+        canloadmore: from + count < all.length,
+      };
+    }
+  }
+
+  /** What a download has stored, or the site has now. */
+  async getAllDiscussions(
+    forumId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModForumDiscussionRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const params = { forumid: forumId, sortorder: 1, from: 0, count: ALL_DISCUSSIONS };
+
+    return (await site.read('mod_forum_get_discussions', params, preSets)).discussions;
+  }
+
+  /** Reads several discussions at once, and stores them as if each had been opened. */
+  async downloadDiscussions(discussionids: number[], siteId?: string): Promise<AddonModForumPostsRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { discussions } = await site.write('mod_forum_get_posts', { discussionids });
+    for (const whole of discussions) {
+      await site.storeInWsCache('mod_forum_get_discussion', { discussionid: whole.discussion.discussion }, whole);
+    }
+
+    return discussions;
+  }
+
+  async getDiscussion(
+    discussionId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModForumPostsRecord> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read('mod_forum_get_discussion', { discussionid: discussionId }, preSets);
+  }
+
+  getAvailableSortOrders(): AddonModForumSortOrder[] {
+    return ['lastpostdesc', 'lastpostasc', 'createddesc', 'createdasc', 'repliesdesc', 'repliesasc'].map(
+      (name, index) => ({ label: `addon.mod_forum.discussionlistsortby${name}`, value: index + 1 }),
+    );
+  }
+
+  /** What the user has chosen last, in any forum. */
+  async getSelectedSortOrder(): Promise<AddonModForumSortOrder> {
+    const orders = this.getAvailableSortOrders();
+    const chosen = await this.config.get(SORT_ORDER, 1).catch(() => 1);
+
+    return orders.find(({ value }) => value === Number(chosen)) ?? orders[0];
+  }
+
+  async setSelectedSortOrder({ value }: AddonModForumSortOrder): Promise<void> {
+    await this.config.set(SORT_ORDER, value);
+  }
+
+  /** Locks, pins or stars a discussion, or takes that back. */
+  async setDiscussionState(
+    { forum, discussion }: AddonModForumDiscussionRecord,
+    state: AddonModForumDiscussionState,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const { locked, pinned, starred } = await site.write('mod_forum_set_discussion_state', {
+      discussionid: discussion,
+      ...state,
+    });
+    const changes = { locked, pinned, starred };
+    await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) =>
+      Object.assign(stored.discussion, changes),
+    );
+    await this.invalidateDiscussion(forum, discussion, siteId);
+    this.tell({ forumId: forum, discussionId: discussion, changes }, siteId);
+  }
+
+  /** The user has seen all that is in a discussion now. */
+  async markAsRead(
+    { discussion, posts }: AddonModForumPostsRecord,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const { forum: forumId, discussion: discussionId } = discussion;
+    const all: AddonModForumPostRecord[] = [discussion, ...posts];
+    if (all.every(({ postread }) => postread)) {
+      return;
+    }
+    const lastpostid = Math.max(...all.map(({ id }) => id ?? 0));
+    this.tell({ forumId, discussionId, changes: { numunread: 0 } }, siteId);
+    await this.views.save({ forumid: forumId, discussionid: discussionId, lastpostid }, {}, siteId);
+  }
+
+  async deletePost(
+    postId: number,
+    { forum, discussion }: Pick<AddonModForumDiscussionRecord, 'forum' | 'discussion'>,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('mod_forum_delete_post', { postid: postId });
+    await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
+      stored.posts = stored.posts.filter(({ id }) => id !== postId);
+    });
+    await this.invalidateDiscussion(forum, discussion, siteId);
+  }
+
+  /** Whether a discussion for all participants reaches everybody: older sites hid it from groups. */
+  isAllParticipantsFixed(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('mod_forum_can_add_discussion');
+  }
+
+  canAddDiscussionToAll(
+    forumId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ status: boolean; canpindiscussions: boolean; cancreateattachment: boolean }> {
+    return this.canAddDiscussion(forumId, AddonModForumProvider.ALL_PARTICIPANTS, siteId, preSets);
+  }
+
+  async canAddDiscussion(
+    forumId: number,
+    groupId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ status: boolean; canpindiscussions: boolean; cancreateattachment: boolean }> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read('mod_forum_can_add_discussion', { forumid: forumId, groupid: groupId }, preSets);
+  }
+
+  async invalidateCanAddDiscussion(forumId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_forum_can_add_discussion', { forumid: forumId });
+  }
+
+  /** The forum and its list, but not what is in the discussions. */
+  async invalidateForum(cmId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_forum_get_forum', { cmid: cmId }),
+      site.invalidate('mod_forum_get_discussions'),
+    ]);
+  }
+
+  /** A discussion, with what the list of its forum says of it. */
+  async invalidateDiscussion(forumId: number, discussionId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_forum_get_discussion', { discussionid: discussionId }),
+      site.invalidate('mod_forum_get_discussions', { forumid: forumId }),
+    ]);
+  }
+
+  private tell(change: AddonModForumDiscussionChange, siteId: string): void {
+    this.events.trigger(AddonModForumProvider.CHANGE_DISCUSSION_EVENT, change, siteId);
+  }
+}
+
+/** Takes a post into a stored discussion, in place of its older version. */
+export async function amendPost(site: CoreSite, discussionId: number, post: AddonModForumPostRecord): Promise<void> {
+  await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussionId }, ({ discussion, posts }) => {
+    const known = [discussion, ...posts].find(({ id }) => id === post.id);
+    if (known) {
+      Object.assign(known, post);
+    } else {
+      posts.push(post);
+    }
+  });
+}

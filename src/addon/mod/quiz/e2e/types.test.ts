@@ -1,0 +1,106 @@
+import type { Locator, Page } from '@playwright/test';
+
+import { expect, test } from '../../../../testing/e2e';
+import { attemptsAt } from '../practice/quizzes';
+import { COURSE, begin, handIn, next, player } from './steps';
+
+/** Tap an item, then its place. */
+const put = async (question: Locator, item: string, place: string): Promise<void> => {
+  await question.getByRole('button', { name: item, exact: true }).first().click();
+  await question.getByRole('button', { name: place }).click();
+};
+
+/** Gives the right answer to each type of question. */
+const ANSWERS: Record<string, (question: Locator, app: Page) => Promise<void>> = {
+  calculated: async (question) => {
+    await question.getByLabel('Answer:').fill('20');
+    await question.getByRole('combobox', { name: 'Unit' }).selectOption('µm');
+  },
+  ddimageortext: async (question) => {
+    await put(question, 'Nucleus', 'Place 1');
+    await put(question, 'Mitochondrion', 'Place 2');
+    await put(question, 'Membrane', 'Place 3');
+  },
+  // By keyboard alone.
+  ddmarker: async (question, app) => {
+    await question.getByRole('button', { name: 'Plans' }).first().press('Enter');
+    await question.getByRole('button', { name: 'Energy' }).first().press('Enter');
+    for (let step = 0; step < 12; step++) {
+      await app.keyboard.press('ArrowRight');
+    }
+    for (let step = 0; step < 5; step++) {
+      await app.keyboard.press('ArrowUp');
+    }
+  },
+  ddwtos: async (question) => {
+    await put(question, 'swells', 'Gap 3');
+    // A second word takes the place of the first, and the tray takes words back.
+    await put(question, 'shrinks', 'Gap 3');
+    await put(question, 'no', 'Gap 1');
+    await question.getByRole('button', { name: 'Gap 1' }).click();
+    await question.getByRole('button', { name: 'more', exact: true }).click();
+    await put(question, 'less', 'Gap 1');
+    await put(question, 'more', 'Gap 2');
+  },
+  essay: (question) => question.getByRole('textbox').first().fill('They have to feed what is inside.'),
+  gapselect: async (question) => {
+    await question.getByRole('combobox').first().selectOption('less');
+    await question.getByRole('combobox').last().selectOption('more');
+  },
+  match: async (question) => {
+    const choose = (item: string, answer: string) =>
+      question.getByRole('combobox', { name: item }).selectOption(answer);
+    await choose('nucleus', 'Keeps the plans');
+    await choose('mitochondrion', 'Makes energy usable');
+    await choose('membrane', 'Decides what comes in');
+  },
+  multianswer: async (question) => {
+    await question.getByRole('textbox').fill('nucleus');
+    await question.getByRole('combobox').selectOption('a hundredth of a millimetre');
+  },
+  multichoice: async (question) => {
+    await question.getByRole('checkbox', { name: 'An onion' }).check();
+    await question.getByRole('checkbox', { name: 'You' }).check();
+  },
+  numerical: async (question) => {
+    await question.getByLabel('Answer:').fill('100');
+    await question.getByRole('radio', { name: '°C' }).check();
+  },
+  shortanswer: (question) => question.getByLabel('Answer:').fill('Osmosis'),
+};
+
+test('every type of question is answered, left, opened again and marked', async ({ app, site, openCourse }) => {
+  test.setTimeout(180000);
+  await openCourse(COURSE);
+  await begin(app, 'Every kind of question');
+  await expect(player(app).getByRole('region')).toHaveCount(1);
+  const [{ questions }] = attemptsAt(site.world);
+
+  for (const { slot, number, question } of questions) {
+    const region = player(app).locator(`#addon-mod_quiz-question-${slot}`);
+    await expect(region).toBeVisible();
+    if (number) {
+      await ANSWERS[question.type](region, app);
+      await next(app);
+      await expect(region).toHaveCount(0);
+      const before = JSON.stringify(questions[slot - 1].response);
+      // What was answered stands there again, and looking at it changes nothing.
+      await player(app)
+        .getByRole('button', { name: /^Previous|Return to attempt$/ })
+        .last()
+        .click();
+      await expect(region).toBeVisible();
+      await region.getByRole('heading').click();
+      await next(app);
+      await expect(region).toHaveCount(0);
+      expect(JSON.stringify(questions[slot - 1].response), question.type).toBe(before);
+    } else {
+      await next(app);
+    }
+  }
+  await expect(player(app).getByText(/Not yet answered|Incomplete answer/)).toHaveCount(0);
+  await handIn(app);
+  await expect(app.getByRole('button', { name: 'Try again' })).toBeVisible();
+  const marks = questions.filter(({ number }) => number).map(({ question, mark }) => [question.type, mark]);
+  expect(marks).toEqual(marks.map(([type]) => [type, type === 'essay' ? undefined : 1]));
+});

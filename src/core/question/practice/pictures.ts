@@ -1,0 +1,4 @@
+/** A cell with its nucleus, on 640 by 360. */
+export const CELL_PICTURE = `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="640" height="360"><rect width="640" height="360" rx="24" fill="#e3f1ee"/>
+<ellipse cx="320" cy="180" rx="260" ry="140" fill="#a9d8cf" stroke="#0d6b5e" stroke-width="10"/><circle cx="280" cy="170" r="62" fill="#0d6b5e"/>
+<ellipse cx="440" cy="130" rx="44" ry="20" fill="#f4bf6a"/><ellipse cx="440" cy="230" rx="44" ry="20" fill="#f4bf6a"/></svg>`)}`;
