@@ -7,6 +7,7 @@ import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyacce
 import { AddonBlockSiteMainMenuModule } from '@addon/block/sitemainmenu/sitemainmenu.module';
 import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/starredcourses.module';
 import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
+import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
@@ -23,6 +24,7 @@ import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
+import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -34,6 +36,7 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
@@ -49,8 +52,10 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockSiteMainMenuModule,
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
+  AddonBlogModule,
   CoreBlockModule,
   CoreSiteHomeModule,
+  CoreCommentsModule,
   CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,
@@ -76,6 +81,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
+  CoreTagModule,
   CoreUserModule,
   CoreViewerModule,
 ];
