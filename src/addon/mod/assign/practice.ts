@@ -1,4 +1,6 @@
-import { type PracticeContext, definePractice, enterCourse, may } from '@site/practice';
+import { allowComments } from '@core/comments/practice';
+import type { CoreCommentsArea } from '@core/comments/server';
+import { type PracticeContext, definePractice, enterCourse, enterModule, may } from '@site/practice';
 
 import { countWords } from './classes/words';
 import {
@@ -13,6 +15,7 @@ import {
   reasonAgainst,
   refuse,
   submissionRecord,
+  submissionsAt,
   summaryOf,
   teamsOf,
   touch,
@@ -132,8 +135,24 @@ export default definePractice({
     },
   },
 
-  content: addWorkshop,
+  content: (world, site) => {
+    allowComments('assignsubmission_comments', 'submission_comments', enterComments);
+    addWorkshop(world, site);
+  },
 });
+
+/** Who sees a submission may say something to it. */
+function enterComments({ instanceid, itemid }: CoreCommentsArea, context: PracticeContext) {
+  const { module } = enterModule(instanceid, context);
+  const place = enterAssignment(module.instance, context);
+  const submission = submissionsAt(context.world).find(({ id, assign }) => id === itemid && assign === module.instance);
+  const [owner] = submission ? (submission.user ? [submission.user] : membersOf(submission, place)) : [0];
+  if (!maySeeSubmission(owner, place, context)) {
+    refuse('You may not see this submission.', 'nopermissions');
+  }
+
+  return { post: true, moderate: may('assign:grade', place, context) };
+}
 
 function enterToGrade(id: number, context: PracticeContext): PracticeAssignmentPlace {
   const place = enterAssignment(id, context);

@@ -115,3 +115,12 @@ test('what comes too late says so, and stays to be read and copied', async ({ ap
   await expect(own.getByText('Just in time')).toBeVisible();
   await expect(own.getByRole('button', { name: /^Copy/ })).toBeVisible();
 });
+
+test('people talk about a submission beside it', async ({ app, openCourse }) => {
+  await openCourse(COURSE, 'omar');
+  await open(app, 'Essay outline');
+  await app.getByRole('heading', { name: 'Submission comments' }).click();
+  const comments = app.locator('page-core-comments-viewer');
+  await expect(comments.getByRole('heading', { name: 'Submission comments' })).toBeVisible();
+  await expect(comments.getByRole('button', { name: 'Add a comment' })).toBeVisible();
+});

@@ -12,6 +12,8 @@ export function submissionHandlers(): AddonModAssignSubmissionHandler[] {
     {
       name: 'AddonModAssignSubmissionComments',
       type: 'comments',
+      getComponent: (_injector, _plugin, edit) =>
+        edit ? undefined : import('./comments/comments').then((m) => m.AddonModAssignSubmissionCommentsComponent),
       // They are written beside the submission, and never saved with it.
       isEditSupported: () => true,
     },
