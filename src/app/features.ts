@@ -15,6 +15,7 @@ import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
+import { AddonNotesModule } from '@addon/notes/notes.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
@@ -77,6 +78,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModUrlModule,
   AddonModPageModule,
   AddonModQuizModule,
+  AddonNotesModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,

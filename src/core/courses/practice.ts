@@ -122,11 +122,12 @@ export default definePractice({
         return {
           courseid,
           options: [
-            ...['participants', 'badges', 'competencies', 'notes', 'blogs', 'calendar', 'tags'].map((name) => ({
+            ...['participants', 'badges', 'competencies', 'blogs', 'calendar', 'tags'].map((name) => ({
               name,
               available,
             })),
             { name: 'grades', available: may('grades:view', { course }, context) },
+            { name: 'notes', available: may('notes:manage', { course }, context) },
           ],
         };
       }),

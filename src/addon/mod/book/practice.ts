@@ -1,5 +1,6 @@
 import { type PracticeContext, type PracticePlace, definePractice, enterModule, may } from '@site/practice';
 
+import { setTags } from '../../../core/tag/practice';
 import type { AddonModBookChapter } from './server';
 
 interface PracticeChapter extends AddonModBookChapter {
@@ -60,7 +61,13 @@ export default definePractice({
             'Leaving',
             '<p>We left at first light.</p><p><img src="@@SITE@@/pluginfile/mod_book/log/wave.svg" alt="A calm sea"></p>',
           ),
-          chapter('1.1', 'The crew', '<p>Four people and a cat.</p>'),
+          chapter('1.1', 'The crew', '<p>Four people and a cat.</p>', {
+            tags: setTags(
+              world,
+              { component: 'mod_book', itemtype: 'book_chapters', id: world.nextId(), describe: () => undefined },
+              ['Sailing', 'Cats & dogs'],
+            ),
+          }),
           chapter('', 'Notes for teachers', '<p>Ask who steers at night.</p>', { hidden: true }),
           chapter('2', 'The storm <em>of May</em>', `<p>${'It blew. '.repeat(400)}</p>`),
           chapter('3', 'العودة', '<p dir="rtl">عدنا في المساء.</p>'),

@@ -1,3 +1,5 @@
+import type { CoreTagRecord } from '@core/tag/server';
+
 declare module '@classes/server' {
   interface ServerFunctions {
     mod_book_get_book: { params: { cmid: number }; answer: { book: AddonModBookRecord } };
@@ -32,6 +34,7 @@ export interface AddonModBookChapter {
   hidden?: boolean | number;
   /** In seconds. */
   timemodified?: number;
+  tags?: CoreTagRecord[];
 }
 
 export interface AddonModBookChapterText {

@@ -5,6 +5,9 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
+import { CoreTagProvider } from '@core/tag/providers/tag';
+import type { CoreTagRecord } from '@core/tag/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -28,7 +31,13 @@ interface Book {
 /** A book, open at one chapter. */
 @Component({
   selector: 'addon-mod-book-index',
-  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreTagComponentsModule,
+  ],
   templateUrl: 'index.html',
   styleUrl: 'index.scss',
 })
@@ -46,8 +55,12 @@ export class AddonModBookIndexComponent
   previousChapter = 0;
   nextChapter = 0;
   chapterContent = '';
+  /** Of the chapter. */
+  tags: CoreTagRecord[] = [];
   /** Another chapter is on its way. */
   isTurning = false;
+
+  readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
   private readonly books = inject(AddonModBookProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -126,6 +139,7 @@ export class AddonModBookIndexComponent
     const place = chapters.findIndex(({ id }) => id === chapter?.id);
     this.currentChapter = chapter?.id ?? 0;
     this.chapterContent = chapter?.content ?? '';
+    this.tags = chapters[place]?.tags ?? [];
     this.previousChapter = chapters[place - 1]?.id ?? 0;
     this.nextChapter = (place >= 0 && chapters[place + 1]?.id) || 0;
   }

@@ -1,0 +1,46 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import type { ServerFunctions } from '@classes/server';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { AddonNotesType } from '../server';
+import { AddonNotesOfflineProvider } from './offline';
+
+@Injectable({ providedIn: 'root' })
+export class AddonNotesProvider {
+  private readonly offline = inject(AddonNotesOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
+  /** @returns Whether the site has the note; otherwise it waits on the device. */
+  async addNote(
+    userId: number,
+    courseId: number,
+    type: AddonNotesType,
+    text: string,
+    localId?: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<boolean> {
+    const work = { userid: userId, courseid: courseId, publishstate: type, text };
+
+    return !!(await this.offline.save(work, { localId }, siteId));
+  }
+
+  /** @param userId Of everybody in the course when unset. */
+  async getNotes(
+    courseId: number,
+    type: AddonNotesType,
+    userId?: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<ServerFunctions['core_notes_get_notes']['answer']> {
+    const site = await this.sites.getSite(siteId);
+    const about = userId ? { userid: userId } : {};
+
+    return site.read('core_notes_get_notes', { courseid: courseId, publishstate: type, ...about }, preSets);
+  }
+
+  async invalidateNotes(courseId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_notes_get_notes', { courseid: courseId });
+  }
+}

@@ -1,0 +1,68 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSite } from '@classes/site';
+import type { CoreOfflineSending } from '@providers/offline/queue';
+import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
+
+import type { AddonNotesNoteRecord } from '../server';
+import { AddonNotesProvider } from './notes';
+import { type AddonNotesAnswer, AddonNotesOfflineProvider, type AddonNotesWork } from './offline';
+
+/** Sends notes and deletions. */
+@Injectable({ providedIn: 'root' })
+export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork> {
+  protected readonly offline = inject(AddonNotesOfflineProvider);
+  private readonly notes = inject(AddonNotesProvider);
+
+  async send({ noteid, ...note }: AddonNotesWork, { site, write }: CoreOfflineSending): Promise<void> {
+    if (noteid) {
+      await write('core_notes_delete_note', { noteid });
+      await this.amend(note, site, (known) => known.filter(({ id }) => id !== noteid));
+    } else {
+      const answer = await write('core_notes_create_note', note);
+      // The answer may come twice.
+      await this.amend(note, site, (known) => [answer.note, ...known.filter(({ id }) => id !== answer.note.id)]);
+    }
+  }
+
+  override async sendChange(
+    work: AddonNotesWork,
+    { note }: AddonNotesAnswer,
+    { site, write }: CoreOfflineSending,
+  ): Promise<void> {
+    const changed = (await write('core_notes_update_note', { noteid: note!.id, text: work.text })).note;
+    await this.amend(work, site, (known) => known.map((other) => (other.id === changed.id ? changed : other)));
+  }
+
+  override async takeBack(
+    work: AddonNotesWork,
+    { note }: AddonNotesAnswer,
+    { site, write }: CoreOfflineSending,
+  ): Promise<void> {
+    // What has been deleted on the site stays deleted.
+    if (!work.noteid) {
+      await write('core_notes_delete_note', { noteid: note!.id });
+      await this.amend(work, site, (known) => known.filter(({ id }) => id !== note!.id));
+    }
+  }
+
+  describe({ text, noteid }: AddonNotesWork): CoreOfflineDescription {
+    return noteid
+      ? { name: this.translate.instant('addon.notes.deletionof', { $a: text.slice(0, 40) }) }
+      : { name: this.translate.instant('addon.notes.note'), text };
+  }
+
+  /** The lists on the device know it too when the site can't be asked again: that of everybody, and that of the person. */
+  private async amend(
+    { courseid, publishstate, userid }: Omit<AddonNotesWork, 'text'>,
+    site: CoreSite,
+    change: (known: AddonNotesNoteRecord[]) => AddonNotesNoteRecord[],
+  ): Promise<void> {
+    for (const about of [{}, { userid }]) {
+      await site.amendWsCache('core_notes_get_notes', { courseid, publishstate, ...about }, (answer) => {
+        answer.notes = change(answer.notes);
+      });
+    }
+    await this.notes.invalidateNotes(courseid, site.getId());
+  }
+}
