@@ -4,16 +4,14 @@ test('a teacher notes something without a connection, and the site has it once',
   app,
   context,
   site,
-  signIn,
   openCourse,
 }) => {
-  await signIn('ada');
-  await openCourse('Swimming');
+  await openCourse('Swimming', 'ada');
   await app.getByRole('tab', { name: 'Notes' }).click();
   await expect(app.getByText('Needs <b>warm</b> water')).toBeVisible();
 
   await app.getByRole('tab', { name: 'Participants' }).click();
-  await app.getByRole('button', { name: /Mina/ }).click();
+  await app.locator('core-user-participants').getByRole('button', { name: /Mina/ }).first().click();
   await app.locator('page-core-user-profile').getByRole('button', { name: 'Notes' }).click();
   const page = app.locator('page-addon-notes-list-page');
   await expect(page.getByText('Dives like a seal')).toBeVisible();
