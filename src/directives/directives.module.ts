@@ -4,6 +4,7 @@ import { CoreBackButtonDirective } from './back-button';
 import { CoreDownloadFileDirective } from './download-file';
 import { CoreExternalContentDirective } from './external-content';
 import { CoreFabDirective } from './fab';
+import { CoreFillDirective } from './fill';
 import { CoreFormatTextDirective } from './format-text/format-text';
 import { CoreKeepKeyboardDirective } from './keep-keyboard';
 import { CoreLandmarkDirective } from './landmark';
@@ -21,6 +22,7 @@ export const CoreDirectivesModule = [
   CoreDownloadFileDirective,
   CoreExternalContentDirective,
   CoreFabDirective,
+  CoreFillDirective,
   CoreFormatTextDirective,
   CoreKeepKeyboardDirective,
   CoreLandmarkDirective,

@@ -47,6 +47,8 @@ let lastId = 0;
     '[attr.aria-labelledby]': "id + '-tab'",
     '[hidden]': '!selected() && !tabs.allOpen()',
     '[class.core-tab-grows]': 'tabs.parentScrollable',
+    // The keyboard scrolls only what can have the focus.
+    '[attr.tabindex]': 'tabs.parentScrollable ? null : 0',
   },
 })
 export class CoreTabComponent implements OnInit, OnChanges, OnDestroy {

@@ -37,6 +37,7 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
   }
   tell({ type: 'started' });
   base = `/package/${launch.launch}/`;
+  content.title = nameOf(launch.start);
   go(launch.start);
   document.body.append(content);
 }
@@ -88,6 +89,11 @@ async function startServiceWorker(address: string): Promise<void> {
   }
 }
 
+/** For screen readers, until the page has told its title, and when it has none. */
+function nameOf(path: string): string {
+  return path.split('/').pop() || path;
+}
+
 /** In place of the page before: the way back leads out of the package, not through its pages. */
 function go(page: string): void {
   const address = page ? new URL(base + page, location.href).href : 'about:blank';
@@ -103,6 +109,7 @@ content.onload = () => {
   if (!page || page.href === 'about:blank') {
     return;
   }
+  content.title = content.contentDocument?.title || nameOf(page.pathname);
   content.contentDocument?.addEventListener('click', (event) => {
     const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
     if (!link || event.defaultPrevented) {

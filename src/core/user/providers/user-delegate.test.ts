@@ -40,7 +40,7 @@ test('a profile has its controls in order, complete with the value that says so,
 
   delegate.registerHandler(handler('last', 100));
   delegate.registerHandler(
-    handler('first', 300, { isEnabledForUser: async (_user, _course, nav) => !!nav?.['notes'] }),
+    handler('first', 300, { isEnabledForUser: async (_user, _course, nav) => !!nav?.['blogs'] }),
   );
   delegate.registerHandler(handler('nobody', 900, { isEnabledForUser: () => false }));
   delegate.registerHandler(handler('broken', 800, { isEnabledForUser: () => Promise.reject(new Error('broken')) }));

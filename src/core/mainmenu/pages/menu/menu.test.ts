@@ -1,3 +1,4 @@
+import { ChangeDetectorRef } from '@angular/core';
 import { expect, it, vi } from 'vitest';
 
 import { CoreEventsProvider } from '@providers/events';
@@ -10,6 +11,7 @@ import { CoreMainMenuPage } from './menu';
 
 it('opens with a page that was asked for while its entries were still being worked out', async () => {
   const services = createServices([
+    { provide: ChangeDetectorRef, useValue: { detectChanges: () => undefined } },
     { provide: CoreNavParams, useValue: new CoreNavParams({}) },
     { provide: CoreMainMenuProvider, useValue: { getNumItems: () => 4 } },
   ]);

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { ChangeDetectorRef, Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 
 import { CoreMainTabComponent } from '@components/main-tabs/main-tab';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
@@ -48,6 +48,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   showNetwork = false;
 
   private readonly app = inject(CoreAppProvider);
+  private readonly changes = inject(ChangeDetectorRef);
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly delegate = inject(CoreMainMenuDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -107,8 +108,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
       return;
     }
     this.opened = true;
-    // The tabs of the new list exist after the next check of the template.
-    setTimeout(() => {
+    this.afterCheck(() => {
       if (this.pendingRedirect) {
         this.redirect(this.pendingRedirect);
         this.pendingRedirect = undefined;
@@ -118,8 +118,7 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
       if (this.urlToOpen) {
         const url = this.urlToOpen;
         this.urlToOpen = undefined;
-        // The tab that has just been selected makes its stack with the next check of the template.
-        setTimeout(() =>
+        this.afterCheck(() =>
           this.contentLinks
             .openReceived(url, this.tabBar.selected?.nav)
             .catch((error) => this.domUtils.showErrorModal(error)),
@@ -131,7 +130,15 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private redirect({ redirectPage, redirectParams }: Redirect): void {
     this.redirectPage = redirectPage;
     this.redirectParams = redirectParams ?? {};
-    setTimeout(() => void this.tabBar.selectRedirect());
+    this.afterCheck(() => void this.tabBar.selectRedirect());
+  }
+
+  /** Tabs, and the stack of one that was just selected, exist after a check of the template, which may be late. */
+  private afterCheck(work: () => void): void {
+    setTimeout(() => {
+      this.changes.detectChanges();
+      work();
+    });
   }
 
   private networkChanged(isOnline: boolean): void {
