@@ -1,0 +1,228 @@
+import { Injectable, inject } from '@angular/core';
+import dayjs from 'dayjs';
+
+import type { CoreEvent, CoreSiteEvent } from '@classes/events';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { type AddonCalendarEventRecord, byTime, isWithin, toRecord, withForm } from '../classes/events';
+import type { AddonCalendarFilterRecord } from '../classes/events';
+import { applyPending } from '../classes/pending';
+import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
+import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
+import { AddonCalendarSentEvents } from './sent-events';
+
+/** The longest series that a site makes has one event a week for about two years. */
+const SERIES_MONTHS = 24;
+const DAY = 86400;
+
+/** The events of the calendar, as the site has them and as the user has left them. */
+@Injectable({ providedIn: 'root' })
+export class AddonCalendarProvider {
+  static readonly COMPONENT = 'AddonCalendar';
+  static readonly TYPE_COURSE = 'course';
+  static readonly TYPE_GROUP = 'group';
+  static readonly TYPE_CATEGORY = 'category';
+  /** How much a list loads in one step. */
+  static readonly DAYS_INTERVAL = 30;
+  /** In minutes before the event. */
+  static readonly DEFAULT_NOTIFICATION_TIME = 60;
+
+  static readonly NEW_EVENT_EVENT = 'addon_calendar_new_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
+  static readonly EDIT_EVENT_EVENT = 'addon_calendar_edit_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
+  static readonly NEW_EVENT_DISCARDED_EVENT = 'addon_calendar_new_event_discarded' as CoreSiteEvent<object>;
+  static readonly DELETE_EVENT_EVENT = 'addon_calendar_delete_event' as CoreSiteEvent<{
+    eventId: number;
+    /** False while the site doesn't know of it. */
+    sent: boolean;
+  }>;
+  static readonly UNDELETE_EVENT_EVENT = 'addon_calendar_undelete_event' as CoreSiteEvent<{ eventId: number }>;
+  static readonly FILTER_CHANGED = 'addon_calendar_filter_changed' as CoreEvent<AddonCalendarFilterRecord>;
+
+  private readonly offline = inject(AddonCalendarOfflineProvider);
+  private readonly sentEvents = inject(AddonCalendarSentEvents);
+  private readonly sites = inject(CoreSitesProvider);
+  private lastNewId = 0;
+
+  canEditEventsInSite(): boolean {
+    return !!this.sites.getCurrentSite()?.wsAvailable('core_calendar_save_event');
+  }
+
+  canDeleteEventsInSite(): boolean {
+    return !!this.sites.getCurrentSite()?.wsAvailable('core_calendar_delete_event');
+  }
+
+  /**
+   * What lies between two times, in their order, each event once. All views read the same months, so they agree, and what
+   * one has loaded the others have without a connection.
+   */
+  async getEvents(
+    from: number,
+    to: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonCalendarEventRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const answers = await Promise.all(
+      monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
+    );
+    const events = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+
+    return applyPending([...events.values()], await this.getPending(siteId))
+      .filter((event) => isWithin(event, from, to))
+      .sort(byTime)
+      .map((event) => toRecord(event));
+  }
+
+  /** @param month Counts from 1. */
+  getMonthEvents(
+    year: number,
+    month: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonCalendarEventRecord[]> {
+    const start = dayjs(new Date(year, month - 1, 1));
+
+    return this.getEvents(start.unix(), start.add(1, 'month').unix(), siteId, preSets);
+  }
+
+  /** An event that the site has, with what the user has changed. */
+  async getEvent(
+    eventId: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
+    const event = await site.read('core_calendar_get_event', { eventid: eventId }, preSets);
+    const pending = await this.getPending(siteId);
+
+    return toRecord(applyPending([event], pending).find(({ id }) => id === eventId)!);
+  }
+
+  async getAccess(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonCalendarAccess> {
+    return (await this.sites.getSite(siteId)).read('core_calendar_get_access', {}, preSets);
+  }
+
+  async invalidateEvent(eventId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_calendar_get_event', { eventid: eventId });
+  }
+
+  /** An event may have stood anywhere before, with others of its series, so all months are read again. */
+  async invalidateEvents(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.invalidate('core_calendar_get_month');
+    await site.invalidate('core_calendar_get_event');
+  }
+
+  /**
+   * Saves what the user has written in an event's form, on the device first.
+   *
+   * @param eventId Nothing for a new event; below 0 for one that was not on the site when its form was opened.
+   * @returns Whether the site has it, and the event as it is now.
+   */
+  async submitEvent(
+    eventId: number | undefined,
+    data: AddonCalendarSubmitEventData,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ sent: boolean; event: AddonCalendarEventRecord }> {
+    const waiting = eventId && eventId < 0 ? await this.offline.getForm(eventId, siteId) : undefined;
+    // It may have reached the site since.
+    const id = (waiting ? eventId : eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
+    const original = id > 0 ? await this.getStoredEvent(id, siteId) : undefined;
+    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+    const answer = await this.offline.save(
+      { kind: 'save', eventid: id, data, timezone, original },
+      { localId: waiting?.localId },
+      siteId,
+    );
+
+    return answer
+      ? { sent: true, event: toRecord(answer.events![0]) }
+      : { sent: false, event: { ...toRecord(withForm({ ...original, id }, data)), offline: true } };
+  }
+
+  /**
+   * @param all With the others of its series.
+   * @returns Whether the site knows of it.
+   */
+  async deleteEvent(eventId: number, all = false, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
+    const original = await this.getStoredEvent(eventId, siteId);
+
+    return !!(await this.offline.save({ kind: 'delete', eventid: eventId, all, original }, {}, siteId));
+  }
+
+  /** @returns False when the site has deleted it already. */
+  async undeleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
+    const deletion = await this.offline.getDeletion(eventId, siteId);
+
+    return !!deletion && this.offline.remove(deletion);
+  }
+
+  /** Takes what the site has accepted into the months that were stored before, so that they are right offline too. */
+  async takeIn(site: CoreSite, work: AddonCalendarWork, { events = [], eventids = [] }: AddonCalendarSent) {
+    const gone = new Set([...eventids, ...events.map(({ id }) => id)]);
+    const places = [...events, ...(work.original ? [work.original] : [])];
+    const reach = places.some(({ repeatid }) => repeatid) ? SERIES_MONTHS : 0;
+    const from = Math.min(...places.map(({ timestart }) => timestart));
+    const to = Math.max(...places.map(({ timestart, timeduration }) => timestart + timeduration));
+
+    for (const month of monthsBetween(
+      dayjs
+        .unix(from - DAY)
+        .subtract(reach, 'month')
+        .unix(),
+      dayjs
+        .unix(to + DAY)
+        .add(reach, 'month')
+        .unix() + 1,
+    )) {
+      const [start, end] = timesOf(month);
+      await site.amendWsCache('core_calendar_get_month', month, (answer) => {
+        answer.events = [
+          ...answer.events.filter(({ id }) => !gone.has(id)),
+          ...events.filter((event) => isWithin(event, start, end)),
+        ].sort(byTime);
+      });
+    }
+    for (const event of events) {
+      await site.amendWsCache('core_calendar_get_event', { eventid: event.id }, (stored) =>
+        Object.assign(stored, event),
+      );
+    }
+  }
+
+  private async getPending(siteId: string): Promise<AddonCalendarWork[]> {
+    return (await this.offline.getItems(undefined, siteId)).map(({ work }) => work);
+  }
+
+  /** As the site has it, which is what a change is measured by. */
+  private async getStoredEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent> {
+    return (await this.sites.getSite(siteId)).read(
+      'core_calendar_get_event',
+      { eventid: eventId },
+      { acceptStale: true },
+    );
+  }
+
+  private newId(): number {
+    this.lastNewId = Math.min(-Date.now(), this.lastNewId - 1);
+
+    return this.lastNewId;
+  }
+}
+
+/** The user's months that lie between two times. */
+function monthsBetween(from: number, to: number): { year: number; month: number }[] {
+  const months = [];
+  for (let month = dayjs.unix(from).startOf('month'); month.unix() < to; month = month.add(1, 'month')) {
+    months.push({ year: month.year(), month: month.month() + 1 });
+  }
+
+  return months;
+}
+
+/** What the site's answer for a month covers: every time zone's month. */
+function timesOf({ year, month }: { year: number; month: number }): [from: number, to: number] {
+  return [Date.UTC(year, month - 1, 1) / 1000 - DAY, Date.UTC(year, month, 1) / 1000 + DAY];
+}
