@@ -205,6 +205,34 @@ function readForm(data: AddonCalendarSubmitEventData, context: PracticeContext):
   return event;
 }
 
+/** @param firstId The id of the first event, where it has one already. */
+function addSeries(
+  event: Omit<PracticeEvent, 'id'>,
+  { repeat, repeats }: AddonCalendarSubmitEventData,
+  zone: string,
+  { world }: PracticeContext,
+  firstId = world.nextId(),
+): PracticeEvent[] {
+  const count = repeat ? repeats! : 1;
+  const repeatid = count > 1 ? world.nextId() : undefined;
+  const added = Array.from({ length: count }, (_, week) => ({
+    ...event,
+    id: week ? world.nextId() : firstId,
+    repeatid,
+    timestart: moveDays(event.timestart, week * 7, zone),
+  }));
+  calendarOf(world).push(...added);
+
+  return added;
+}
+
+function removeEvents(world: PracticeWorld, eventIds: number[]): void {
+  calendars.set(
+    world,
+    calendarOf(world).filter(({ id }) => !eventIds.includes(id)),
+  );
+}
+
 export default definePractice({
   rights: {
     'calendar:see': ['student', 'assistant', 'teacher'],
@@ -247,15 +275,7 @@ export default definePractice({
       const wanted = readForm(data, context);
 
       if (!eventid) {
-        const count = data.repeat ? data.repeats! : 1;
-        const repeatid = count > 1 ? world.nextId() : undefined;
-        const added = Array.from({ length: count }, (_, week) => ({
-          ...wanted,
-          id: world.nextId(),
-          repeatid,
-          timestart: moveDays(wanted.timestart, week * 7, zone),
-        }));
-        calendarOf(world).push(...added);
+        const added = addSeries(wanted, data, zone, context);
 
         return { events: added.map((event) => show(event, context)) };
       }
@@ -263,6 +283,13 @@ export default definePractice({
       const event = findEvent(eventid, context);
       if (!mayChange(event, context)) {
         throw new PracticeError('nopermissions', 'You may not change this event.');
+      }
+      if (data.repeat) {
+        const eventids = seriesOf(event, world).map(({ id }) => id);
+        removeEvents(world, eventids);
+        const added = addSeries({ ...wanted, userid: event.userid }, data, zone, context, event.id);
+
+        return { events: added.map((changed) => show(changed, context)), eventids };
       }
       const days = daysBetween(event.timestart, wanted.timestart, zone);
       const others = data.repeateditall ? seriesOf(event, world).filter(({ id }) => id !== event.id) : [];
@@ -286,13 +313,10 @@ export default definePractice({
       if (!maySee(event, context) || !mayChange(event, context)) {
         throw new PracticeError('nopermissions', 'You may not delete this event.');
       }
-      const gone = new Set((all ? seriesOf(event, world) : [event]).map(({ id }) => id));
-      calendars.set(
-        world,
-        calendarOf(world).filter(({ id }) => !gone.has(id)),
-      );
+      const eventids = (all ? seriesOf(event, world) : [event]).map(({ id }) => id);
+      removeEvents(world, eventids);
 
-      return { eventids: [...gone] };
+      return { eventids };
     },
   },
 

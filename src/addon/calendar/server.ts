@@ -79,11 +79,12 @@ declare module '@classes/server' {
      * Adds an event, or changes the one with the given id. Events of a series keep their time of day in `timezone`, the
      * name of the user's time zone.
      *
-     * The answer has every event that is new or different, first the one that was asked for.
+     * The answer has every event that is new or different, first the one that was asked for. An event that is changed with
+     * `repeat` gets a new series in place of the one it had: `eventids` names those that are gone.
      */
     core_calendar_save_event: {
       params: { eventid?: number; event: AddonCalendarSubmitEventData; timezone: string };
-      answer: { events: AddonCalendarServerEvent[] };
+      answer: { events: AddonCalendarServerEvent[]; eventids?: number[] };
     };
     /** One event, or all of its series. What is gone already is no fault. */
     core_calendar_delete_event: { params: { eventid: number; all: boolean }; answer: { eventids: number[] } };

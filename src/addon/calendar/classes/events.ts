@@ -112,10 +112,17 @@ export function addWeeks(time: number, weeks: number): number {
   return dayjs.unix(time).add(weeks, 'week').unix();
 }
 
-/** Moves an event of a series as another one of it was moved: by whole days, and to the same time of day. */
+/**
+ * Moves an event of a series, which has one a week, as another one of it was moved: by whole days, and to the same time of
+ * day. What the site has moved already, though its answer was lost, stays.
+ */
 export function moveAlong(time: number, from: number, to: number): number {
-  const wanted = dayjs.unix(to);
+  const [start, wanted] = [dayjs.unix(time), dayjs.unix(to)];
+  const placeOf = (date: dayjs.Dayjs): string => date.format('d HH:mm');
+  if (placeOf(start) === placeOf(wanted) && placeOf(dayjs.unix(from)) !== placeOf(wanted)) {
+    return time;
+  }
   const days = Math.round(wanted.startOf('day').diff(dayjs.unix(from).startOf('day'), 'day', true));
 
-  return dayjs.unix(time).add(days, 'day').hour(wanted.hour()).minute(wanted.minute()).second(wanted.second()).unix();
+  return start.add(days, 'day').hour(wanted.hour()).minute(wanted.minute()).second(wanted.second()).unix();
 }

@@ -135,7 +135,9 @@ test('users see and make the events that are theirs to see and make', async () =
 
   const [course] = access[1].courses;
   const rehearsal = form('Extra rehearsal', '2030-09-01 10:00', { eventtype: 'course', courseid: course.id });
-  await expect(calendar.submitEvent(undefined, rehearsal)).rejects.toMatchObject({ errorcode: 'nopermissions' });
+  await expect(
+    site.callAs('mina', 'core_calendar_save_event', { event: rehearsal, timezone: 'UTC' }),
+  ).rejects.toMatchObject({ errorcode: 'nopermissions' });
   await site.callAs('ada', 'core_calendar_save_event', { event: rehearsal, timezone: 'UTC' });
   await calendar.invalidateEvents();
   expect(await timesIn(9, 'Extra rehearsal')).toEqual(['01 10:00']);

@@ -1,15 +1,19 @@
 import { Injectable, inject } from '@angular/core';
 import dayjs from 'dayjs';
 
+import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { type AddonCalendarEventRecord, byTime, isWithin, toRecord, withForm } from '../classes/events';
 import type { AddonCalendarFilterRecord } from '../classes/events';
 import { applyPending } from '../classes/pending';
+import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
+import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 
 /** The longest series that a site makes has one event a week for about two years. */
@@ -19,14 +23,13 @@ const DAY = 86400;
 /** The events of the calendar, as the site has them and as the user has left them. */
 @Injectable({ providedIn: 'root' })
 export class AddonCalendarProvider {
-  static readonly COMPONENT = 'AddonCalendar';
+  static readonly COMPONENT = COMPONENT;
   static readonly TYPE_COURSE = 'course';
   static readonly TYPE_GROUP = 'group';
   static readonly TYPE_CATEGORY = 'category';
   /** How much a list loads in one step. */
   static readonly DAYS_INTERVAL = 30;
-  /** In minutes before the event. */
-  static readonly DEFAULT_NOTIFICATION_TIME = 60;
+  static readonly DEFAULT_NOTIFICATION_TIME = DEFAULT_NOTIFICATION_TIME;
 
   static readonly NEW_EVENT_EVENT = 'addon_calendar_new_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
   static readonly EDIT_EVENT_EVENT = 'addon_calendar_edit_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
@@ -37,9 +40,15 @@ export class AddonCalendarProvider {
     sent: boolean;
   }>;
   static readonly UNDELETE_EVENT_EVENT = 'addon_calendar_undelete_event' as CoreSiteEvent<{ eventId: number }>;
+  static readonly DEFAULT_NOTIFICATION_TIME_CHANGED = 'addon_calendar_default_time_changed' as CoreSiteEvent<{
+    /** In minutes. */
+    time: number;
+  }>;
   static readonly FILTER_CHANGED = 'addon_calendar_filter_changed' as CoreEvent<AddonCalendarFilterRecord>;
 
+  private readonly logger = inject(CoreLoggerProvider).getInstance('AddonCalendarProvider');
   private readonly offline = inject(AddonCalendarOfflineProvider);
+  private readonly reminders = inject(AddonCalendarReminders);
   private readonly sentEvents = inject(AddonCalendarSentEvents);
   private readonly sites = inject(CoreSitesProvider);
   private lastNewId = 0;
@@ -67,6 +76,10 @@ export class AddonCalendarProvider {
       monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
     );
     const events = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+    // The screen doesn't wait for it.
+    void this.reminders
+      .learn([...events.values()], siteId)
+      .catch((error) => this.logger.error('Events could not be remembered', error));
 
     return applyPending([...events.values()], await this.getPending(siteId))
       .filter((event) => isWithin(event, from, to))
@@ -92,8 +105,7 @@ export class AddonCalendarProvider {
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonCalendarEventRecord> {
-    const site = await this.sites.getSite(siteId);
-    const event = await site.read('core_calendar_get_event', { eventid: eventId }, preSets);
+    const event = await this.readEvent(eventId, siteId, preSets);
     const pending = await this.getPending(siteId);
 
     return toRecord(applyPending([event], pending).find(({ id }) => id === eventId)!);
@@ -159,6 +171,37 @@ export class AddonCalendarProvider {
     return !!deletion && this.offline.remove(deletion);
   }
 
+  getEventReminders(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<AddonCalendarReminderRecord[]> {
+    return this.reminders.getOf(eventId, siteId);
+  }
+
+  /** @param time In seconds; -1 for the usual time before the event. */
+  addEventReminder(
+    event: { id: number; timestart: number },
+    time: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    return this.reminders.add(event, time, siteId);
+  }
+
+  deleteEventReminder(id: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    return this.reminders.remove(id, siteId);
+  }
+
+  /** In minutes; 0 for never. */
+  getDefaultNotificationTime(siteId = this.sites.getCurrentSiteId()): Promise<number> {
+    return this.reminders.getDefaultTime(siteId);
+  }
+
+  setDefaultNotificationTime(time: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    return this.reminders.setDefaultTime(time, siteId);
+  }
+
+  /** With the time that earlier versions kept for the reminder of each. */
+  getAllEventsFromLocalDb(siteId: string): Promise<{ id: number; timestart: number; notificationtime?: number }[]> {
+    return this.reminders.getEvents(siteId);
+  }
+
   /** Takes what the site has accepted into the months that were stored before, so that they are right offline too. */
   async takeIn(site: CoreSite, work: AddonCalendarWork, { events = [], eventids = [] }: AddonCalendarSent) {
     const gone = new Set([...eventids, ...events.map(({ id }) => id)]);
@@ -185,6 +228,11 @@ export class AddonCalendarProvider {
         ].sort(byTime);
       });
     }
+    await this.reminders.forget(
+      eventids.filter((id) => !events.some((event) => event.id === id)),
+      site.getId(),
+    );
+    await this.reminders.learn(events, site.getId());
     for (const event of events) {
       await site.amendWsCache('core_calendar_get_event', { eventid: event.id }, (stored) =>
         Object.assign(stored, event),
@@ -196,13 +244,28 @@ export class AddonCalendarProvider {
     return (await this.offline.getItems(undefined, siteId)).map(({ work }) => work);
   }
 
-  /** As the site has it, which is what a change is measured by. */
+  /** As the site had it last, which is what a change is measured by. */
   private async getStoredEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent> {
-    return (await this.sites.getSite(siteId)).read(
-      'core_calendar_get_event',
-      { eventid: eventId },
-      { acceptStale: true },
-    );
+    return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { acceptStale: true });
+  }
+
+  /** What was seen in a month is there without a connection. */
+  private async readEvent(
+    eventId: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<AddonCalendarServerEvent> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read('core_calendar_get_event', { eventid: eventId }, { heedsRefusal: true, ...preSets });
+    } catch (error) {
+      const known = isRefusal(error) ? undefined : await this.reminders.getEvent(eventId, siteId);
+      if (!known) {
+        throw error;
+      }
+
+      return known;
+    }
   }
 
   private newId(): number {

@@ -42,11 +42,14 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   readonly component = 'AddonCalendar';
   // An event that is being edited waits alone.
   protected syncIdOf = ({ eventid }: AddonCalendarWork): number => eventid;
-  // The last version counts; but a change of one event says nothing of a change of its series.
-  protected override keyOf = (work: AddonCalendarWork): string =>
+  // The last version counts; but a change of one event says nothing of a change of its series. New events have no key: the
+  // site may have an older version, which is changed then.
+  protected override keyOf = (work: AddonCalendarWork): string | undefined =>
     work.kind === 'delete'
       ? `delete ${work.eventid}`
-      : `save ${work.eventid} ${work.data.repeateditall ? 'series' : 'event'}`;
+      : work.eventid > 0
+        ? `save ${work.eventid} ${work.data.repeateditall ? 'series' : 'event'}`
+        : undefined;
 
   /** Forgets what was done with an event. What has reached the site in this moment is taken back there. */
   async deleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {

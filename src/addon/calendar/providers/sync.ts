@@ -6,6 +6,7 @@ import { toPlainText } from '@providers/utils/html';
 
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
+import { AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 
 /** Brings to the site what the user has done with events. */
@@ -13,6 +14,7 @@ import { AddonCalendarSentEvents } from './sent-events';
 export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalendarWork> {
   protected readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly calendar = inject(AddonCalendarProvider);
+  private readonly reminders = inject(AddonCalendarReminders);
   private readonly sentEvents = inject(AddonCalendarSentEvents);
 
   send(work: AddonCalendarWork, sending: CoreOfflineSending): Promise<AddonCalendarSent> {
@@ -61,7 +63,9 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
               timezone: work.timezone,
             });
       if (work.eventid < 0 && answer.events) {
-        await this.sentEvents.add(work.eventid, answer.events[0].id, siteId);
+        const [{ id }] = answer.events;
+        await this.sentEvents.add(work.eventid, id, siteId);
+        await this.reminders.replaceId(work.eventid, id, siteId);
       }
       await this.calendar.takeIn(site, work, answer);
 
