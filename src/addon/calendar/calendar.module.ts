@@ -1,7 +1,29 @@
-import type { CoreFeature } from '@providers/features';
+import { inject } from '@angular/core';
+
+import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
+import { CoreUpdateManagerProvider } from '@providers/update-manager';
+
+import { DEFAULT_NOTIFICATION_TIME } from './constants';
 
 export const AddonCalendarModule: CoreFeature = {
   offline: {
     AddonCalendar: () => import('./providers/sync').then((m) => m.AddonCalendarSyncProvider),
+  },
+  start: () => {
+    const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
+    const reminders = lazyService(() => import('./providers/reminders').then((m) => m.AddonCalendarReminders));
+
+    inject(CoreUpdateManagerProvider).registerCalendar({
+      defaultNotificationTime: DEFAULT_NOTIFICATION_TIME,
+      getAllEventsFromLocalDb: async (siteId) => (await calendar()).getAllEventsFromLocalDb(siteId),
+      getEventReminders: async (eventId, siteId) => (await calendar()).getEventReminders(eventId, siteId),
+      addEventReminder: async (event, time, siteId) => (await calendar()).addEventReminder(event, time, siteId),
+    });
+    // Some reminders were due since the last start: later ones move up.
+    void inject(CoreInitDelegate)
+      .ready()
+      .then(async () => (await reminders()).schedule())
+      .catch(() => undefined);
   },
 };

@@ -149,9 +149,13 @@ export class AddonCalendarProvider {
       siteId,
     );
 
-    return answer
-      ? { sent: true, event: toRecord(answer.events![0]) }
-      : { sent: false, event: { ...toRecord(withForm({ ...original, id }, data)), offline: true } };
+    if (answer) {
+      return { sent: true, event: toRecord(answer.events![0]) };
+    }
+    const event = withForm({ ...original, id }, data);
+    await this.reminders.learn([event], siteId);
+
+    return { sent: false, event: { ...toRecord(event), offline: true } };
   }
 
   /**

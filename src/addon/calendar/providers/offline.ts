@@ -1,9 +1,11 @@
-import { Injectable } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
+import { COMPONENT } from '../constants';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
+import { AddonCalendarReminders } from './reminders';
 
 export interface AddonCalendarSaveWork {
   kind: 'save';
@@ -39,7 +41,8 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   number,
   AddonCalendarSent
 > {
-  readonly component = 'AddonCalendar';
+  readonly component = COMPONENT;
+  private readonly reminders = inject(AddonCalendarReminders);
   // An event that is being edited waits alone.
   protected syncIdOf = ({ eventid }: AddonCalendarWork): number => eventid;
   // The last version counts; but a change of one event says nothing of a change of its series. New events have no key: the
@@ -55,6 +58,9 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   async deleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     for (const item of await this.getItems(eventId, siteId)) {
       await this.remove(item);
+    }
+    if (eventId < 0) {
+      await this.reminders.forget([eventId], siteId);
     }
   }
 
