@@ -75,13 +75,18 @@ export class AddonCalendarProvider {
     const answers = await Promise.all(
       monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
     );
-    const events = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+    const known = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+    const events = applyPending([...known.values()], await this.getPending(siteId));
     // The screen doesn't wait for it.
     void this.reminders
-      .learn([...events.values()], siteId)
+      .learn(
+        events.filter(({ deleted }) => !deleted),
+        siteId,
+        [from, to],
+      )
       .catch((error) => this.logger.error('Events could not be remembered', error));
 
-    return applyPending([...events.values()], await this.getPending(siteId))
+    return events
       .filter((event) => isWithin(event, from, to))
       .sort(byTime)
       .map((event) => toRecord(event));
@@ -137,15 +142,15 @@ export class AddonCalendarProvider {
     data: AddonCalendarSubmitEventData,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<{ sent: boolean; event: AddonCalendarEventRecord }> {
-    const waiting = eventId && eventId < 0 ? await this.offline.getForm(eventId, siteId) : undefined;
+    const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
     // It may have reached the site since.
     const id = (waiting ? eventId : eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
-    const original = id > 0 ? await this.getStoredEvent(id, siteId) : undefined;
+    const original = waiting?.work.original ?? (id > 0 ? await this.getStoredEvent(id, siteId) : undefined);
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
     const answer = await this.offline.save(
       { kind: 'save', eventid: id, data, timezone, original },
-      { localId: waiting?.localId },
+      { localId: id < 0 ? waiting?.localId : undefined },
       siteId,
     );
 

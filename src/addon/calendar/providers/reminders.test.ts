@@ -70,6 +70,11 @@ test('a coming event gets its usual reminder once, which follows the event and t
   await reminders.replaceId(1, 100, siteId);
   await reminders.learn([makeEvent(100, 6)], siteId);
   expect(shown()).toEqual(['Event 100 5']);
+  // Somebody else deletes it, and thinks better of it.
+  await reminders.learn([], siteId, [now, now + 10 * HOUR]);
+  expect(shown()).toEqual([]);
+  await reminders.learn([makeEvent(100, 6)], siteId, [now, now + 10 * HOUR]);
+  expect(shown()).toEqual(['Event 100 5']);
   await reminders.forget([100], siteId);
   expect(shown()).toEqual([]);
 });

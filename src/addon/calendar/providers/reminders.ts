@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { SQLiteDBStatement } from '@classes/sqlitedb';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
@@ -16,7 +17,9 @@ const EVENTS_TABLE: CoreSiteTableSchema = {
     { name: 'timestart', type: 'INTEGER', notNull: true },
     // In minutes. Only events of earlier versions have it.
     { name: 'notificationtime', type: 'INTEGER' },
-    // The event as the site gave it.
+    // It was deleted, so nobody is reminded of it. It may come back.
+    { name: 'gone', type: 'INTEGER', notNull: true, default: 0 },
+    // The event as it was seen last.
     { name: 'data', type: 'TEXT', notNull: true, default: "''" },
   ],
 };
@@ -43,6 +46,7 @@ interface StoredEvent {
   id: number;
   timestart: number;
   notificationtime?: number;
+  gone: number;
   data: string;
 }
 
@@ -67,18 +71,28 @@ export class AddonCalendarReminders {
     this.sites.registerSiteTableSchemas([EVENTS_TABLE, REMINDERS_TABLE]);
   }
 
-  /** Takes in what the site has told of events. Coming ones that are new get the usual reminder, once. */
-  async learn(events: AddonCalendarServerEvent[], siteId: string): Promise<void> {
+  /**
+   * Takes in what is known of events. Coming ones that are new get the usual reminder, once.
+   *
+   * @param span The times between which there are no other events.
+   */
+  async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
     const known = new Map((await db.getAllRecords<StoredEvent>(EVENTS_TABLE.name)).map((event) => [event.id, event]));
     const rows = events.map((event) => ({ id: event.id, timestart: event.timestart, data: JSON.stringify(event) }));
-    const changed = rows.filter(({ id, data }) => known.get(id)?.data !== data);
+    const changed = rows.filter(({ id, data }) => known.get(id)?.data !== data || known.get(id)?.gone);
+    const ids = new Set(rows.map(({ id }) => id));
+    const gone = [...known.values()].filter(
+      ({ id, timestart, gone: isGone }) =>
+        span && !isGone && id > 0 && !ids.has(id) && timestart >= span[0] && timestart < span[1],
+    );
     const now = this.timeUtils.timestamp();
 
-    if (changed.length) {
+    if (changed.length || gone.length) {
       // Together: an event that is known without its reminder would never get one.
-      await db.executeBatch(
-        changed.flatMap(({ id, timestart, data }) => [
+      await db.executeBatch([
+        ...gone.map(({ id }): SQLiteDBStatement => [`UPDATE ${EVENTS_TABLE.name} SET gone = 1 WHERE id = ?`, [id]]),
+        ...changed.flatMap(({ id, timestart, data }): SQLiteDBStatement[] => [
           [
             `INSERT INTO ${REMINDERS_TABLE.name} (eventid, time) SELECT ?, -1
               WHERE ? > ? AND NOT EXISTS (SELECT 1 FROM ${EVENTS_TABLE.name} WHERE id = ?)`,
@@ -86,7 +100,7 @@ export class AddonCalendarReminders {
           ],
           [`INSERT OR REPLACE INTO ${EVENTS_TABLE.name} (id, timestart, data) VALUES (?, ?, ?)`, [id, timestart, data]],
         ]),
-      );
+      ]);
       await this.schedule();
     }
   }
@@ -212,7 +226,7 @@ export class AddonCalendarReminders {
     ).getRecordsSql<PlannedReminder>(
       `SELECT * FROM (
         SELECT r.id, r.eventid, r.time, r.scheduled, e.data,
-          CASE WHEN r.time > 0 THEN r.time WHEN ? > 0 THEN e.timestart - ? * 60 ELSE 0 END AS at
+          CASE WHEN e.gone THEN 0 WHEN r.time > 0 THEN r.time WHEN ? > 0 THEN e.timestart - ? * 60 ELSE 0 END AS at
         FROM ${REMINDERS_TABLE.name} r JOIN ${EVENTS_TABLE.name} e ON e.id = r.eventid
       ) WHERE scheduled != '' OR at > ?`,
       [minutes, minutes, this.timeUtils.timestamp()],
