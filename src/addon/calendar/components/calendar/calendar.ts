@@ -6,7 +6,6 @@ import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseCategoryRecord } from '@core/courses/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
-import { isRightToLeft } from '@providers/nav/transitions';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -147,7 +146,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
 
   /** Steps by days and weeks, also into the next month. */
   protected async keyPressed(event: KeyboardEvent): Promise<void> {
-    const forward = isRightToLeft() ? -1 : 1;
+    const forward = getComputedStyle(this.element).direction === 'rtl' ? -1 : 1;
     const steps: Record<string, number> = { ArrowRight: forward, ArrowLeft: -forward, ArrowDown: 7, ArrowUp: -7 };
     const step = steps[event.key];
     if (!step) {
