@@ -7,6 +7,24 @@ import { CoreUpdateManagerProvider } from '@providers/update-manager';
 import { DEFAULT_NOTIFICATION_TIME } from './constants';
 
 export const AddonCalendarModule: CoreFeature = {
+  pages: {
+    AddonCalendarEventPage: () => import('./pages/event/event').then((m) => m.AddonCalendarEventPage),
+    AddonCalendarFilterPopoverComponent: () =>
+      import('./components/filter/filter').then((m) => m.AddonCalendarFilterPopoverComponent),
+    AddonCalendarIndexPage: () => import('./pages/index/index').then((m) => m.AddonCalendarIndexPage),
+  },
+  handlers: {
+    CoreMainMenuDelegate: {
+      name: 'AddonCalendar',
+      priority: 900,
+      isEnabled: (site) => site.wsAvailable('core_calendar_get_month'),
+      getDisplayData: () => ({
+        title: 'addon.calendar.calendarevents',
+        icon: 'calendar',
+        page: 'AddonCalendarIndexPage',
+      }),
+    },
+  },
   offline: {
     AddonCalendar: () => import('./providers/sync').then((m) => m.AddonCalendarSyncProvider),
   },
