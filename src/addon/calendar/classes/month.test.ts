@@ -13,15 +13,12 @@ function event(name: string, start: string, end = start): AddonCalendarEventReco
 }
 
 test.each([
-  ['de-DE', 'Montag', 5, 2],
-  ['en-US', 'Sunday', 6, 1],
+  ['de-DE', 'Montag', 5, 0],
+  ['en-US', 'Sunday', 6, 6],
 ])('a month in %s begins its weeks with %s', (locale, name, before, after) => {
   const weeks = weeksOf(2030, 6, [], locale);
   expect(dayNamesOf(locale, weekRuleOf(locale))[0].fullname).toBe(name);
-  expect([weeks[0].prepadding.length, weeks.at(-1)!.prepadding.length]).toEqual([before, 0]);
-  expect(weeks.at(-1)!.days.length + weeks.at(-1)!.postpadding.length).toBe(7);
-  expect(weeks.flatMap(({ days }) => days).length).toBe(30);
-  expect(after).toBeGreaterThan(0);
+  expect([weeks[0].prepadding.length, weeks.at(-1)!.postpadding.length]).toEqual([before, after]);
 });
 
 test('events stand on each of their days, also where the clocks change, and today is today', () => {

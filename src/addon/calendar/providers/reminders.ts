@@ -79,7 +79,13 @@ export class AddonCalendarReminders {
   async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
     const known = new Map((await db.getAllRecords<StoredEvent>(EVENTS_TABLE.name)).map((event) => [event.id, event]));
-    const rows = events.map((event) => ({ id: event.id, timestart: event.timestart, data: JSON.stringify(event) }));
+    // A new series has one id for all its events until the site gives each its own: the first one counts.
+    const first = new Map([...events].reverse().map((event) => [event.id, event]));
+    const rows = [...first.values()].map((event) => ({
+      id: event.id,
+      timestart: event.timestart,
+      data: JSON.stringify(event),
+    }));
     const changed = rows.filter(({ id, data }) => known.get(id)?.data !== data || known.get(id)?.gone);
     const ids = new Set(rows.map(({ id }) => id));
     const gone = [...known.values()].filter(
