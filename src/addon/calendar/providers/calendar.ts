@@ -53,12 +53,12 @@ export class AddonCalendarProvider {
   private readonly sites = inject(CoreSitesProvider);
   private lastNewId = 0;
 
-  canEditEventsInSite(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_calendar_save_event');
+  canEditEventsInSite(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_calendar_save_event');
   }
 
-  canDeleteEventsInSite(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_calendar_delete_event');
+  canDeleteEventsInSite(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_calendar_delete_event');
   }
 
   /**
