@@ -40,7 +40,18 @@ interface ShownReminder {
 /** One event: when and where it is, and what it is about. */
 @Component({
   selector: 'page-addon-calendar-event',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
   templateUrl: 'event.html',
 })
 export class AddonCalendarEventPage implements OnInit {
