@@ -8,6 +8,7 @@ import { DEFAULT_NOTIFICATION_TIME } from './constants';
 
 export const AddonCalendarModule: CoreFeature = {
   pages: {
+    AddonCalendarEditEventPage: () => import('./pages/edit-event/edit-event').then((m) => m.AddonCalendarEditEventPage),
     AddonCalendarEventPage: () => import('./pages/event/event').then((m) => m.AddonCalendarEventPage),
     AddonCalendarFilterPopoverComponent: () =>
       import('./components/filter/filter').then((m) => m.AddonCalendarFilterPopoverComponent),

@@ -1,5 +1,7 @@
 import { Component, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
@@ -39,6 +41,8 @@ declare module '@classes/pages' {
     CoreDirectivesModule,
     CorePipesModule,
     IonContent,
+    IonFab,
+    IonFabButton,
     IonHeader,
     IonTitle,
     IonToolbar,
@@ -94,9 +98,15 @@ export class AddonCalendarIndexPage implements OnInit {
   }
 
   async gotoEvent(eventId: number): Promise<void> {
-    // Those that the site doesn't have yet open in their form, which is still to come.
-    if (eventId > 0) {
+    if (eventId < 0) {
+      await this.openEdit(eventId);
+    } else {
       await this.nav.push('AddonCalendarEventPage', { id: eventId });
     }
+  }
+
+  async openEdit(eventId?: number): Promise<void> {
+    const { courseId } = this.filter;
+    await this.nav.push('AddonCalendarEditEventPage', { ...(eventId && { eventId }), ...(courseId && { courseId }) });
   }
 }
