@@ -43,6 +43,8 @@ interface EditContent {
   event?: AddonCalendarEventRecord;
   /** The event has not reached the site. */
   hasOffline: boolean;
+  /** How often a new event is to be repeated. */
+  repeats?: number;
 }
 
 /** The form of an event. */
@@ -78,6 +80,7 @@ export class AddonCalendarEditEventPage implements OnInit, OnDestroy {
   readonly component = AddonCalendarProvider.COMPONENT;
   readonly eventForm = this.makeForm();
   groups: CoreGroupRecord[] = [];
+  advanced = false;
   private originalData?: AddonCalendarForm;
 
   readonly content = new CoreLoader<EditContent>({
@@ -90,7 +93,7 @@ export class AddonCalendarEditEventPage implements OnInit, OnDestroy {
           ? await this.calendar.getEvent(this.eventId, siteId, preSets)
           : undefined;
 
-      return { access, event, hasOffline: !!waiting };
+      return { access, event, hasOffline: !!waiting, repeats: waiting?.work.data.repeats };
     },
     show: (content) => this.fill(content),
     isEdited: () => this.hasChanged,
@@ -193,9 +196,12 @@ export class AddonCalendarEditEventPage implements OnInit, OnDestroy {
     }
   }
 
-  private fill({ access, event }: EditContent): void {
+  private fill({ access, event, repeats }: EditContent): void {
     if (event) {
       this.eventForm.patchValue(formOfEvent(event, this.timeUtils));
+      if (repeats) {
+        this.eventForm.patchValue({ repeat: true, repeats });
+      }
       void this.groupCourseSelected(this.eventForm.value.groupcourseid ?? null);
     } else if (access.types.length === 1) {
       this.eventForm.patchValue({ eventtype: access.types[0] });

@@ -64,6 +64,7 @@ export class AddonCalendarEventPage implements OnInit {
   private readonly eventId: number = inject(CoreNavParams<'AddonCalendarEventPage'>).get('id');
 
   readonly notificationsEnabled = inject(CoreLocalNotificationsProvider).isAvailable();
+  readonly canEdit = this.calendar.canEditEventsInSite();
   readonly canDelete = this.calendar.canDeleteEventsInSite();
 
   readonly event = new CoreLoader<AddonCalendarEventRecord>({
@@ -82,6 +83,10 @@ export class AddonCalendarEventPage implements OnInit {
 
   ngOnInit(): void {
     void this.event.load();
+  }
+
+  openEdit(): void {
+    void this.nav.push('AddonCalendarEditEventPage', { eventId: this.eventId });
   }
 
   async deleteEvent(): Promise<void> {
