@@ -168,9 +168,17 @@ export class AddonCalendarProvider {
    * @returns Whether the site knows of it.
    */
   async deleteEvent(eventId: number, all = false, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    const original = await this.getStoredEvent(eventId, siteId);
+    let id = await this.sentEvents.getRealId(eventId, siteId);
+    if (id < 0) {
+      if (await this.offline.deleteEvent(id, siteId)) {
+        return true;
+      }
+      // It has reached the site in this moment.
+      id = await this.sentEvents.getRealId(eventId, siteId);
+    }
+    const original = await this.getStoredEvent(id, siteId);
 
-    return !!(await this.offline.save({ kind: 'delete', eventid: eventId, all, original }, {}, siteId));
+    return !!(await this.offline.save({ kind: 'delete', eventid: id, all, original }, {}, siteId));
   }
 
   /** @returns False when the site has deleted it already. */

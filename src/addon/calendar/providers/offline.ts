@@ -54,14 +54,21 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
         ? `save ${work.eventid} ${work.data.repeateditall ? 'series' : 'event'}`
         : undefined;
 
-  /** Forgets what was done with an event. What has reached the site in this moment is taken back there. */
-  async deleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+  /**
+   * Forgets what was done with an event. What is on its way to the site is taken back there.
+   *
+   * @returns False when the site had some of it before.
+   */
+  async deleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
+    let isForgotten = true;
     for (const item of await this.getItems(eventId, siteId)) {
-      await this.remove(item);
+      isForgotten = (await this.remove(item)) && isForgotten;
     }
     if (eventId < 0) {
       await this.reminders.forget([eventId], siteId);
     }
+
+    return isForgotten;
   }
 
   /** The form of an event that has not been sent: what the user has written there. */

@@ -167,7 +167,7 @@ export class AddonCalendarEditEventPage implements OnInit, OnDestroy {
   async discard(): Promise<void> {
     try {
       await this.domUtils.showConfirm(this.translate.instant('core.areyousure'));
-      await this.offline.deleteEvent(this.eventId!, this.content.siteId);
+      await this.calendar.deleteEvent(this.eventId!, true, this.content.siteId);
     } catch (error) {
       this.domUtils.showErrorModal(error);
 
