@@ -30,7 +30,9 @@ test('whatever goes wrong, the site has each event once, as its user left it', {
     features: [AddonCalendarModule],
     act: async ({ services, username, siteId, device, random, pick }) => {
       const calendar = services.get(AddonCalendarProvider);
-      const own = wishes.filter((wish) => wish.username === username && wish.device === device && wish.location);
+      const own = wishes.filter(
+        (wish) => wish.username === username && wish.device === device && wish.eventId && wish.location,
+      );
       const isNew = !own.length || random() < 0.3;
       const wish = isNew ? { username, device, name: `Event ${++version}`, eventId: 0 } : pick(own);
       if (isNew) {
