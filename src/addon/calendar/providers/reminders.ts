@@ -206,7 +206,7 @@ export class AddonCalendarReminders {
     }
     for (const { id, siteId, eventid, at, data, scheduled } of next) {
       const { name = '', timestart } = data ? (JSON.parse(data) as AddonCalendarServerEvent) : { timestart: at };
-      const wanted = `${at} ${timestart} ${name}`;
+      const wanted = `${eventid} ${at} ${timestart} ${name}`;
       if (scheduled !== wanted) {
         await this.notifications.schedule(
           {
