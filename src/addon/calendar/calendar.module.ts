@@ -1,10 +1,12 @@
 import { inject } from '@angular/core';
 
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
-import { DEFAULT_NOTIFICATION_TIME } from './constants';
+import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from './constants';
 
 export const AddonCalendarModule: CoreFeature = {
   pages: {
@@ -38,6 +40,19 @@ export const AddonCalendarModule: CoreFeature = {
       getAllEventsFromLocalDb: async (siteId) => (await calendar()).getAllEventsFromLocalDb(siteId),
       getEventReminders: async (eventId, siteId) => (await calendar()).getEventReminders(eventId, siteId),
       addEventReminder: async (event, time, siteId) => (await calendar()).addEventReminder(event, time, siteId),
+    });
+    const loginHelper = lazyService(() =>
+      import('@core/login/providers/helper').then((m) => m.CoreLoginHelperProvider),
+    );
+    const notifications = inject(CoreLocalNotificationsProvider);
+    const schemes = inject(CoreCustomURLSchemesProvider);
+    // The tap may have started the application.
+    notifications.registerTap(COMPONENT, ({ siteId, data }) => {
+      void schemes
+        .applicationIsOpen()
+        .then(async () =>
+          (await loginHelper()).redirect('AddonCalendarIndexPage', { eventId: data['eventId'] }, siteId),
+        );
     });
     // Some reminders were due since the last start: later ones move up.
     void inject(CoreInitDelegate)
