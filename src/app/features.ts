@@ -9,6 +9,7 @@ import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/star
 import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -55,6 +56,7 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonMessagesModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,

@@ -18,8 +18,13 @@ import {
   pair,
   visibleMessages,
 } from './practice/conversations';
-import { areContacts, mayFind, mayWriteTo, memberRecord, setContacts } from './practice/people';
-import type { AddonMessagesConversationRecord, AddonMessagesMessageRecord, AddonMessagesSection } from './server';
+import { areContacts, mayFind, mayWriteTo, memberRecord, privacyOf, setContacts } from './practice/people';
+import type {
+  AddonMessagesConversationRecord,
+  AddonMessagesMessageRecord,
+  AddonMessagesPreferencesRecord,
+  AddonMessagesSection,
+} from './server';
 
 const MOST_AT_ONCE = 100;
 const LONGEST_MESSAGE = 4096;
@@ -71,13 +76,13 @@ export default definePractice({
       const authors = [...new Set(messages.map(({ useridfrom }) => useridfrom))];
 
       return {
-        messages: messages.map(messageRecord),
+        messages: messages.map((message) => messageRecord(message, context.user.id)),
         members: authors.map((id) => memberRecord(context.world.getUser(id)!, context)),
         canloadmore: messages.length < older.length,
       };
     },
 
-    core_message_send_message: ({ text, ...place }, context) => {
+    core_message_send_message: ({ text, clientid, ...place }, context) => {
       const { world, user } = context;
       const typed = String(text).trim();
       if (!typed || typed.length > LONGEST_MESSAGE) {
@@ -90,8 +95,9 @@ export default definePractice({
       }
       const conversation = existing ?? addConversation(world, [...new Set([user.id, Number(otherId)])]);
       const message = addMessage(world, conversation, user.id, toMarkup(typed));
+      message.clientid = clientid;
 
-      return { message: messageRecord(message), conversationid: conversation.id };
+      return { message: messageRecord(message, user.id), conversationid: conversation.id };
     },
 
     core_message_delete_message: ({ messageid }, context) => {
@@ -198,6 +204,8 @@ export default definePractice({
 
     core_message_count_contact_requests: (_, context) => ({ count: partnersIn('requests', context).length }),
 
+    core_message_get_preferences: (_, { user }) => ({ preferences: preferencesOf(user) }),
+
     core_message_search_users: ({ search, contacts, ...part }, context) => {
       const { world, user } = context;
       const found = world.users
@@ -226,10 +234,7 @@ export default definePractice({
 
       return {
         messages: items.map(({ conversation, message }) => {
-          const shown = memberRecord(
-            world.getUser(otherMember(conversation, user.id) ?? message.useridfrom)!,
-            context,
-          );
+          const shown = memberRecord(world.getUser(otherMember(conversation, user.id) ?? message.useridfrom)!, context);
 
           return {
             id: message.id,
@@ -296,8 +301,11 @@ function isKnown(other: PracticeUser, { world, user }: PracticeContext): boolean
   );
 }
 
-function messageRecord({ id, useridfrom, text, timecreated }: PracticeMessage): AddonMessagesMessageRecord {
-  return { id, useridfrom, text, timecreated };
+function messageRecord(
+  { id, useridfrom, text, timecreated, clientid }: PracticeMessage,
+  userId: number,
+): AddonMessagesMessageRecord {
+  return { id, useridfrom, text, timecreated, ...(clientid && useridfrom === userId && { clientid }) };
 }
 
 function conversationRecord(
@@ -327,6 +335,36 @@ function conversationRecord(
     members: last ? [memberRecord(world.getUser(last.useridfrom)!, context)] : [],
     otherUser,
     showonlinestatus: !!otherUser?.showonlinestatus,
+  };
+}
+
+function preferencesOf(user: PracticeUser): AddonMessagesPreferencesRecord {
+  const preferencekey = 'message_provider_messages_newmessage';
+  const checked = (state: string, name: string): boolean =>
+    (user.preferences?.[`${preferencekey}_${state}`] ?? 'popup,email').split(',').includes(name);
+
+  return {
+    blocknoncontacts: Number(privacyOf(user)),
+    disableall: !!user.disablesNotifications,
+    components: [
+      {
+        displayname: 'Messages',
+        notifications: [
+          {
+            displayname: 'Somebody writes to me',
+            preferencekey,
+            processors: Object.entries({ popup: 'On the site', email: 'Email' }).map(([name, displayname]) => ({
+              name,
+              displayname,
+              locked: false,
+              lockedmessage: '',
+              loggedin: { checked: checked('loggedin', name) },
+              loggedoff: { checked: checked('loggedoff', name) },
+            })),
+          },
+        ],
+      },
+    ],
   };
 }
 

@@ -30,6 +30,8 @@ export interface AddonMessagesMessageRecord {
   text: string;
   /** In seconds. */
   timecreated: number;
+  /** The id under which its author's application sent it. Others don't get it. */
+  clientid?: string;
 }
 
 export interface AddonMessagesConversationRecord {
@@ -81,6 +83,32 @@ export interface AddonMessagesMessageSearchResultRecord {
   sentfromcurrentuser: boolean;
 }
 
+/** Whether a kind of notification reaches the user on one way, while they use the site and while they don't. */
+export interface AddonMessagesProcessorRecord {
+  /** Such as "email". */
+  name: string;
+  displayname: string;
+  /** The site decides. */
+  locked: boolean;
+  lockedmessage: string;
+  loggedin: { checked: boolean };
+  loggedoff: { checked: boolean };
+}
+
+export interface AddonMessagesNotificationPreferenceRecord {
+  displayname: string;
+  /** The preferences of the user that hold it are this with "_loggedin" and "_loggedoff": names of processors. */
+  preferencekey: string;
+  processors: AddonMessagesProcessorRecord[];
+}
+
+export interface AddonMessagesPreferencesRecord {
+  /** `AddonMessagesProvider.MESSAGE_PRIVACY_…`; on sites before version 3.6 whether only contacts may write. */
+  blocknoncontacts: number | boolean;
+  disableall: boolean;
+  components: { displayname: string; notifications: AddonMessagesNotificationPreferenceRecord[] }[];
+}
+
 /** A conversation is favourite, else one of a group, else individual: it stands in one section. */
 export type AddonMessagesSection = 'favourites' | 'group' | 'individual';
 
@@ -119,10 +147,11 @@ declare module '@classes/server' {
     };
     /**
      * `text` is plain, as it was typed. The first message to a user begins a conversation. Refused with "cannotmessage"
-     * when the other user takes no messages from the writer.
+     * when the other user takes no messages from the writer. `clientid` comes back with the message, so that the
+     * application knows it again when the answer was lost.
      */
     core_message_send_message: {
-      params: AddonMessagesPlace & { text: string };
+      params: AddonMessagesPlace & { text: string; clientid: string };
       answer: { message: AddonMessagesMessageRecord; conversationid: number };
     };
     /** For the current user alone. */
@@ -157,6 +186,10 @@ declare module '@classes/server' {
       answer: { users: AddonMessagesConversationMemberRecord[]; canloadmore: boolean };
     };
     core_message_count_contact_requests: { params: Record<string, never>; answer: { count: number } };
+    core_message_get_preferences: {
+      params: Record<string, never>;
+      answer: { preferences: AddonMessagesPreferencesRecord };
+    };
     /** Among the contacts, or among everybody else whom the user may find. */
     core_message_search_users: {
       params: Part & { search: string; contacts: boolean };

@@ -9,6 +9,7 @@ export interface PracticeMessage {
   /** Markup. */
   text: string;
   timecreated: number;
+  clientid?: string;
   /** Users who have deleted it for themselves. */
   deletedFor: Set<number>;
 }
@@ -129,7 +130,8 @@ export function visibleMessages({ messages }: PracticeConversation, userId: numb
 export function countUnread(conversation: PracticeConversation, userId: number): number {
   const last = conversation.readUpTo.get(userId) ?? 0;
 
-  return visibleMessages(conversation, userId).filter(({ id, useridfrom }) => id > last && useridfrom !== userId).length;
+  return visibleMessages(conversation, userId).filter(({ id, useridfrom }) => id > last && useridfrom !== userId)
+    .length;
 }
 
 /** A user's conversations, the one with the newest message first. Only groups show before anybody has written. */

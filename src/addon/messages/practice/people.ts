@@ -34,7 +34,12 @@ export function mayWriteTo(other: PracticeUser, { world, user }: Pick<PracticeCo
   if (other.id === user.id) {
     return true;
   }
-  if (other.deleted || other.suspended || blocked.has(pair(other.id, user.id)) || blocked.has(pair(user.id, other.id))) {
+  if (
+    other.deleted ||
+    other.suspended ||
+    blocked.has(pair(other.id, user.id)) ||
+    blocked.has(pair(user.id, other.id))
+  ) {
     return false;
   }
 
