@@ -377,6 +377,9 @@ function toMarkup(typed: string): string {
 function addConversations(world: PracticeWorld): void {
   const [mina, ada, omar, lea, jonas] = ['mina', 'ada', 'omar', 'lea', 'jonas'].map((name) => world.getUser(name)!.id);
 
+  // Whoever shares a course may write to each other.
+  const { fullname: subname } = world.addCourse({ fullname: 'Laboratory practice' });
+
   const homework = addConversation(world, [mina, omar]);
   [
     [omar, 'Did you understand the third question?', 1.4],
@@ -388,8 +391,8 @@ function addConversations(world: PracticeWorld): void {
   );
 
   const group = addConversation(world, [mina, omar, lea, jonas, ada], {
-    name: 'Laboratory, Tuesday group',
-    subname: 'Cell biology',
+    name: 'Tuesday group',
+    subname,
   });
   for (let day = 30; day > 0; day--) {
     [ada, lea, mina, omar].forEach((from, index) =>

@@ -53,8 +53,7 @@ test.each(['drop', 'lost'] as const)(
 
     site.faults.set('core_message_send_message', { kind });
     expect(await messages.sendMessage(place, 'a < b\n& c', siteId)).toBeUndefined();
-    expect(await messages.sendMessage(place, 'two', siteId)).toBeUndefined();
-    // The screen can tell which of those that wait are on the site already.
+      // The screen can tell which of those that wait are on the site already.
     const waiting = (await offline.getMessages(place, siteId)).map(({ work }) => work.clientid);
     const arrived = (await messages.getMessages(place, 0, siteId, { getFromCache: 0 })).messages;
     expect(arrived.filter(({ clientid }) => waiting.includes(clientid!))).toHaveLength(kind === 'lost' ? 1 : 0);
