@@ -7,7 +7,6 @@ import {
   type PracticeMessage,
   addConversation,
   addMessage,
-  countUnread,
   enterConversation,
   enterPlace,
   findIndividual,
@@ -16,6 +15,7 @@ import {
   messagingOf,
   otherMember,
   pair,
+  unreadMessages,
   visibleMessages,
 } from './practice/conversations';
 import { areContacts, mayFind, mayWriteTo, memberRecord, privacyOf, setContacts } from './practice/people';
@@ -38,7 +38,7 @@ export default definePractice({
 
         return {
           count: conversations.length,
-          unread: conversations.filter((conversation) => countUnread(conversation, context.user.id)).length,
+          unread: conversations.filter((conversation) => unreadMessages(conversation, context.user.id).length).length,
         };
       };
 
@@ -79,6 +79,7 @@ export default definePractice({
         messages: messages.map((message) => messageRecord(message, context.user.id)),
         members: authors.map((id) => memberRecord(context.world.getUser(id)!, context)),
         canloadmore: messages.length < older.length,
+        unreadfrom: (conversation && unreadMessages(conversation, context.user.id)[0]?.id) ?? 0,
       };
     },
 
@@ -328,7 +329,7 @@ function conversationRecord(
     isfavourite: favouriteOf.has(user.id),
     ismuted: mutedBy.has(user.id),
     isblocked: !!otherUser?.isblocked,
-    unreadcount: countUnread(conversation, user.id),
+    unreadcount: unreadMessages(conversation, user.id).length,
     lastmessage: last?.text ?? '',
     lastmessagedate: last?.timecreated ?? 0,
     sentfromcurrentuser: last?.useridfrom === user.id,

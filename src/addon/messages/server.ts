@@ -66,6 +66,8 @@ export interface AddonMessagesMessagesRecord {
   members: AddonMessagesConversationMemberRecord[];
   /** There are older ones. */
   canloadmore: boolean;
+  /** The oldest message of others that the user hasn't read; 0 for none. */
+  unreadfrom: number;
 }
 
 /** A message that was found by its text. */

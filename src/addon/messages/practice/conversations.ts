@@ -127,11 +127,11 @@ export function visibleMessages({ messages }: PracticeConversation, userId: numb
   return messages.filter(({ deletedFor }) => !deletedFor.has(userId));
 }
 
-export function countUnread(conversation: PracticeConversation, userId: number): number {
+/** What others have written since the user read here. */
+export function unreadMessages(conversation: PracticeConversation, userId: number): PracticeMessage[] {
   const last = conversation.readUpTo.get(userId) ?? 0;
 
-  return visibleMessages(conversation, userId).filter(({ id, useridfrom }) => id > last && useridfrom !== userId)
-    .length;
+  return visibleMessages(conversation, userId).filter(({ id, useridfrom }) => id > last && useridfrom !== userId);
 }
 
 /** A user's conversations, the one with the newest message first. Only groups show before anybody has written. */

@@ -53,11 +53,12 @@ test.each(['drop', 'lost'] as const)(
 
     site.faults.set('core_message_send_message', { kind });
     expect(await messages.sendMessage(place, 'a < b\n& c', siteId)).toBeUndefined();
-      // The screen can tell which of those that wait are on the site already.
+    // The screen can tell which of those that wait are on the site already.
     const waiting = (await offline.getMessages(place, siteId)).map(({ work }) => work.clientid);
     const arrived = (await messages.getMessages(place, 0, siteId, { getFromCache: 0 })).messages;
     expect(arrived.filter(({ clientid }) => waiting.includes(clientid!))).toHaveLength(kind === 'lost' ? 1 : 0);
 
+    await messages.sendMessage(place, 'two', siteId);
     site.faults.clear();
     await sendAll();
     expect(await textsFor('omar', 'mina')).toEqual([...before, 'a &lt; b<br>&amp; c', 'two']);

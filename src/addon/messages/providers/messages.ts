@@ -117,6 +117,11 @@ export class AddonMessagesProvider {
     return site.read('core_message_get_messages', { ...place, ...NEWEST, before }, preSets);
   }
 
+  /** The newest ones, which others may have added to. */
+  async invalidateMessages(place: AddonMessagesPlace, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_message_get_messages', { ...place, ...NEWEST });
+  }
+
   /** What belongs to a conversation, and the lists that name it. */
   async invalidateConversation(place: AddonMessagesPlace, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
@@ -181,6 +186,7 @@ export class AddonMessagesProvider {
   async markRead(place: AddonMessagesPlace, messageid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_message_mark_read', { ...place, messageid });
+    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => (answer.unreadfrom = 0));
     await this.conversationChanged(place, site);
   }
 
