@@ -1,0 +1,382 @@
+import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreRefusedError } from '@classes/errors';
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreUserProvider } from '@core/user/providers/user';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import { AddonMessagesMessageList, type AddonMessagesShownMessage } from '../../classes/message-list';
+import { AddonMessagesProvider } from '../../providers/messages';
+import { type AddonMessagesOfflineMessage, AddonMessagesOfflineProvider, textOf } from '../../providers/offline';
+import { AddonMessagesSyncProvider } from '../../providers/sync';
+import type {
+  AddonMessagesConversationMemberRecord,
+  AddonMessagesConversationRecord,
+  AddonMessagesMessagesRecord,
+  AddonMessagesPlace,
+} from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    /** A conversation by its id, by the other user, or both. */
+    AddonMessagesDiscussionPage: {
+      conversationId?: number;
+      userId?: number;
+      showKeyboard?: boolean;
+    };
+  }
+}
+
+interface Info {
+  conversation?: AddonMessagesConversationRecord;
+  otherMember?: AddonMessagesConversationMemberRecord;
+  title: string;
+}
+
+interface Messages extends AddonMessagesMessagesRecord {
+  place: AddonMessagesPlace;
+  waiting: AddonMessagesShownMessage[];
+}
+
+/** Who is this near the end of the conversation wants to see what comes, in pixels. */
+const NEAR_END = 80;
+
+/** A conversation with a user, a group or oneself. */
+@Component({
+  selector: 'page-addon-messages-discussion',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'discussion.html',
+  styleUrl: 'discussion.scss',
+})
+export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
+  private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
+  conversationId = this.params.conversationId;
+  userId = this.params.userId;
+  readonly showKeyboard = !!this.params.showKeyboard;
+
+  private readonly clipboard = inject(Clipboard);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly messagesProvider = inject(AddonMessagesProvider);
+  private readonly offline = inject(AddonMessagesOfflineProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly users = inject(CoreUserProvider);
+  readonly siteId = this.site.getId();
+  readonly currentUserId = this.site.getUserId();
+  readonly groupMessagingEnabled = this.messagesProvider.isGroupMessagingEnabled();
+
+  conversation?: AddonMessagesConversationRecord;
+  /** Of an individual conversation. */
+  otherMember?: AddonMessagesConversationMemberRecord;
+  title = '';
+  /** Who has written, by their ids. */
+  readonly members: Record<number, AddonMessagesConversationMemberRecord> = {};
+  readonly list = new AddonMessagesMessageList(
+    (userId) => this.isGroup && userId !== this.currentUserId && !!this.members[userId],
+  );
+  loadMoreError = false;
+  /** The first message that was new when the page was opened; -1 once the user has written. */
+  unreadMessageFrom = 0;
+  showDelete = false;
+  /** What stands in the form. */
+  text = '';
+  /** What somebody else has just written, for those who hear the page. */
+  announcement = '';
+
+  readonly info = new CoreLoader<Info>({
+    fetch: ({ siteId, preSets }) => this.fetchInfo(siteId, preSets),
+    invalidate: async (siteId) => this.place && this.messagesProvider.invalidateConversation(this.place, siteId),
+    show: ({ conversation, otherMember, title }) => {
+      this.conversation = conversation;
+      this.conversationId ??= conversation?.id;
+      this.otherMember = conversation?.otherUser ?? otherMember;
+      this.title = title;
+    },
+    errorMessage: 'addon.messages.errorwhileretrievingmessages',
+  });
+  readonly content = new CoreLoader<Messages>({
+    fetch: ({ siteId, preSets }) => this.fetchNewest(siteId, preSets),
+    invalidate: async (siteId) => this.place && this.messagesProvider.invalidateMessages(this.place, siteId),
+    show: (messages) => this.show(messages),
+    errorMessage: 'addon.messages.errorwhileretrievingmessages',
+  });
+
+  /** Where the messages are, once that is known. */
+  private place?: AddonMessagesPlace;
+  private polling?: ReturnType<typeof setInterval>;
+  private lastRead = 0;
+  private readonly observers = [
+    // It is stored before it is sent, so what the user has written shows at once.
+    this.events.on(
+      CoreOfflineQueue.CHANGED,
+      ({ component }) => component === this.offline.component && void this.content.load(),
+      this.siteId,
+    ),
+    this.events.on(
+      AddonMessagesSyncProvider.AUTO_SYNCED,
+      ({ userId, conversationId, warnings }) => {
+        if ((userId && userId === this.userId) || (conversationId && conversationId === this.conversationId)) {
+          void this.content.reload();
+          if (warnings[0]) {
+            this.domUtils.showErrorModal(warnings[0]);
+          }
+        }
+      },
+      this.siteId,
+    ),
+    this.events.on(
+      AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT,
+      ({ userId }) => (userId === this.otherMember?.id || this.members[userId]) && this.fetchData(),
+      this.siteId,
+    ),
+  ];
+
+  get isGroup(): boolean {
+    return !!this.place && 'conversationid' in this.place;
+  }
+
+  get isSelf(): boolean {
+    return this.userId === this.currentUserId;
+  }
+
+  get canDelete(): boolean {
+    return this.list.messages.length > 0;
+  }
+
+  /** A refused message says so itself, also to somebody who may not write any more. */
+  get canWrite(): boolean {
+    return !this.otherMember || this.otherMember.canmessage;
+  }
+
+  ngOnInit(): void {
+    void this.info.load();
+    void this.content.load();
+  }
+
+  ionViewDidEnter(): void {
+    this.setPolling();
+  }
+
+  ionViewWillLeave(): void {
+    this.unsetPolling();
+  }
+
+  ngOnDestroy(): void {
+    this.unsetPolling();
+    this.observers.forEach((observer) => observer.off());
+  }
+
+  async loadMore(done: () => void): Promise<void> {
+    this.loadMoreError = false;
+    try {
+      const older = await this.messagesProvider.getMessages(this.place!, this.list.oldestId, this.siteId);
+      this.takeMembers(older);
+      this.list.addOlder(older);
+    } catch {
+      this.loadMoreError = true;
+    } finally {
+      done();
+    }
+  }
+
+  async sendMessage(text: string): Promise<void> {
+    this.hideUnreadLabel();
+    try {
+      const place = this.place ?? (await this.findPlace(this.siteId, { acceptStale: true }));
+      const sending = this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
+      void this.scrollToBottom();
+      const sent = await sending;
+      if (sent && !this.conversationId) {
+        this.conversationId = sent.conversationid;
+        void this.info.reload();
+      }
+    } catch (error) {
+      if (error instanceof CoreRefusedError) {
+        // The message stands in the list, with the reason. It may be that the user can't write here any more.
+        void this.info.reload();
+      } else {
+        this.text = text;
+        this.domUtils.showErrorModalDefault(error, 'addon.messages.messagenotsent', true);
+      }
+    }
+  }
+
+  async copyMessage({ text }: AddonMessagesShownMessage): Promise<void> {
+    try {
+      await this.clipboard.copy(toPlainText(text));
+      this.domUtils.showToast('addon.messages.copied', true);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.offline.errorcopy', true);
+    }
+  }
+
+  async deleteMessage({ id, item }: AddonMessagesShownMessage): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(this.translate.instant('addon.messages.deletemessageconfirmation'));
+      if (id) {
+        await this.messagesProvider.deleteMessage(id, this.place!, this.siteId);
+      } else if (!(await this.offline.remove(item!))) {
+        this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+      }
+      await this.content.load();
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.messages.errordeletemessage', true);
+    }
+  }
+
+  toggleDelete(): void {
+    this.showDelete = !this.showDelete;
+  }
+
+  hideUnreadLabel(): void {
+    if (this.unreadMessageFrom > 0) {
+      this.unreadMessageFrom = -1;
+    }
+  }
+
+  private fetchData(): void {
+    void this.info.reload();
+    void this.content.reload();
+  }
+
+  private setPolling(): void {
+    this.polling ??= setInterval(() => void this.content.reload(true), AddonMessagesProvider.POLL_INTERVAL);
+  }
+
+  private unsetPolling(): void {
+    clearInterval(this.polling);
+    this.polling = undefined;
+  }
+
+  private async fetchInfo(siteId: string, preSets: CoreSiteWSPreSets): Promise<Info> {
+    const { userId, conversationId } = this;
+    if (!this.groupMessagingEnabled) {
+      return { title: (await this.users.getProfile(userId!, undefined, true, siteId)).fullname };
+    }
+    const place = conversationId ? { conversationid: conversationId } : { userid: userId! };
+    const conversation = await this.messagesProvider.getConversation(place, siteId, preSets);
+    const otherMember = conversation ? undefined : await this.messagesProvider.getUser(userId!, siteId, preSets);
+
+    return { conversation, otherMember, title: conversation?.name ?? otherMember!.fullname };
+  }
+
+  /** Messages of two users are found by the other one, whether there is a conversation yet or not. */
+  private async findPlace(siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonMessagesPlace> {
+    const { conversationId, userId } = this;
+    if (this.place || userId) {
+      return this.place ?? { userid: userId! };
+    }
+    const place = { conversationid: conversationId! };
+    const conversation = await this.messagesProvider.getConversation(place, siteId, preSets);
+
+    return conversation?.otherUser ? { userid: conversation.otherUser.id } : place;
+  }
+
+  private async fetchNewest(siteId: string, preSets: CoreSiteWSPreSets): Promise<Messages> {
+    const place = await this.findPlace(siteId, preSets);
+    const items = await this.offline.getMessages(place, siteId);
+    const answer = await this.messagesProvider.getMessages(place, 0, siteId, preSets);
+    const { newestId } = this.list;
+    // More may have come than one answer holds.
+    while (newestId && answer.canloadmore && answer.messages[0].id > newestId) {
+      const older = await this.messagesProvider.getMessages(place, answer.messages[0].id, siteId, preSets);
+      answer.messages.unshift(...older.messages);
+      answer.members.push(...older.members);
+      answer.canloadmore = older.canloadmore;
+    }
+
+    return { ...answer, place, waiting: items.map((item) => this.toMessage(item)) };
+  }
+
+  private toMessage(item: AddonMessagesOfflineMessage): AddonMessagesShownMessage {
+    return {
+      item,
+      pending: true,
+      clientid: item.work.clientid,
+      useridfrom: this.currentUserId,
+      timecreated: item.time,
+      text: this.textUtils.escapeHTML(textOf(item.work)).replace(/\r?\n/g, '<br>'),
+    };
+  }
+
+  private show(answer: Messages): void {
+    const isFirst = !this.place;
+    const before = this.list.newestId;
+    this.place = answer.place;
+    if ('userid' in answer.place) {
+      this.userId = answer.place.userid;
+    }
+    this.takeMembers(answer);
+    this.unreadMessageFrom ||= answer.unreadfrom;
+    const follows = isFirst || this.isNearEnd();
+    if (this.list.update(answer, answer.waiting) && follows) {
+      void this.scrollToBottom();
+    }
+    const last = answer.messages.at(-1);
+    if (last && !isFirst && last.id > before && last.useridfrom !== this.currentUserId) {
+      this.announcement = `${this.members[last.useridfrom]?.fullname ?? ''}: ${toPlainText(last.text)}`;
+    }
+    void this.markRead(answer);
+  }
+
+  private takeMembers({ members }: AddonMessagesMessagesRecord): void {
+    members.forEach((member) => (this.members[member.id] = member));
+  }
+
+  private async markRead({ messages, unreadfrom, place }: Messages): Promise<void> {
+    const last = messages.at(-1)?.id ?? 0;
+    if (unreadfrom && last > this.lastRead) {
+      const before = this.lastRead;
+      this.lastRead = last;
+      // The next poll tries again.
+      await this.messagesProvider.markRead(place, last, this.siteId).catch(() => (this.lastRead = before));
+    }
+  }
+
+  private get scroller(): HTMLIonContentElement | null {
+    return this.element.querySelector('ion-content');
+  }
+
+  private isNearEnd(): boolean {
+    const end = this.element.querySelector('.addon-messages-end')?.getBoundingClientRect().top ?? 0;
+
+    return end < (this.scroller?.getBoundingClientRect().bottom ?? 0) + NEAR_END;
+  }
+
+  private async scrollToBottom(): Promise<void> {
+    // The new rows are drawn first.
+    await new Promise((resolve) => setTimeout(resolve));
+    await this.scroller?.scrollToBottom();
+  }
+}
