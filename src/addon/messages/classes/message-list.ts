@@ -113,6 +113,13 @@ export class AddonMessagesMessageList {
     }
   }
 
+  /** The user has deleted a message, which may be older than what a fetch looks at. */
+  drop({ hash: own }: AddonMessagesShownMessage): void {
+    this.keepMessageMap.set(own!, false);
+    this.removeMessage(own!);
+    this.arrange();
+  }
+
   private arrange(): void {
     if (!this.hasChanged) {
       return;

@@ -58,7 +58,7 @@ export function textOf(work: AddonMessagesWork): string {
 }
 
 /** Messages wait for each other only within one conversation. */
-function syncIdOf(place: AddonMessagesPlace): string {
+export function syncIdOf(place: AddonMessagesPlace): string {
   return 'userid' in place ? `user ${place.userid}` : `conversation ${place.conversationid}`;
 }
 

@@ -25,7 +25,12 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonMessagesMessageList, type AddonMessagesShownMessage } from '../../classes/message-list';
 import { AddonMessagesProvider } from '../../providers/messages';
-import { type AddonMessagesOfflineMessage, AddonMessagesOfflineProvider, textOf } from '../../providers/offline';
+import {
+  type AddonMessagesOfflineMessage,
+  AddonMessagesOfflineProvider,
+  syncIdOf,
+  textOf,
+} from '../../providers/offline';
 import { AddonMessagesSyncProvider } from '../../providers/sync';
 import type {
   AddonMessagesConversationMemberRecord,
@@ -140,7 +145,10 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     // It is stored before it is sent, so what the user has written shows at once.
     this.events.on(
       CoreOfflineQueue.CHANGED,
-      ({ component }) => component === this.offline.component && void this.content.load(),
+      ({ component, syncId }) =>
+        component === this.offline.component &&
+        (!this.place || syncId === syncIdOf(this.place)) &&
+        void this.content.load(),
       this.siteId,
     ),
     this.events.on(
@@ -241,7 +249,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   }
 
-  async deleteMessage({ id, item }: AddonMessagesShownMessage): Promise<void> {
+  async deleteMessage(message: AddonMessagesShownMessage): Promise<void> {
+    const { id, item } = message;
     try {
       await this.domUtils.showConfirm(this.translate.instant('addon.messages.deletemessageconfirmation'));
       if (id) {
@@ -249,6 +258,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       } else if (!(await this.offline.remove(item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
+      this.list.drop(message);
       await this.content.load();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.messages.errordeletemessage', true);
@@ -271,7 +281,11 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   private setPolling(): void {
-    this.polling ??= setInterval(() => void this.content.reload(true), AddonMessagesProvider.POLL_INTERVAL);
+    this.polling ??= setInterval(() => {
+      // What comes from now on is read as it comes.
+      this.unreadMessageFrom ||= -1;
+      void this.content.reload(true);
+    }, AddonMessagesProvider.POLL_INTERVAL);
   }
 
   private unsetPolling(): void {
@@ -306,8 +320,15 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private async fetchNewest(siteId: string, preSets: CoreSiteWSPreSets): Promise<Messages> {
     const place = await this.findPlace(siteId, preSets);
     const items = await this.offline.getMessages(place, siteId);
-    const answer = await this.messagesProvider.getMessages(place, 0, siteId, preSets);
     const { newestId } = this.list;
+    const answer = await this.messagesProvider.getMessages(place, 0, siteId, preSets).catch((error) => {
+      if (newestId || !items.length || error instanceof CoreRefusedError) {
+        throw error;
+      }
+
+      // Written without a connection, in a conversation that was never opened with one.
+      return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
+    });
     // More may have come than one answer holds.
     while (newestId && answer.canloadmore && answer.messages[0].id > newestId) {
       const older = await this.messagesProvider.getMessages(place, answer.messages[0].id, siteId, preSets);
