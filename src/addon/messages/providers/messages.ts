@@ -59,12 +59,12 @@ export class AddonMessagesProvider {
   private readonly translate = inject(CoreTranslateProvider);
 
   /** Without it the site has only discussions between two users. */
-  isGroupMessagingEnabled(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_message_get_conversations');
+  isGroupMessagingEnabled(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_message_get_conversations');
   }
 
-  isMuteConversationEnabled(): boolean {
-    return !!this.sites.getCurrentSite()?.wsAvailable('core_message_set_muted');
+  isMuteConversationEnabled(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_message_set_muted');
   }
 
   async getConversations(

@@ -1,5 +1,6 @@
 import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -15,6 +16,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -61,6 +63,9 @@ interface Messages extends AddonMessagesMessagesRecord {
   waiting: AddonMessagesShownMessage[];
 }
 
+/** What stands at the foot: the form, or why there is none and what can be done about it. */
+type FooterType = 'message' | 'blocked' | 'requestReceived' | 'requestSent' | 'requiresContact' | 'unable';
+
 /** Who is this near the end of the conversation wants to see what comes, in pixels. */
 const NEAR_END = 80;
 
@@ -72,6 +77,7 @@ const NEAR_END = 80;
     CoreDirectivesModule,
     CorePipesModule,
     CoreUserComponentsModule,
+    IonButton,
     IonContent,
     IonFooter,
     IonHeader,
@@ -92,6 +98,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly events = inject(CoreEventsProvider);
   private readonly messagesProvider = inject(AddonMessagesProvider);
+  private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -99,7 +106,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly users = inject(CoreUserProvider);
   readonly siteId = this.site.getId();
   readonly currentUserId = this.site.getUserId();
-  readonly groupMessagingEnabled = this.messagesProvider.isGroupMessagingEnabled();
+  readonly groupMessagingEnabled = this.messagesProvider.isGroupMessagingEnabled(this.site);
+  readonly muteEnabled = this.messagesProvider.isMuteConversationEnabled(this.site);
 
   conversation?: AddonMessagesConversationRecord;
   /** Of an individual conversation. */
@@ -182,9 +190,33 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     return this.list.messages.length > 0;
   }
 
-  /** A refused message says so itself, also to somebody who may not write any more. */
-  get canWrite(): boolean {
-    return !this.otherMember || this.otherMember.canmessage;
+  get requestContactSent(): boolean {
+    return !!this.otherMember?.contactrequestsent;
+  }
+
+  get requestContactReceived(): boolean {
+    return !!this.otherMember?.contactrequestreceived;
+  }
+
+  get footerType(): FooterType {
+    const { otherMember } = this;
+    if (!otherMember) {
+      return 'message';
+    }
+    if (otherMember.isblocked) {
+      return 'blocked';
+    }
+    if (this.requestContactReceived) {
+      return 'requestReceived';
+    }
+    if (otherMember.canmessage) {
+      return 'message';
+    }
+    if (this.requestContactSent) {
+      return 'requestSent';
+    }
+
+    return otherMember.requirescontact ? 'requiresContact' : 'unable';
   }
 
   ngOnInit(): void {
@@ -265,6 +297,62 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   }
 
+  viewInfo(): void {
+    void this.nav.push('CoreUserProfilePage', { userId: this.otherMember!.id });
+  }
+
+  async blockUser(): Promise<void> {
+    const { id, fullname } = this.otherMember!;
+    await this.act(
+      () => this.messagesProvider.blockUser(id, this.siteId),
+      this.translate.instant('addon.messages.blockuserconfirm', { $a: fullname }),
+    );
+  }
+
+  async unblockUser(): Promise<void> {
+    await this.act(() => this.messagesProvider.unblockUser(this.otherMember!.id, this.siteId));
+  }
+
+  async createContactRequest(): Promise<void> {
+    await this.act(() => this.messagesProvider.createContactRequest(this.otherMember!.id, this.siteId));
+  }
+
+  async confirmContactRequest(): Promise<void> {
+    await this.act(() => this.messagesProvider.answerContactRequest(this.otherMember!.id, true, this.siteId));
+  }
+
+  async declineContactRequest(): Promise<void> {
+    await this.act(() => this.messagesProvider.answerContactRequest(this.otherMember!.id, false, this.siteId));
+  }
+
+  async removeContact(): Promise<void> {
+    const { id, fullname } = this.otherMember!;
+    await this.act(
+      () => this.messagesProvider.removeContact(id, this.siteId),
+      this.translate.instant('addon.messages.removecontactconfirm', { $a: fullname }),
+    );
+  }
+
+  async changeFavourite(done?: () => void): Promise<void> {
+    const { id, isfavourite } = this.conversation!;
+    await this.act(() => this.messagesProvider.setFavourite(id, !isfavourite, this.siteId));
+    done?.();
+  }
+
+  async changeMute(done?: () => void): Promise<void> {
+    const { id, ismuted } = this.conversation!;
+    await this.act(() => this.messagesProvider.setMuted(id, !ismuted, this.siteId));
+    done?.();
+  }
+
+  async deleteConversation(): Promise<void> {
+    await this.act(
+      () => this.messagesProvider.deleteConversation(this.conversation!, this.siteId),
+      this.translate.instant('addon.messages.deleteconversationconfirm'),
+    );
+    await this.content.load();
+  }
+
   toggleDelete(): void {
     this.showDelete = !this.showDelete;
   }
@@ -272,6 +360,28 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   hideUnreadLabel(): void {
     if (this.unreadMessageFrom > 0) {
       this.unreadMessageFrom = -1;
+    }
+  }
+
+  /**
+   * Does what changes the conversation or the way to the other user, and shows what has become of it.
+   *
+   * @param question To ask before.
+   */
+  private async act(action: () => Promise<void>, question?: string): Promise<void> {
+    let loading: { dismiss(): unknown } | undefined;
+    try {
+      if (question) {
+        await this.domUtils.showConfirm(question);
+      }
+      loading = this.domUtils.showModalLoading('core.sending', true);
+      await action();
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.messages.errorchange', true);
+    } finally {
+      // After a refusal, too, something may be other than the user knows.
+      await this.info.reload();
+      loading?.dismiss();
     }
   }
 
@@ -321,14 +431,16 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     const place = await this.findPlace(siteId, preSets);
     const items = await this.offline.getMessages(place, siteId);
     const { newestId } = this.list;
-    const answer = await this.messagesProvider.getMessages(place, 0, siteId, preSets).catch((error) => {
-      if (newestId || !items.length || error instanceof CoreRefusedError) {
-        throw error;
-      }
+    const answer: AddonMessagesMessagesRecord = await this.messagesProvider
+      .getMessages(place, 0, siteId, preSets)
+      .catch((error) => {
+        if (newestId || !items.length || error instanceof CoreRefusedError) {
+          throw error;
+        }
 
-      // Written without a connection, in a conversation that was never opened with one.
-      return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
-    });
+        // Written without a connection, in a conversation that was never opened with one.
+        return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
+      });
     // More may have come than one answer holds.
     while (newestId && answer.canloadmore && answer.messages[0].id > newestId) {
       const older = await this.messagesProvider.getMessages(place, answer.messages[0].id, siteId, preSets);
