@@ -7,6 +7,8 @@ export const AddonMessagesModule: CoreFeature = {
   pages: {
     AddonMessagesDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonMessagesDiscussionPage),
+    AddonMessagesGroupConversationsPage: () =>
+      import('./pages/group-conversations/group-conversations').then((m) => m.AddonMessagesGroupConversationsPage),
   },
   offline: {
     AddonMessages: () => import('./providers/sync').then((m) => m.AddonMessagesSyncProvider),
