@@ -14,6 +14,16 @@ export const AddonMessagesModule: CoreFeature = {
     AddonMessages: () => import('./providers/sync').then((m) => m.AddonMessagesSyncProvider),
   },
   handlers: {
+    CoreMainMenuDelegate: {
+      name: 'AddonMessages',
+      priority: 800,
+      isEnabled: (site) => site.wsAvailable('core_message_get_conversations'),
+      getDisplayData: () => ({
+        title: 'addon.messages.messages',
+        icon: 'chatbubbles',
+        page: 'AddonMessagesGroupConversationsPage',
+      }),
+    },
     CoreUserDelegate: () => {
       const sites = inject(CoreSitesProvider);
 

@@ -166,8 +166,7 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
       this.hasOpened = true;
       this.calculateExpandedStatus();
     }
-    // The loader keeps the overview once this has ended.
-    queueMicrotask(() => this.arrange());
+    this.arrange();
   }
 
   private createSection(name: AddonMessagesSection, title: string, emptyMessage: string): Section {
@@ -180,7 +179,7 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
       invalidate: (siteId) => this.messages.invalidateConversations(siteId),
       id: ({ id }) => id,
       pageSize: PAGE_SIZE,
-      show: () => queueMicrotask(() => this.arrange()),
+      show: () => this.arrange(),
       reloadOn: [AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
       errorMessage: 'addon.messages.errorwhileretrievingdiscussions',
     });
