@@ -67,6 +67,10 @@ test.each(['drop', 'lost'] as const)(
 );
 
 test('a message that is refused keeps its text and holds up no other conversation', async () => {
+  const changed: number[] = [];
+  const remember = ({ userId }: { userId: number }) => changed.push(userId);
+  services.get(CoreEventsProvider).on(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, remember, siteId);
+  expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(true);
   await site.callAs('omar', 'core_message_set_blocked', { userid: idOf('mina'), blocked: true });
   await expect(messages.sendMessage({ userid: idOf('omar') }, 'Still there?', siteId)).rejects.toThrow(
     'You can no longer write to this user.',
@@ -75,6 +79,7 @@ test('a message that is refused keeps its text and holds up no other conversatio
 
   expect(await textsFor('lea', 'mina')).toEqual(['Hello']);
   expect(await offline.getItems()).toMatchObject([{ isRefused: true, work: { smallmessage: 'Still there?' } }]);
+  expect(changed).toEqual([idOf('omar')]);
   expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(false);
 });
 

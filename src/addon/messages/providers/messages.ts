@@ -286,6 +286,15 @@ export class AddonMessagesProvider {
     return name || this.translate.instant('addon.messages.messages');
   }
 
+  /** The site has refused a message: screens have to ask again how the user stands to the other one. */
+  async checkPlace(place: AddonMessagesPlace, siteId: string): Promise<void> {
+    if ('userid' in place) {
+      await this.memberChanged({ userId: place.userid }, await this.sites.getSite(siteId));
+    } else {
+      await this.invalidateConversation(place, siteId);
+    }
+  }
+
   private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {
     await this.invalidateConversation(place, site.getId());
     this.events.trigger(

@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { CoreRefusedError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
@@ -41,8 +42,10 @@ export class AddonMessagesSyncProvider extends CoreSyncBaseProvider<AddonMessage
 
       return sent;
     } catch (error) {
-      // The other user may have blocked the writer, which changes more than this message.
-      await this.messages.invalidateConversation(place, siteId);
+      if (error instanceof CoreRefusedError) {
+        // The other user may have blocked the writer, which changes more than this message.
+        await this.messages.checkPlace(place, siteId);
+      }
       throw error;
     }
   }

@@ -262,10 +262,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
         void this.info.reload();
       }
     } catch (error) {
-      if (error instanceof CoreRefusedError) {
-        // The message stands in the list, with the reason. It may be that the user can't write here any more.
-        void this.info.reload();
-      } else {
+      // What the site refuses stands in the list, with the reason.
+      if (!(error instanceof CoreRefusedError)) {
         this.text = text;
         this.domUtils.showErrorModalDefault(error, 'addon.messages.messagenotsent', true);
       }
