@@ -401,6 +401,12 @@ function addConversations(world: PracticeWorld): void {
     );
   }
 
+  // So long that no application may load or draw all of it.
+  const circle = addConversation(world, [mina, omar, lea], { name: 'Reading circle' });
+  for (let number = 1; number <= 10000; number++) {
+    addMessage(world, circle, [mina, omar, lea][number % 3], `Page ${number}`, world.inDays(-400 + number / 30));
+  }
+
   addMessage(world, addConversation(world, [mina]), mina, 'Bring the goggles on Thursday', world.inDays(-3));
   addMessage(world, addConversation(world, [ada, lea]), ada, 'Your essay is late. Is all well?', world.inDays(-1));
   setContacts(world, mina, omar, true);

@@ -139,7 +139,8 @@ export function listConversations(
   { world, user }: PracticeContext,
   section?: AddonMessagesSection,
 ): PracticeConversation[] {
-  const newest = (conversation: PracticeConversation): number => visibleMessages(conversation, user.id).at(-1)?.id ?? 0;
+  const newest = (conversation: PracticeConversation): number =>
+    visibleMessages(conversation, user.id).at(-1)?.timecreated ?? 0;
 
   return messagingOf(world)
     .conversations.filter(({ members }) => members.has(user.id))

@@ -264,7 +264,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     } catch (error) {
       // What the site refuses stands in the list, with the reason.
       if (!(error instanceof CoreRefusedError)) {
-        this.text = text;
+        // The user may be writing the next one.
+        this.text = [text, this.text].filter(Boolean).join('\n');
         this.domUtils.showErrorModalDefault(error, 'addon.messages.messagenotsent', true);
       }
     }
