@@ -46,6 +46,7 @@ export default definePractice({
       return {
         notifications: own.slice(from, from + count).map((notification) => recordOf(notification, context)),
         total: own.length,
+        unread: own.filter(({ timeread }) => !timeread).length,
       };
     },
 

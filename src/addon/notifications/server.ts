@@ -55,10 +55,10 @@ export interface AddonNotificationsPreferencesRecord {
 
 declare module '@classes/server' {
   interface ServerFunctions {
-    /** The user's own, the newest first. */
+    /** The user's own, the newest first. `total` counts them all, `unread` those that were not read yet. */
     core_notifications_get_notifications: {
       params: { from: number; count: number };
-      answer: { notifications: AddonNotificationsNotificationRecord[]; total: number };
+      answer: { notifications: AddonNotificationsNotificationRecord[]; total: number; unread: number };
     };
     core_notifications_get_unread_count: { params: Record<string, never>; answer: { count: number } };
     /** Those that have come after the one with the id `newestid` stay unread: the user hasn't seen them. */

@@ -1,16 +1,26 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonNotificationsNotificationRecord, AddonNotificationsPreferencesRecord } from '../server';
+
+export interface AddonNotificationsListPart extends CoreListPart<AddonNotificationsNotificationRecord> {
+  /** How many of all the user has not read. */
+  unread: number;
+}
 
 /** Gives what a site has told the user, and how the user wants to be told. */
 @Injectable({ providedIn: 'root' })
 export class AddonNotificationsProvider {
   static readonly LIST_LIMIT = 20;
+  /** The site has other notifications than before, or the user has read some. */
+  static readonly CHANGED = 'addon_notifications_changed' as CoreSiteEvent;
 
+  private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   async getNotifications(
@@ -18,11 +28,12 @@ export class AddonNotificationsProvider {
     count: number,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<CoreListPart<AddonNotificationsNotificationRecord>> {
+  ): Promise<AddonNotificationsListPart> {
     const site = await this.sites.getSite(siteId);
-    const { notifications, total } = await site.read('core_notifications_get_notifications', { from, count }, preSets);
+    const answer = await site.read('core_notifications_get_notifications', { from, count }, preSets);
+    const { notifications, total, unread } = answer;
 
-    return { items: notifications, canLoadMore: from + notifications.length < total, total };
+    return { items: notifications, canLoadMore: from + notifications.length < total, total, unread };
   }
 
   async invalidateNotificationsList(siteId?: string): Promise<void> {
@@ -43,6 +54,7 @@ export class AddonNotificationsProvider {
       site.invalidate('core_notifications_get_notifications'),
       site.invalidate('core_notifications_get_unread_count'),
     ]);
+    this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());
   }
 
   isNotificationPreferencesEnabled(): boolean {
