@@ -1,0 +1,90 @@
+import type { Injector } from '@angular/core';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { AddonNotificationsActionsComponent } from './components/actions/actions';
+import { AddonNotificationsHelperProvider } from './providers/helper';
+import { AddonNotificationsProvider } from './providers/notifications';
+
+let site: PracticeSite;
+let services: Injector;
+
+beforeAll(async () => {
+  site = await PracticeSite.start({ content: ['addon/notifications'] });
+});
+afterAll(() => site.stop());
+
+beforeEach(async () => {
+  services = createServices([{ provide: CoreNavController, useValue: {} }]);
+  useKeysAsTexts(services);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  await sites.newSite(siteUrl, token);
+});
+
+test('what has arrived since the user looked stays unread', async () => {
+  const notifications = services.get(AddonNotificationsProvider);
+  const { items, unread } = await notifications.getNotifications(0, 20);
+  expect(unread).toBe(10);
+  site.world.notify('mina', { subject: 'Just now', component: 'core', eventtype: 'news' });
+  site.world.notify('omar', { subject: 'For Omar', component: 'core', eventtype: 'news' });
+
+  await notifications.markAllNotificationsAsRead(items[0].id);
+
+  const after = await notifications.getNotifications(0, 20);
+  expect(after.items.filter(({ timeread }) => !timeread).map(({ subject }) => subject)).toEqual(['Just now']);
+  expect(await notifications.getUnreadNotificationsCount()).toBe(1);
+});
+
+test.each([
+  ['one----two', 'onetwo'],
+  ['one---two', 'one---two'],
+  ['--------', ''],
+  ['-----a----', 'a'],
+  ['one\n----\r\ntwo', 'one<br><br>two'],
+])('the text %j is shown as %j', (mobiletext, shown) => {
+  const notification = { mobiletext } as Parameters<AddonNotificationsHelperProvider['formatText']>[0];
+  services.get(AddonNotificationsHelperProvider).formatText(notification);
+  expect(notification.mobiletext).toBe(shown);
+});
+
+test.each([
+  {
+    name: 'the address for the application wins',
+    appurl: '/known',
+    contextUrl: '/other',
+    messages: ['known', 'again'],
+  },
+  { name: 'the other address helps out', appurl: '/unknown', contextUrl: '/other', messages: ['other'] },
+  { name: 'a browser opens the rest', appurl: '/unknown', contextUrl: '/strange', opened: '/unknown' },
+  { name: 'and what has one address only', contextUrl: '/strange', opened: '/strange' },
+  { name: 'there is nothing to open', messages: [] },
+])('buttons of a notification: $name', async ({ appurl, contextUrl, messages = ['core.view'], opened }) => {
+  const handler = (path: string, ...names: string[]) => ({
+    name: path,
+    pattern: new RegExp(`^${path}$`),
+    getActions: () => names.map((message) => ({ message, icon: 'eye', action: () => undefined })),
+  });
+  const links = services.get(CoreContentLinksDelegate);
+  links.registerHandler(handler('/known', 'known', 'again'));
+  links.registerHandler(handler('/other', 'other'));
+  const open = vi
+    .spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'openInBrowserWithAutoLogin')
+    .mockResolvedValue();
+
+  const component = inServices(services, () => new AddonNotificationsActionsComponent());
+  component.contextUrl = contextUrl && site.url + contextUrl;
+  component.data = { appurl: appurl && site.url + appurl };
+  await component.ngOnInit();
+
+  expect(component.actions.map(({ message }) => message)).toEqual(messages);
+  if (opened) {
+    component.run(component.actions[0]);
+    expect(open).toHaveBeenCalledWith(site.url + opened);
+  }
+});
