@@ -4,6 +4,8 @@ import type { CoreFeature } from '@providers/features';
 export const AddonNotificationsModule: CoreFeature = {
   pages: {
     AddonNotificationsListPage: () => import('./pages/list/list').then((m) => m.AddonNotificationsListPage),
+    AddonNotificationsSettingsPage: () =>
+      import('./pages/settings/settings').then((m) => m.AddonNotificationsSettingsPage),
   },
   handlers: {
     CoreMainMenuDelegate: {
@@ -14,6 +16,15 @@ export const AddonNotificationsModule: CoreFeature = {
         title: 'addon.notifications.notifications',
         icon: 'notifications',
         page: 'AddonNotificationsListPage',
+      }),
+    },
+    CoreSettingsDelegate: {
+      name: 'AddonNotifications',
+      isEnabled: (site) => site.wsAvailable('core_notifications_get_preferences'),
+      getDisplayData: () => ({
+        title: 'addon.notifications.notifications',
+        icon: 'notifications',
+        page: 'AddonNotificationsSettingsPage',
       }),
     },
   },

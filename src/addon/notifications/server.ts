@@ -30,6 +30,8 @@ export interface AddonNotificationsStateRecord {
   /** The end of the name of the preference. */
   name: string;
   checked: boolean;
+  /** Set on the device while a change is being saved. */
+  updating?: boolean;
 }
 
 /** How one output treats one kind of notification. */
