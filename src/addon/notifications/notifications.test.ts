@@ -1,6 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
+import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
@@ -87,4 +88,52 @@ test.each([
     component.run(component.actions[0]);
     expect(open).toHaveBeenCalledWith(site.url + opened);
   }
+});
+
+test('quick changes of one preference leave the site with what the page shows, also when one fails', async () => {
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const notifications = services.get(AddonNotificationsProvider);
+  const helper = services.get(AddonNotificationsHelperProvider);
+  const users = services.get(CoreUserProvider);
+  const save = users.updateUserPreference.bind(users);
+  const update = vi
+    .spyOn(users, 'updateUserPreference')
+    .mockImplementation((name, value, account) =>
+      value.includes('airnotifier') ? Promise.reject(new Error('lost')) : save(name, value, account),
+    );
+  const { components } = await notifications.getNotificationPreferences();
+  const [posts] = components.find(({ displayname }) => displayname === 'Forum')!.notifications;
+  const [popup, email, push] = posts.processors;
+  const change = (processor: typeof popup) => helper.changePreference(posts, processor, 'loggedin', siteId);
+  const shown = () => posts.processors.map(({ loggedin: { checked, updating } }) => [checked, !!updating]);
+
+  const changes = [change(popup), change(push), change(email)];
+  expect(shown()).toEqual([
+    [true, true],
+    [false, true],
+    [true, true],
+  ]);
+  expect((await Promise.allSettled(changes)).map(({ status }) => status)).toEqual([
+    'fulfilled',
+    'rejected',
+    'fulfilled',
+  ]);
+
+  expect(update.mock.calls.map(([name, value]) => `${name}=${value}`)).toEqual([
+    'message_provider_mod_forum_posts_loggedin=popup,email',
+    'message_provider_mod_forum_posts_loggedin=popup,email,airnotifier',
+    'message_provider_mod_forum_posts_loggedin=popup',
+  ]);
+  await notifications.invalidateNotificationPreferences();
+  const stored = await notifications.getNotificationPreferences();
+  expect(stored.components[1].notifications[0]).toEqual({
+    ...posts,
+    processors: posts.processors.map((processor) => ({
+      ...processor,
+      loggedin: { name: 'loggedin', checked: processor === popup },
+    })),
+  });
+
+  await change(popup);
+  expect(update.mock.lastCall?.[1]).toBe('none');
 });
