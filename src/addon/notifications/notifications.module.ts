@@ -1,4 +1,7 @@
-import type { CoreFeature } from '@providers/features';
+import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
+import { type CoreFeature, lazyService } from '@providers/features';
+
+const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonNotificationsBadge));
 
 /** What the site tells the user, and how the user wants to be told. */
 export const AddonNotificationsModule: CoreFeature = {
@@ -8,15 +11,38 @@ export const AddonNotificationsModule: CoreFeature = {
       import('./pages/settings/settings').then((m) => m.AddonNotificationsSettingsPage),
   },
   handlers: {
-    CoreMainMenuDelegate: {
-      name: 'AddonNotifications',
-      priority: 700,
-      isEnabled: (site) => site.wsAvailable('core_notifications_get_notifications'),
-      getDisplayData: () => ({
-        title: 'addon.notifications.notifications',
-        icon: 'notifications',
-        page: 'AddonNotificationsListPage',
-      }),
+    CoreMainMenuDelegate: () => {
+      const badge = badgeService();
+
+      return {
+        name: 'AddonNotifications',
+        priority: 700,
+        isEnabled: (site) => site.wsAvailable('core_notifications_get_notifications'),
+        getDisplayData: () => {
+          const entry: CoreMainMenuHandlerData = {
+            title: 'addon.notifications.notifications',
+            icon: 'notifications',
+            page: 'AddonNotificationsListPage',
+            showBadge: true,
+          };
+          void badge().then(
+            (service) => service.follow(entry),
+            () => undefined,
+          );
+
+          return entry;
+        },
+      };
+    },
+    CoreCronDelegate: () => {
+      const badge = badgeService();
+
+      return {
+        name: 'AddonNotifications',
+        interval: 60000,
+        isEnabled: (site) => site.wsAvailable('core_notifications_get_unread_count'),
+        execute: async () => (await badge()).check(),
+      };
     },
     CoreSettingsDelegate: {
       name: 'AddonNotifications',

@@ -50,9 +50,14 @@ export default definePractice({
       };
     },
 
-    core_notifications_get_unread_count: (_params, context) => ({
-      count: notificationsOf(context).filter(({ timeread }) => !timeread).length,
-    }),
+    core_notifications_get_unread_count: (_params, context) => {
+      const own = notificationsOf(context);
+
+      return {
+        count: own.filter(({ timeread }) => !timeread).length,
+        newestid: Math.max(0, ...own.map(({ id }) => id)),
+      };
+    },
 
     core_notifications_mark_all_read: ({ newestid }, context) => {
       notificationsOf(context)

@@ -62,7 +62,11 @@ declare module '@classes/server' {
       params: { from: number; count: number };
       answer: { notifications: AddonNotificationsNotificationRecord[]; total: number; unread: number };
     };
-    core_notifications_get_unread_count: { params: Record<string, never>; answer: { count: number } };
+    /** Asked every minute. `newestid` is 0 without notifications. */
+    core_notifications_get_unread_count: {
+      params: Record<string, never>;
+      answer: { count: number; newestid: number };
+    };
     /** Those that have come after the one with the id `newestid` stay unread: the user hasn't seen them. */
     core_notifications_mark_all_read: { params: { newestid: number }; answer: Record<string, never> };
     /** They are changed with `core_user_update_preferences`: the names of the outputs, joined by commas, or "none". */

@@ -46,6 +46,19 @@ export class AddonNotificationsProvider {
     return (await site.read('core_notifications_get_unread_count', {}, preSets)).count;
   }
 
+  /** Asks the site whether something is new, or was read on another device. */
+  async checkForChanges(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const read = (preSets: CoreSiteWSPreSets): Promise<string> =>
+      site.read('core_notifications_get_unread_count', {}, preSets).then((answer) => JSON.stringify(answer));
+
+    const known = await read({ acceptStale: true });
+    if ((await read({ getFromCache: false, emergencyCache: false })) !== known) {
+      await site.invalidate('core_notifications_get_notifications');
+      this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());
+    }
+  }
+
   /** @param newestId The newest that the user has seen: what has come since then stays unread. */
   async markAllNotificationsAsRead(newestId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
