@@ -44,14 +44,22 @@ export const AddonNotificationsModule: CoreFeature = {
         execute: async () => (await badge()).check(),
       };
     },
-    CoreSettingsDelegate: {
-      name: 'AddonNotifications',
-      isEnabled: (site) => site.wsAvailable('core_notifications_get_preferences'),
-      getDisplayData: () => ({
-        title: 'addon.notifications.notifications',
-        icon: 'notifications',
-        page: 'AddonNotificationsSettingsPage',
-      }),
+    CoreSettingsDelegate: () => {
+      const localNotifications = lazyService(() =>
+        import('@providers/local-notifications').then((m) => m.CoreLocalNotificationsProvider),
+      );
+
+      return {
+        name: 'AddonNotifications',
+        // Without preferences the page still has the sound.
+        isEnabled: async (site) =>
+          site.wsAvailable('core_notifications_get_preferences') || (await localNotifications()).canDisableSound(),
+        getDisplayData: () => ({
+          title: 'addon.notifications.notifications',
+          icon: 'notifications',
+          page: 'AddonNotificationsSettingsPage',
+        }),
+      };
     },
   },
 };

@@ -144,22 +144,12 @@ export class AddonNotificationsSettingsPage implements OnInit {
     }));
   }
 
-  async changePreference(
-    { kind, processor }: ShownKind,
-    state: AddonNotificationsState,
-    checked: boolean,
-  ): Promise<void> {
-    // The toggle also reports that it was put back.
-    if (processor[state].checked !== checked) {
-      await this.save(() => this.helper.changePreference(kind, processor, state, this.preferences.siteId));
-    }
+  async changePreference({ kind, processor }: ShownKind, state: AddonNotificationsState): Promise<void> {
+    await this.save(() => this.helper.changePreference(kind, processor, state, this.preferences.siteId));
   }
 
   async enableAll(enable: boolean): Promise<void> {
     const preferences = this.preferences.value!;
-    if (preferences.enableall === enable) {
-      return;
-    }
     preferences.enableall = enable;
     const loading = this.domUtils.showModalLoading('core.sending', true);
 
@@ -171,9 +161,6 @@ export class AddonNotificationsSettingsPage implements OnInit {
   }
 
   async changeNotificationSound(enabled: boolean): Promise<void> {
-    if (this.notificationSound === enabled) {
-      return;
-    }
     this.notificationSound = enabled;
     await this.config.set(CoreConstants.SETTINGS_NOTIFICATION_SOUND, Number(enabled)).catch(() => undefined);
     this.events.trigger(CoreEventsProvider.NOTIFICATION_SOUND_CHANGED, { enabled }, this.preferences.siteId);

@@ -1,0 +1,73 @@
+import { DestroyRef, type Injector } from '@angular/core';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { PracticeSite } from '@site/server';
+
+import { createServices, inServices } from '../../../../testing/services';
+import { AddonNotificationsSettingsPage } from './settings';
+
+let site: PracticeSite;
+let services: Injector;
+let leave: () => void;
+
+beforeAll(async () => {
+  site = await PracticeSite.start();
+});
+afterAll(() => site.stop());
+
+beforeEach(async () => {
+  const onLeave: (() => void)[] = [];
+  leave = () => onLeave.forEach((callback) => callback());
+  services = createServices([
+    { provide: CoreNavController, useValue: {} },
+    { provide: DestroyRef, useValue: { onDestroy: (callback: () => void) => onLeave.push(callback) } },
+  ]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  await sites.newSite(siteUrl, token);
+});
+afterEach(() => {
+  leave();
+  site.faults.clear();
+});
+
+async function open(): Promise<AddonNotificationsSettingsPage> {
+  const page = inServices(services, () => new AddonNotificationsSettingsPage());
+  page.ngOnInit();
+  await expect.poll(() => page.preferences.value).toBeTruthy();
+
+  return page;
+}
+
+const reads = () => site.calls.filter((name) => name === 'core_notifications_get_preferences').length;
+const stateOf = (page: AddonNotificationsSettingsPage) => page.components[0].kinds[0].processor.loggedin;
+
+test('what was changed just before leaving is there when the page is opened again', async () => {
+  const page = await open();
+  page.changeProcessor('popup');
+  const before = reads();
+  await page.changePreference(page.components[0].kinds[0], 'loggedin');
+  await page.changePreference(page.components[0].kinds[0], 'loggedoff');
+  expect(reads()).toBe(before);
+
+  leave();
+  await expect.poll(reads).toBe(before + 1);
+  const again = await open();
+  again.changeProcessor('popup');
+  expect(stateOf(again).checked).toBe(true);
+});
+
+test('what the site refuses is put back, and the reason shown', async () => {
+  const page = await open();
+  page.changeProcessor('airnotifier');
+  site.faults.set('core_user_update_preferences', { kind: 'error', errorcode: 'no', message: 'Not today.' });
+
+  await page.changePreference(page.components[0].kinds[0], 'loggedin');
+  expect(stateOf(page)).toMatchObject({ checked: false, updating: false });
+  await page.enableAll(false);
+  expect(page.preferences.value!.enableall).toBe(true);
+  expect(vi.mocked(services.get(CoreDomUtilsProvider).showErrorModal)).toHaveBeenCalledTimes(2);
+});
