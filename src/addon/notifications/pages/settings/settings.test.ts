@@ -1,4 +1,4 @@
-import { DestroyRef, type Injector } from '@angular/core';
+import { type DestroyableInjector, Injector } from '@angular/core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -11,7 +11,8 @@ import { AddonNotificationsSettingsPage } from './settings';
 
 let site: PracticeSite;
 let services: Injector;
-let leave: () => void;
+/** Of the page that is open. */
+let opened: DestroyableInjector;
 
 beforeAll(async () => {
   site = await PracticeSite.start();
@@ -19,23 +20,19 @@ beforeAll(async () => {
 afterAll(() => site.stop());
 
 beforeEach(async () => {
-  const onLeave: (() => void)[] = [];
-  leave = () => onLeave.forEach((callback) => callback());
-  services = createServices([
-    { provide: CoreNavController, useValue: {} },
-    { provide: DestroyRef, useValue: { onDestroy: (callback: () => void) => onLeave.push(callback) } },
-  ]);
+  services = createServices([{ provide: CoreNavController, useValue: {} }]);
   const sites = services.get(CoreSitesProvider);
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   await sites.newSite(siteUrl, token);
 });
 afterEach(() => {
-  leave();
+  opened.destroy();
   site.faults.clear();
 });
 
 async function open(): Promise<AddonNotificationsSettingsPage> {
-  const page = inServices(services, () => new AddonNotificationsSettingsPage());
+  opened = Injector.create({ providers: [], parent: services });
+  const page = inServices(opened, () => new AddonNotificationsSettingsPage());
   page.ngOnInit();
   await expect.poll(() => page.preferences.value).toBeTruthy();
 
@@ -53,7 +50,7 @@ test('what was changed just before leaving is there when the page is opened agai
   await page.changePreference(page.components[0].kinds[0], 'loggedoff');
   expect(reads()).toBe(before);
 
-  leave();
+  opened.destroy();
   await expect.poll(reads).toBe(before + 1);
   const again = await open();
   again.changeProcessor('popup');
