@@ -14,6 +14,7 @@ import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
+import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.module';
 import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
@@ -61,6 +62,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModLabelModule,
   AddonModPageModule,
   AddonModQuizModule,
+  AddonMessageOutputModule,
   AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,

@@ -111,15 +111,6 @@ export class AddonNotificationsSettingsPage implements OnInit {
   private updateTimeout?: ReturnType<typeof setTimeout>;
   private destroyed = false;
 
-  constructor() {
-    inject(DestroyRef).onDestroy(() => {
-      this.destroyed = true;
-      if (this.updateTimeout) {
-        void this.updatePreferences();
-      }
-    });
-  }
-
   ngOnInit(): void {
     if (this.canChangeSound) {
       void this.config
@@ -196,23 +187,5 @@ export class AddonNotificationsSettingsPage implements OnInit {
       await this.provider.invalidateNotificationPreferences(this.preferences.siteId).catch(() => undefined);
       this.preferences.change(() => undefined);
     }
-  }
-
-  private updatePreferencesAfterDelay(): void {
-    clearTimeout(this.updateTimeout);
-    if (this.destroyed) {
-      void this.updatePreferences();
-    } else {
-      this.updateTimeout = setTimeout(() => void this.updatePreferences(), UPDATE_DELAY);
-    }
-  }
-
-  /** What is stored follows the changes. The screen shows them already. */
-  private async updatePreferences(): Promise<void> {
-    clearTimeout(this.updateTimeout);
-    this.updateTimeout = undefined;
-    const { siteId } = this.preferences;
-    await this.provider.invalidateNotificationPreferences(siteId).catch(() => undefined);
-    await this.provider.getNotificationPreferences(siteId).catch(() => undefined);
   }
 }
