@@ -67,7 +67,7 @@ export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
       }));
     },
     invalidate: (siteId) => this.provider.invalidateUserDevices(siteId),
-    isEdited: () => this.laterUpdate.isWaiting || !!this.devices.value?.some(({ updating }) => updating),
+    isEdited: (): boolean => this.laterUpdate.isWaiting || !!this.devices.value?.some(({ updating }) => updating),
     errorMessage: 'addon.messageoutput_airnotifier.errorgetdevices',
   });
 

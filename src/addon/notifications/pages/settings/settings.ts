@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, DestroyRef, type OnInit, inject } from '@angular/core';
+import { Component, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -15,6 +15,7 @@ import {
   AddonMessageOutputDelegate,
   type AddonMessageOutputHandlerData,
 } from '@addon/messageoutput/providers/delegate';
+import { AddonMessageOutputLaterUpdate } from '@addon/messageoutput/classes/later-update';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreConstants } from '@core/constants';
@@ -48,9 +49,6 @@ interface ShownKind {
   /** How the output that is shown treats it. */
   processor: AddonNotificationsKindProcessorRecord;
 }
-
-/** How long the user changes nothing more before the stored preferences are renewed, in milliseconds. */
-const UPDATE_DELAY = 5000;
 
 /** Through which outputs each kind of notification reaches the user. Every change is saved at once. */
 @Component({
@@ -94,7 +92,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
     },
     invalidate: (siteId) => this.provider.invalidateNotificationPreferences(siteId),
     show: (preferences) => this.show(preferences),
-    isEdited: () => !!this.saving || !!this.updateTimeout,
+    isEdited: () => !!this.saving || this.laterUpdate.isWaiting,
     errorMessage: 'addon.notifications.errorgetpreferences',
   });
 
@@ -108,8 +106,11 @@ export class AddonNotificationsSettingsPage implements OnInit {
   processorHandlers: AddonMessageOutputHandlerData[] = [];
 
   private saving = 0;
-  private updateTimeout?: ReturnType<typeof setTimeout>;
-  private destroyed = false;
+  private readonly laterUpdate = new AddonMessageOutputLaterUpdate(async () => {
+    const { siteId } = this.preferences;
+    await this.provider.invalidateNotificationPreferences(siteId).catch(() => undefined);
+    await this.provider.getNotificationPreferences(siteId);
+  });
 
   ngOnInit(): void {
     if (this.canChangeSound) {
@@ -174,7 +175,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
     this.saving++;
     try {
       await work();
-      this.updatePreferencesAfterDelay();
+      this.laterUpdate.start();
 
       return true;
     } catch (error) {
