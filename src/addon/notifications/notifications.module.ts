@@ -44,6 +44,19 @@ export const AddonNotificationsModule: CoreFeature = {
         execute: async () => (await badge()).check(),
       };
     },
+    CorePushNotificationsDelegate: () => {
+      const links = lazyService(() =>
+        import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),
+      );
+
+      return {
+        name: 'AddonNotifications',
+        // Other features know better what to do with theirs.
+        priority: -100,
+        handles: ({ appurl, contexturl }) => !appurl && !contexturl,
+        handleClick: async ({ siteId }) => (await links()).pageAction('AddonNotificationsListPage').action(siteId),
+      };
+    },
     CoreSettingsDelegate: () => {
       const localNotifications = lazyService(() =>
         import('@providers/local-notifications').then((m) => m.CoreLocalNotificationsProvider),

@@ -1,14 +1,18 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
+import { CorePushNotificationsDelegate } from '@core/pushnotifications/providers/delegate';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
 import { AddonNotificationsActionsComponent } from './components/actions/actions';
+import { AddonNotificationsModule } from './notifications.module';
 import { AddonNotificationsHelperProvider } from './providers/helper';
 import { AddonNotificationsProvider } from './providers/notifications';
 
@@ -40,6 +44,18 @@ test('what has arrived since the user looked stays unread', async () => {
   const after = await notifications.getNotifications(0, 20);
   expect(after.items.filter(({ timeread }) => !timeread).map(({ subject }) => subject)).toEqual(['Just now']);
   expect(await notifications.getUnreadNotificationsCount()).toBe(1);
+});
+
+test('a tapped push message that leads nowhere opens the list', async () => {
+  services.get(CoreFeaturesProvider).add([AddonNotificationsModule]);
+  const open = vi
+    .spyOn(services.get(CoreContentLinksHelperProvider), 'goInSiteByName')
+    .mockResolvedValue(undefined as never);
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+
+  await services.get(CorePushNotificationsDelegate).clicked({ siteId, title: 'New login' });
+
+  expect(open.mock.lastCall?.[1]).toBe('AddonNotificationsListPage');
 });
 
 test.each([
