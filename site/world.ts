@@ -293,6 +293,11 @@ export class PracticeWorld {
     return course;
   }
 
+  /** A course that several features fill together. */
+  shareCourse(options: PracticeCourseOptions): PracticeCourse {
+    return this.courses.find(({ fullname }) => fullname === options.fullname) ?? this.addCourse(options);
+  }
+
   enrol(
     course: PracticeCourse,
     idOrName: number | string,

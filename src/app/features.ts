@@ -7,6 +7,7 @@ import { AddonBlockRecentlyAccessedItemsModule } from '@addon/block/recentlyacce
 import { AddonBlockSiteMainMenuModule } from '@addon/block/sitemainmenu/sitemainmenu.module';
 import { AddonBlockStarredCoursesModule } from '@addon/block/starredcourses/starredcourses.module';
 import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module';
+import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
@@ -19,6 +20,13 @@ import { AddonNotificationsModule } from '@addon/notifications/notifications.mod
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
+import { AddonModBookModule } from '@addon/mod/book/book.module';
+import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
+import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
+import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
+import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
+import { AddonModUrlModule } from '@addon/mod/url/url.module';
+import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -30,6 +38,7 @@ import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
@@ -45,8 +54,10 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockSiteMainMenuModule,
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
+  AddonBlogModule,
   CoreBlockModule,
   CoreSiteHomeModule,
+  CoreCommentsModule,
   CoreContentLinksModule,
   CoreCoursesModule,
   CoreEmulatorModule,
@@ -60,6 +71,12 @@ export const FEATURES: CoreFeature[] = [
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
+  AddonModBookModule,
+  AddonModFolderModule,
+  AddonModImscpModule,
+  AddonModLtiModule,
+  AddonModResourceModule,
+  AddonModUrlModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonMessageOutputModule,
@@ -68,6 +85,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQtypeModule,
   AddonUserProfileFieldModule,
   CoreSettingsModule,
+  CoreTagModule,
   CoreUserModule,
   CoreViewerModule,
 ];

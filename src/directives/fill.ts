@@ -7,7 +7,7 @@ const LEAST = 0.6;
  * For what scrolls on its own inside a page's content, such as a list in a tab: it gets the room that is left on the
  * screen. Without that it would be as high as its own content, or have no height at all.
  */
-@Directive()
+@Directive({ selector: '[core-fill]' })
 export class CoreFillDirective implements OnInit, OnDestroy {
   /** Off where the page's content scrolls it. */
   enabled = true;

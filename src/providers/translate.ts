@@ -44,6 +44,14 @@ export class CoreTranslateProvider {
 
     return params && text.includes('{{') ? text.replace(PARAMETER, (_, path: string) => valueAt(params, path)) : text;
   }
+
+  /** The name of a thing, as it stands in the middle of a sentence. */
+  inSentence(key: string): string {
+    const name = this.instant(key);
+
+    // Nouns keep their capital.
+    return this.language.startsWith('de') ? name : name.toLowerCase();
+  }
 }
 
 const PARAMETER = /{{\s*([^}\s]+)\s*}}/g;

@@ -39,8 +39,8 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   @Input({ transform: flag }) allowFullscreen: Flag = false;
   /** What a learning package finds. A further page of the package comes beside the same one. */
   @Input() package: CorePackageOptions = {};
-  /** The page is there. */
-  @Output() readonly loaded = new EventEmitter<void>();
+  /** The page is there. Of a package's page the address comes too: links in it may lead to others. */
+  @Output() readonly loaded = new EventEmitter<string | undefined>();
 
   @ViewChild('iframe', { static: true }) iframe!: ElementRef<HTMLIFrameElement>;
 
@@ -99,7 +99,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
       ...this.package,
       site,
       nav: this.getNav(),
-      shown: () => this.pageShown(),
+      shown: (address) => this.pageShown(address),
     });
   }
 
@@ -110,11 +110,11 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     }
   }
 
-  private pageShown(): void {
+  private pageShown(address?: string): void {
     clearTimeout(this.patience);
     this.loading = false;
     this.lacksScripts = this.iframeUtils.lacksScripts(this.iframe.nativeElement);
-    this.loaded.emit();
+    this.loaded.emit(address);
   }
 
   protected openDocument(): void {

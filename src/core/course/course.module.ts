@@ -1,3 +1,4 @@
+import { feedArea } from '@core/tag/feed-area';
 import { type CoreFeature, lazyService } from '@providers/features';
 
 const helperService = () => lazyService(() => import('./providers/helper').then((m) => m.CoreCourseHelperProvider));
@@ -59,6 +60,22 @@ export const CoreCourseModule: CoreFeature = {
         },
       ];
     },
+    CoreTagAreaDelegate: [
+      {
+        name: 'CoreCourse',
+        component: 'core',
+        itemType: 'course',
+        nameKey: 'core.courses.courses',
+        parseContent: (courses: { id: number; fullname: string; categoryname?: string }[]) =>
+          courses.map(({ id, fullname, categoryname }) => ({
+            courseId: id,
+            courseName: fullname,
+            categoryName: categoryname,
+          })),
+        getComponent: () => import('./components/tag-area/tag-area').then((m) => m.CoreCourseTagAreaComponent),
+      },
+      feedArea('core', 'course_modules', 'core.course.activities'),
+    ],
     CoreCronDelegate: () => {
       const helper = helperService();
 

@@ -16,6 +16,14 @@ export const CoreUserModule: CoreFeature = {
         component: (await import('./components/participants/participants')).CoreUserParticipantsComponent,
       }),
     },
+    CoreTagAreaDelegate: {
+      name: 'CoreUser',
+      component: 'core',
+      itemType: 'user',
+      nameKey: 'core.user.users',
+      parseContent: (users) => users,
+      getComponent: () => import('./components/tag-area/tag-area').then((m) => m.CoreUserTagAreaComponent),
+    },
     CoreCompileProvider: {
       names: ['core-user-avatar', 'core-user-profile-field'],
       load: () => import('./components/components.module').then((m) => ({ parts: m.CoreUserComponentsModule })),

@@ -88,26 +88,35 @@ async function startServiceWorker(address: string): Promise<void> {
   }
 }
 
+/** In place of the page before: the way back leads out of the package, not through its pages. */
 function go(page: string): void {
-  content.src = page ? base + page : 'about:blank';
+  const address = page ? new URL(base + page, location.href).href : 'about:blank';
+  if (content.contentWindow) {
+    content.contentWindow.location.replace(address);
+  } else {
+    content.src = address;
+  }
 }
 
 content.onload = () => {
-  if (content.contentWindow?.location.href === 'about:blank') {
+  const page = content.contentWindow?.location;
+  if (!page || page.href === 'about:blank') {
     return;
   }
   content.contentDocument?.addEventListener('click', (event) => {
     const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
-    if (
-      link &&
-      !event.defaultPrevented &&
-      (link.origin !== location.origin || /^_(blank|top|parent)$/.test(link.target))
-    ) {
+    if (!link || event.defaultPrevented) {
+      return;
+    }
+    if (link.origin !== location.origin || /^_(blank|top|parent)$/.test(link.target)) {
       event.preventDefault();
       tell({ type: 'link', url: link.href });
+    } else if (!link.target && !link.download) {
+      event.preventDefault();
+      page.replace(link.href);
     }
   });
-  tell({ type: 'shown' });
+  tell({ type: 'shown', url: page.href });
 };
 
 /** Nothing of another account's packages may be left. */

@@ -36,7 +36,7 @@ export type PackageEvent =
   | { type: 'ready' }
   /** What others have left is gone, and the files of the origin are kept for later. */
   | { type: 'started' }
-  | { type: 'shown' }
+  | { type: 'shown'; url: string }
   | { type: 'failed'; reason: string }
   | { type: 'link'; url: string };
 

@@ -22,7 +22,7 @@ import { CorePackageResults, type StoredLaunch } from './results';
 
 export interface CorePackageOptions {
   api?: CorePackageApi;
-  /** Path of what the package may read, when that is more than its own folder. */
+  /** Path of what the package may read, or its address on the site, when that is more than the folder of the page. */
   folder?: string;
 }
 
@@ -30,7 +30,8 @@ export interface CorePackageFrameOptions extends CorePackageOptions {
   /** Whose page it is when it isn't stored. */
   site?: CoreSite;
   owner?: CoreMediaOwner;
-  shown?(): void;
+  /** @param address Of the page, which may be another one after a link in the package. */
+  shown?(address: string): void;
   /** Its scripts can't run here, and the frame is free for something else. */
   failed(): void;
   openLink(url: string): void;
@@ -179,16 +180,18 @@ export class CorePackageFrames {
       return sourceBeside(address, siteId, () => fetch(address), true);
     }
 
-    return (
-      site &&
-      sourceBeside(address, site.getId(), async (url) => {
-        const source = await this.media.getSource(url, { ...owner, siteId: site.getId() });
+    if (!site) {
+      return undefined;
+    }
+    const load = async (url: string): Promise<Response> => {
+      const source = await this.media.getSource(url, { ...owner, siteId: site.getId() });
 
-        return source.startsWith(storageAddress())
-          ? fetch(source)
-          : fetch(url, { headers: { Authorization: `Bearer ${site.getToken()}` } });
-      })
-    );
+      return source.startsWith(storageAddress())
+        ? fetch(source)
+        : fetch(url, { headers: { Authorization: `Bearer ${site.getToken()}` } });
+    };
+
+    return sourceBeside(address, site.getId(), load, undefined, folder);
   }
 
   private load(frame: HTMLIFrameElement): void {
@@ -217,7 +220,7 @@ export class CorePackageFrames {
           void this.config.set(ACCOUNT, view.siteId);
           break;
         case 'shown':
-          this.zone.run(() => view.options.shown?.());
+          this.zone.run(() => view.options.shown?.(this.ownAddress(view, event.url)));
           break;
         case 'link':
           // A package can't open anything by itself.
@@ -444,8 +447,8 @@ function sourceBeside(
   siteId: string,
   load: (url: string) => Promise<Response>,
   isAlone = new URL('.', address).pathname.endsWith('/pluginfile/'),
+  folder = new URL('.', address).href,
 ): PackageSource {
-  const folder = new URL('.', address).href;
   const [own] = new URL(address).href.split(/[?#]/);
   const find = async (path: string): Promise<Blob | null> => {
     const url = new URL(path.split('/').map(encodeURIComponent).join('/'), folder).href;

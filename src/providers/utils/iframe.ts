@@ -30,8 +30,8 @@ export interface CorePageOptions extends CorePackageOptions {
   site?: CoreSite;
   /** Opens the links of the page. */
   nav?: CoreNavController;
-  /** The page of a package is there. */
-  shown?(): void;
+  /** A page of a package is there: the one that was asked for, or one that a link in it has led to. */
+  shown?(address: string): void;
 }
 
 /** Treats the frames that the application shows inside its screens. */

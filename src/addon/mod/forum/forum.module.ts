@@ -6,6 +6,8 @@ export const AddonModForumModule: CoreFeature = {
     AddonModForumDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
     AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
+    AddonModForumSortOrderSelectorPage: () =>
+      import('./pages/sort-order-selector/sort-order-selector').then((m) => m.AddonModForumSortOrderSelectorPage),
     AddonForumPostOptionsMenuComponent: () =>
       import('./components/post-options-menu/post-options-menu').then((m) => m.AddonForumPostOptionsMenuComponent),
   },

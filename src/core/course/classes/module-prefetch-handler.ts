@@ -158,9 +158,13 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     if (files.length) {
       await this.filepoolProvider.downloadFiles(siteId, files, this.component, module.id, {
         dirPath,
-        onProgress: (progress) => this.progress.set(`${siteId}:${module.id}`, progress),
+        onProgress: (progress) => this.showProgress(module, siteId, progress),
       });
     }
+  }
+
+  protected showProgress({ id }: CoreCourseModuleRecord, siteId: string, progress: CoreDownloadProgress): void {
+    this.progress.set(`${siteId}:${id}`, progress);
   }
 
   /** The site's files that a text shows or links to. */

@@ -10,6 +10,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
@@ -51,12 +52,14 @@ export class AddonModForumIndexComponent
   canPin = false;
   availabilityMessage = '';
   selectedSortOrder?: AddonModForumSortOrder;
+  sortOrderSelectorExpanded = false;
   /** The entry that stands beside the list: a discussion, or minus the time of an unsent one; 0 for none. */
   selectedDiscussion = 0;
 
   protected override readonly sync = inject(AddonModForumSyncProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
 
   readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
@@ -135,6 +138,20 @@ export class AddonModForumIndexComponent
     // The user may stay with what is being written in another one.
     if (isOpen) {
       this.selectedDiscussion = discussion.discussion;
+    }
+  }
+
+  async showSortOrderSelector(): Promise<void> {
+    this.sortOrderSelectorExpanded = true;
+    const { data } = await this.navigator.openModal('AddonModForumSortOrderSelectorPage', {
+      sortOrders: this.forums.getAvailableSortOrders(),
+      selected: this.selectedSortOrder?.value,
+    });
+    this.sortOrderSelectorExpanded = false;
+    if (data && data.value !== this.selectedSortOrder?.value) {
+      this.selectedSortOrder = data;
+      void this.forums.setSelectedSortOrder(data).catch(() => undefined);
+      await this.content.restart();
     }
   }
 

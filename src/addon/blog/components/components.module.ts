@@ -1,0 +1,3 @@
+import { AddonBlogEntriesComponent } from './entries/entries';
+
+export const AddonBlogComponentsModule = [AddonBlogEntriesComponent] as const;

@@ -1,0 +1,86 @@
+import { expectAccessible } from '../../../testing/accessibility';
+import { expect, test } from '../../../testing/e2e';
+
+test('a comment that was written offline arrives once, and can be taken back', async ({
+  app,
+  signIn,
+  context,
+  site,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await expect(app.getByText('What an onion taught me')).toBeVisible();
+  await app.getByRole('button', { name: 'Comments (250)' }).click();
+  const page = app.locator('page-core-comments-viewer');
+  await expect(page.getByText('What does List<Cell> look like?')).toBeVisible();
+  await expectAccessible(app, 'Comments');
+
+  await context.setOffline(true);
+  await page.getByRole('button', { name: 'Add a comment' }).press('Enter');
+  await app.getByPlaceholder('Comment').fill('Or List<Onion>?');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(page.getByText('Or List<Onion>?')).toBeVisible();
+  await expect(page.locator('core-offline-item')).toHaveText(/Not sent yet/);
+
+  await page.getByRole('button', { name: 'Mina Sato', exact: true }).click();
+  await expect(app.getByPlaceholder('Comment')).toHaveValue('Or List<Onion>?');
+  await app.getByPlaceholder('Comment').fill('Or List<Layer>?');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(page.getByText('Or List<Onion>?')).toHaveCount(0);
+
+  // Somebody else comments meanwhile.
+  const onion = (await site.callAs('lea', 'core_blog_get_entries', { from: 0, count: 10 })).entries.find(
+    ({ subject }) => subject.includes('onion'),
+  )!;
+  const area = {
+    contextlevel: 'user',
+    instanceid: onion.userid,
+    component: 'blog',
+    itemid: onion.id,
+    area: 'format_blog',
+  };
+  await site.callAs('lea', 'core_comment_add_comment', { ...area, content: 'Thank you all' });
+  await context.setOffline(false);
+  await expect(page.getByText('Thank you all')).toBeVisible();
+  await expect(page.locator('core-offline-item')).toHaveCount(0);
+  await expect(page.getByText('Or List<Layer>?')).toHaveCount(1);
+
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await page
+    .locator('article', { hasText: 'Or List<Layer>?' })
+    .getByRole('button', { name: 'Delete', exact: true })
+    .click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
+  await expect(page.getByText('Or List<Layer>?')).toHaveCount(0);
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+});
+
+test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({
+  app,
+  signIn,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await expectAccessible(app, 'Blog');
+  await app.getByRole('button', { name: 'R&D', exact: true }).click();
+  await app.getByRole('button', { name: /Blog entries/ }).click();
+  await app.getByRole('link', { name: /What an onion taught me/ }).click();
+  await expect(app.locator('page-addon-blog-entries').last().getByText('room with a lamp in it')).toBeVisible();
+
+  await app.getByRole('tab', { name: 'Tags' }).click();
+  await expectAccessible(app, 'Tags');
+  await app.getByRole('button', { name: '100 % R&D' }).click();
+  await app.getByRole('button', { name: /Blog entries/ }).click();
+  await expect(app.getByRole('link', { name: /لماذا السماء زرقاء/ })).toBeVisible();
+});
+
+test('"Only my entries" asks the site for these, and authors are asked for once', async ({ app, signIn, site }) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await expect(app.getByText('Observation 2000')).toBeVisible();
+  expect(site.calls.filter((name) => name === 'core_user_get_profile').length).toBeLessThanOrEqual(4);
+  await app.getByText('Only my entries').click();
+  await expect(app.locator('addon-blog-entries article')).toHaveCount(1);
+  await expect(app.getByText('Things that I want to ask the astronomer')).toBeVisible();
+});

@@ -1,0 +1,66 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreUserProvider } from '@core/user/providers/user';
+import type { CoreUserRecord } from '@core/user/server';
+import type { CoreListPart } from '@providers/loader/list-loader';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { AddonBlogFilter, AddonBlogServerEntry } from '../server';
+
+export interface AddonBlogEntryRecord extends AddonBlogServerEntry {
+  /** The author, if the user may know of them. */
+  user?: CoreUserRecord;
+  /** Names the text "addon.blog.…" that says who may read the entry. */
+  publishTranslated: string;
+}
+
+const PUBLISH_STATES: Record<AddonBlogServerEntry['publishstate'], string> = {
+  draft: 'publishtonoone',
+  site: 'publishtosite',
+  public: 'publishtoworld',
+};
+
+/** Gives the entries of blogs. */
+@Injectable({ providedIn: 'root' })
+export class AddonBlogProvider {
+  static readonly COMPONENT = 'blog';
+  static readonly ENTRIES_PER_PAGE = 10;
+
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly users = inject(CoreUserProvider);
+
+  /** The entries with their authors, each of whom is asked for once. */
+  async getEntries(
+    filter: AddonBlogFilter,
+    from = 0,
+    count = AddonBlogProvider.ENTRIES_PER_PAGE,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonBlogEntryRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const { entries, total } = await site.read('core_blog_get_entries', { ...filter, from, count }, preSets);
+    const authors = new Map(
+      await Promise.all(
+        [...new Set(entries.map(({ userid }) => userid))].map(
+          async (id) =>
+            [id, await this.users.getProfile(id, undefined, false, siteId, preSets).catch(() => undefined)] as const,
+        ),
+      ),
+    );
+
+    return {
+      items: entries.map((entry) => ({
+        ...entry,
+        user: authors.get(entry.userid),
+        publishTranslated: PUBLISH_STATES[entry.publishstate],
+      })),
+      total,
+      canLoadMore: from + entries.length < total,
+    };
+  }
+
+  async invalidateEntries(filter: AddonBlogFilter, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_blog_get_entries', filter);
+  }
+}

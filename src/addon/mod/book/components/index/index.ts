@@ -1,0 +1,132 @@
+import { Component, ElementRef, Input, type OnDestroy, inject } from '@angular/core';
+
+import { CoreError } from '@classes/errors';
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { AddonModBookProvider } from '../../providers/book';
+import type { AddonModBookRecord } from '../../server';
+
+/** A chapter with its text. */
+interface Chapter {
+  id: number;
+  content: string;
+}
+
+interface Book {
+  record: AddonModBookRecord;
+  /** Nothing in a book without chapters. */
+  chapter?: Chapter;
+}
+
+/** A book, open at one chapter. */
+@Component({
+  selector: 'addon-mod-book-index',
+  imports: [CoreComponentsModule, CoreCourseComponentsModule, CoreDirectivesModule, CorePipesModule],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModBookIndexComponent
+  extends CoreCourseResourceIndexBaseComponent<AddonModBookRecord>
+  implements OnDestroy
+{
+  /** The chapter to open the book at. */
+  @Input() initialChapterId?: number;
+
+  readonly component = AddonModBookProvider.COMPONENT;
+
+  currentChapter = 0;
+  /** 0 where there is none. */
+  previousChapter = 0;
+  nextChapter = 0;
+  chapterContent = '';
+  /** Another chapter is on its way. */
+  isTurning = false;
+
+  private readonly books = inject(AddonModBookProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private turns = 0;
+
+  readonly content = new CoreLoader<Book>({
+    fetch: async ({ siteId, preSets }) => {
+      const record = await this.books.getBook(this.module.id, siteId, preSets);
+      const wanted = this.currentChapter || Number(this.initialChapterId);
+      const known =
+        record.chapters.find(({ id }) => id === wanted) ?? record.chapters.find(({ hidden }) => !+(hidden ?? 0));
+      const { id } = known ?? record.chapters[0] ?? {};
+
+      return { record, chapter: id ? await this.readChapter(record, id, preSets) : undefined };
+    },
+    invalidate: (siteId) => this.books.invalidateBook(this.module.id, siteId),
+    show: (book) => {
+      this.description = book.record.intro || this.description;
+      this.show(book);
+      this.dataRetrieved.emit(book.record);
+    },
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    this.turns++;
+  }
+
+  /** The last tap counts. Until its chapter has come, and when it doesn't come, everything stays at the old one. */
+  async changeChapter(id: number): Promise<void> {
+    const turn = ++this.turns;
+    const { record } = this.content.value!;
+    this.isTurning = true;
+    try {
+      const chapter = await this.readChapter(record, id, { acceptStale: true });
+      if (turn === this.turns) {
+        this.content.change((book) => {
+          book.chapter = chapter;
+          this.show(book);
+        });
+        await this.element.closest('ion-content')?.scrollToTop();
+      }
+    } catch (error) {
+      if (turn === this.turns) {
+        this.domUtils.showErrorModalDefault(error, 'addon.mod_book.errorchapter', true);
+      }
+    } finally {
+      this.isTurning = turn !== this.turns;
+    }
+  }
+
+  async showToc(_event?: Event): Promise<void> {
+    const { data } = await this.navigator.openModal('AddonModBookTocPage', {
+      moduleId: this.module.id,
+      chapters: this.content.value!.record.chapters,
+      selected: this.currentChapter,
+      courseId: this.courseId,
+    });
+    if (data) {
+      await this.changeChapter(Number(data));
+    }
+  }
+
+  private async readChapter(record: AddonModBookRecord, id: number, preSets: CoreSiteWSPreSets): Promise<Chapter> {
+    const content = await this.books.getChapterContent(record, id, this.siteId, preSets);
+    if (content === undefined) {
+      throw new CoreError(this.translate.instant('addon.mod_book.errorchapter'));
+    }
+
+    return { id, content };
+  }
+
+  private show({ record: { chapters }, chapter }: Book): void {
+    const place = chapters.findIndex(({ id }) => id === chapter?.id);
+    this.currentChapter = chapter?.id ?? 0;
+    this.chapterContent = chapter?.content ?? '';
+    this.previousChapter = chapters[place - 1]?.id ?? 0;
+    this.nextChapter = (place >= 0 && chapters[place + 1]?.id) || 0;
+  }
+}

@@ -1,0 +1,63 @@
+import { Component, Input, inject } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+
+import { type AddonModFolderEntry, AddonModFolderProvider, type AddonModFolderSubfolder } from '../../providers/folder';
+
+/** One level of a folder. */
+@Component({
+  selector: 'addon-mod-folder-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonItem,
+    IonLabel,
+    IonList,
+  ],
+  templateUrl: 'index.html',
+})
+export class AddonModFolderIndexComponent extends CoreCourseResourceIndexBaseComponent<CoreCourseModuleRecord> {
+  /** Of the level to show. */
+  @Input() path?: string;
+
+  readonly component = AddonModFolderProvider.COMPONENT;
+  contents: AddonModFolderEntry[] = [];
+
+  private readonly folders = inject(AddonModFolderProvider);
+
+  readonly content = new CoreLoader<CoreCourseModuleRecord>({
+    fetch: ({ siteId, preSets }) => this.folders.getFolder(this.module.id, this.courseId, siteId, preSets),
+    invalidate: (siteId) => this.folders.invalidateFolder(this.module.id, siteId),
+    show: (folder) => {
+      this.contents = this.folders.getEntries(folder, this.path);
+      this.description = (!this.path && folder.description) || '';
+      if (!this.path) {
+        this.dataRetrieved.emit(folder);
+      }
+    },
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  protected asFolder(entry: AddonModFolderEntry): AddonModFolderSubfolder | undefined {
+    return 'type' in entry && entry.type === 'folder' ? entry : undefined;
+  }
+
+  protected open(folder: AddonModFolderSubfolder): void {
+    void this.navCtrl?.push('AddonModFolderIndexPage', {
+      path: folder.filepath,
+      courseId: this.courseId,
+      module: folder,
+    });
+  }
+}

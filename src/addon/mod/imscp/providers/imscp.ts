@@ -1,0 +1,96 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import type { CoreCourseModuleContentRecord } from '@core/course/server';
+import { decodePath } from '@platform/files/addresses';
+import { CorePackageStore, type CoreStoredPackage, pathInPackage } from '@providers/packages/store';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { AddonModImscpRecord, AddonModImscpTocItem } from '../server';
+
+/** A package that can be read: the version on the device, or what the site has. */
+export interface AddonModImscpPackage {
+  record: AddonModImscpRecord;
+  items: AddonModImscpTocItem[];
+  /** The page of each item; empty for those without one. */
+  addresses: string[];
+  /** Address of the whole package, for pages that use files of other folders. */
+  folder?: string;
+  stored?: CoreStoredPackage<AddonModImscpTocItem[]>;
+}
+
+@Injectable({ providedIn: 'root' })
+export class AddonModImscpProvider {
+  static readonly COMPONENT = 'AddonModImscp';
+
+  private readonly course = inject(CoreCourseProvider);
+  private readonly packages = inject(CorePackageStore);
+  private readonly sites = inject(CoreSitesProvider);
+
+  async getImscp(moduleId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModImscpRecord> {
+    return read(await this.sites.getSite(siteId), moduleId, preSets);
+  }
+
+  async getPackage(
+    moduleId: number,
+    courseId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModImscpPackage> {
+    const site = await this.sites.getSite(siteId);
+    const owner = { siteId: site.getId(), component: AddonModImscpProvider.COMPONENT, moduleId };
+    const [record, stored] = await Promise.all([read(site, moduleId, preSets), this.packages.find(owner)]);
+
+    if (stored) {
+      // The site may have other items by now. They fit to its files, not to these.
+      const items: AddonModImscpTocItem[] = stored.about;
+      const addressOf = ({ href }: AddonModImscpTocItem): string => {
+        const [path, rest] = split(href);
+
+        return path && stored.getAddress(decodePath(path)) + rest;
+      };
+
+      return { record, items, stored, addresses: items.map(addressOf) };
+    }
+    const { contents = [] } = await this.course.getModule(moduleId, courseId, site.getId(), preSets);
+    const files = new Map(contents.map((file) => [pathInPackage(file), file.fileurl]));
+
+    return {
+      record,
+      items: record.items,
+      folder: contents[0] && folderAddress(contents[0]),
+      addresses: record.items.map(({ href }) => {
+        const [path, rest] = split(href);
+        const address = files.get(decodePath(path));
+
+        return address ? address + rest : '';
+      }),
+    };
+  }
+
+  async invalidateImscp(moduleId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_imscp_get_package', { cmid: moduleId }),
+      this.course.invalidateModule(moduleId, site.getId()),
+    ]);
+  }
+}
+
+async function read(site: CoreSite, cmid: number, preSets: CoreSiteWSPreSets): Promise<AddonModImscpRecord> {
+  return (await site.read('mod_imscp_get_package', { cmid }, preSets)).package;
+}
+
+/** "cells/first.html" and "#walls". */
+function split(href: string): [path: string, rest: string] {
+  const [path] = href.split(/[?#]/);
+
+  return [path, href.slice(path.length)];
+}
+
+function folderAddress(file: CoreCourseModuleContentRecord): string {
+  const depth = pathInPackage(file).split('/').length - 1;
+
+  return new URL('../'.repeat(depth) || '.', file.fileurl).href;
+}

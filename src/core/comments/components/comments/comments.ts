@@ -1,0 +1,141 @@
+import {
+  Component,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  type OnDestroy,
+  Output,
+  type SimpleChanges,
+  inject,
+} from '@angular/core';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+
+import { type Flag, flagOn } from '@classes/flag';
+import { injectPageNav } from '@directives/page-nav';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { CoreCommentsProvider, areaOf } from '../../providers/comments';
+import { CoreCommentsOfflineProvider } from '../../providers/offline';
+
+const IDENTITY = ['contextLevel', 'instanceId', 'component', 'itemId', 'area'];
+
+/** How many comments something has, and the way to them. */
+@Component({
+  selector: 'core-comments',
+  imports: [CorePipesModule, IonSpinner],
+  template: `@if (!disabled) {
+    @if (!commentsLoaded && displaySpinner) {
+      <ion-spinner name="crescent" [attr.aria-label]="'core.loading' | translate" />
+    } @else if (countError) {
+      <p class="core-hint">{{ 'core.comments.commentsnotworking' | translate }}</p>
+    } @else {
+      <button type="button" class="core-text-button" (click)="openComments($event)">
+        {{ 'core.comments.commentscount' | translate: { $a: commentsCount } }}
+      </button>
+    }
+  }`,
+  styles: `
+    :host {
+      display: block;
+    }
+    .core-text-button {
+      padding-inline: 0;
+    }
+    .core-hint,
+    ion-spinner {
+      margin-block: var(--space-2);
+    }
+  `,
+})
+export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
+  @Input() contextLevel!: string;
+  @Input() instanceId!: number | string;
+  @Input() component!: string;
+  @Input() itemId!: number | string;
+  @Input() area?: string;
+  /** Of the page with the comments. */
+  @Input() title?: string;
+  @Input({ transform: flagOn }) displaySpinner: Flag = true;
+  @Input() courseId?: number | string;
+  /** The number of comments is being fetched, or no longer. */
+  @Output() readonly onLoading = new EventEmitter<boolean>();
+
+  private readonly comments = inject(CoreCommentsProvider);
+  private readonly getNav = injectPageNav();
+  private readonly offline = inject(CoreCommentsOfflineProvider);
+  private readonly count = new CoreLoader({
+    fetch: ({ siteId, preSets }) => this.comments.countItemComments(...this.place, siteId, preSets),
+    invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
+    errorMessage: 'core.comments.commentsnotworking',
+  });
+  private readonly observer = inject(CoreEventsProvider).on(
+    CoreOfflineQueue.SENT,
+    ({ component, syncId }) =>
+      component === this.offline.component &&
+      syncId === this.offline.syncIdOf(areaOf(...this.place)) &&
+      void this.doRefresh(),
+    this.count.siteId,
+  );
+
+  /** The site has no comments. */
+  readonly disabled = !this.comments.areCommentsEnabledInSite();
+
+  get commentsCount(): number | string {
+    return this.count.value ?? '';
+  }
+
+  get commentsLoaded(): boolean {
+    return this.count.loaded;
+  }
+
+  get countError(): boolean {
+    return !!this.count.error;
+  }
+
+  private get place(): [string, number | string, string, number | string, string | undefined] {
+    return [this.contextLevel, this.instanceId, this.component, this.itemId, this.area];
+  }
+
+  ngOnChanges(changes: SimpleChanges): void {
+    if (!this.disabled && IDENTITY.some((name) => name in changes)) {
+      void this.follow(this.count.restart());
+    }
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
+
+  async doRefresh(): Promise<void> {
+    if (!this.disabled) {
+      await this.follow(this.count.reload(true));
+    }
+  }
+
+  /** @param event Of the tap, which is not to open anything else. */
+  openComments(event?: Event): void {
+    event?.preventDefault();
+    event?.stopPropagation();
+    if (!this.disabled) {
+      const { contextLevel, instanceId, component: componentName, itemId, area, title, courseId } = this;
+      void this.getNav()?.push('CoreCommentsViewerPage', {
+        contextLevel,
+        instanceId,
+        componentName,
+        itemId,
+        area,
+        title,
+        courseId,
+      });
+    }
+  }
+
+  private async follow(loading: Promise<void>): Promise<void> {
+    this.onLoading.emit(true);
+    await loading;
+    this.onLoading.emit(false);
+  }
+}

@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest';
+
+import { addEntry } from '@addon/blog/practice';
+import { AddonBlogProvider } from '@addon/blog/providers/blog';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../testing/offline-walk';
+import { CoreCommentsModule } from '../comments.module';
+import { CoreCommentsOfflineProvider } from './offline';
+
+test('whatever goes wrong, each comment stands there once, as it was written last', { timeout: 120000 }, async () => {
+  const site = await PracticeSite.start();
+  const { id, userid } = addEntry(site.world, 'ada', { subject: 'Talk to one another' });
+  const area = {
+    contextlevel: 'user',
+    instanceid: userid,
+    component: AddonBlogProvider.COMPONENT,
+    itemid: id,
+    area: 'format_blog',
+  };
+  interface Written {
+    content: string;
+    /** Nobody changes and removes a comment in the same moment. */
+    isBusy?: boolean;
+  }
+  const written = new Map<string, Written>();
+  let number = 0;
+
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    features: [CoreCommentsModule],
+    act: async ({ services, siteId, random, pick }) => {
+      const offline = services.get(CoreCommentsOfflineProvider);
+      const item = random() < 0.6 ? pick(await offline.getItems(offline.syncIdOf(area), siteId)) : undefined;
+      const own = written.get(item?.work.content ?? '');
+      const content = `Comment ${++number}`;
+      if (own?.isBusy) {
+        return;
+      }
+      if (!item || !own) {
+        written.set(content, { content });
+        await offline.keep({ ...area, content }, {}, siteId);
+
+        return;
+      }
+
+      const before = own.content;
+      const isRemoved = random() < 0.5;
+      Object.assign(own, { isBusy: true, content: isRemoved ? '' : content });
+      written.set(content, own);
+      const isDone = isRemoved
+        ? await offline.remove(item)
+        : // Sent before the application was started: the user is told to open it again.
+          await offline.save({ ...area, content }, { localId: item.localId }, siteId).then(
+            () => true,
+            () => false,
+          );
+      Object.assign(own, { isBusy: false, content: isDone ? own.content : before });
+    },
+  });
+
+  expect(left).toEqual([]);
+  const { comments } = await site.callAs('ada', 'core_comment_get_comments', { ...area, from: 0, count: 10000 });
+  const wanted = [...new Set(written.values())].map(({ content }) => content).filter(Boolean);
+  expect(comments.map(({ content }) => content).sort()).toEqual(wanted.sort());
+  await site.stop();
+});

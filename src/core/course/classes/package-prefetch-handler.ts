@@ -1,0 +1,77 @@
+import { inject } from '@angular/core';
+
+import { type CorePackageContent, type CorePackageOwner, CorePackageStore } from '@providers/packages/store';
+
+import type { CoreCourseModuleRecord } from '../server';
+import { type CoreCourseDownloadOptions, CoreCourseModuleBasePrefetchHandler } from './module-prefetch-handler';
+
+/**
+ * Makes activities usable offline whose files belong together, such as the pages of a learning package. The screen finds
+ * them through `CorePackageStore`.
+ */
+export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleBasePrefetchHandler {
+  override readonly isResource: boolean = true;
+
+  protected readonly packages = inject(CorePackageStore);
+
+  getFurtherDownloadedSize(module: CoreCourseModuleRecord, _courseId: number, siteId: string): Promise<number> {
+    return this.packages.getSize(this.ownerOf(module, siteId));
+  }
+
+  removeFurtherFiles(module: CoreCourseModuleRecord, _courseId: number, siteId: string): Promise<void> {
+    return this.packages.remove(this.ownerOf(module, siteId));
+  }
+
+  /** Whether the files of this very module belong together. */
+  protected isPackage(_module: CoreCourseModuleRecord): boolean {
+    return true;
+  }
+
+  /** What the screen has to know of the package, and what therefore has to fit to its files. */
+  protected async describePackage(
+    _module: CoreCourseModuleRecord,
+    _options: CoreCourseDownloadOptions,
+  ): Promise<unknown> {
+    return undefined;
+  }
+
+  protected override async downloadModule(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    options: CoreCourseDownloadOptions,
+  ): Promise<unknown> {
+    const { siteId } = options;
+    const getContent = async (): Promise<CorePackageContent> => {
+      await this.loadContents(module, courseId, true, siteId);
+
+      return {
+        files: (module.contents ?? []).filter(({ type, fileurl }) => type === 'file' && fileurl),
+        about: await this.describePackage(module, options),
+      };
+    };
+    await this.loadContents(module, courseId, true, siteId);
+    if (!this.isPackage(module)) {
+      await super.downloadModule(module, courseId, options);
+
+      return '';
+    }
+    await this.downloadContent(module, courseId, options);
+    await this.downloadFiles(module, await this.getEmbeddedFiles(module.description, siteId), options);
+
+    return this.packages.download(this.ownerOf(module, siteId), getContent, (progress) =>
+      this.showProgress(module, siteId, progress),
+    );
+  }
+
+  protected override prefetchPackage(
+    ...parameters: Parameters<CoreCourseModuleBasePrefetchHandler['prefetchPackage']>
+  ): Promise<void> {
+    const [module, , , , siteId] = parameters;
+
+    return this.packages.update(this.ownerOf(module, siteId), () => super.prefetchPackage(...parameters));
+  }
+
+  private ownerOf({ id }: CoreCourseModuleRecord, siteId: string): CorePackageOwner {
+    return { siteId, component: this.component, moduleId: id };
+  }
+}

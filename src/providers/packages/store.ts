@@ -1,0 +1,238 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteFile } from '@classes/attachment';
+import { CoreError } from '@classes/errors';
+import { hashText } from '@classes/hash';
+import { CoreSite } from '@classes/site';
+import { CoreConstants } from '@core/constants';
+import { addressOf } from '@platform/files/entries';
+import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { inParallel } from '@platform/files/web-files';
+
+import { CoreFileProvider } from '../file';
+import { type CoreDownloadProgress, CoreFilepoolProvider } from '../filepool';
+import { identify } from '../filepool/identity';
+import { CoreFilePools, placeBelow } from '../filepool/pools';
+import { linkOf } from '../filepool/types';
+import { CoreTranslateProvider } from '../translate';
+
+/** The activity that a package belongs to. */
+export interface CorePackageOwner {
+  siteId: string;
+  component: string;
+  moduleId: number;
+}
+
+/** What the site has of a package. */
+export interface CorePackageContent {
+  files: CoreSiteFile[];
+  /** What has to fit to the files, such as their table of contents. It is kept with them. */
+  about?: unknown;
+}
+
+/** One version of a package, on the device. */
+export interface CoreStoredPackage<About = any> {
+  about: About;
+  /** Path of its folder. */
+  folder: string;
+  /** @param path Below the package's folder. */
+  getAddress(path: string): string;
+}
+
+/** Owns the files of all packages; their component id says whose, and of which version. */
+const COMPONENT = 'CorePackage';
+/** How often a package may change while it is downloaded. */
+const TRIES = 3;
+
+/**
+ * Keeps packages of files that belong together. Each version has a folder of its own: what is on the device is the old
+ * version or the new one, never a mix, and who has one open goes on with it.
+ */
+@Injectable({ providedIn: 'root' })
+export class CorePackageStore {
+  private readonly file = inject(CoreFileProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly pools = inject(CoreFilePools);
+  private readonly server = inject(StoredFilesServer);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  /**
+   * Downloads what the site has now. A download that was interrupted goes on where it stopped.
+   *
+   * @param getContent Asks the site.
+   * @returns The version. The caller keeps it as the `extra` of the owner's package, which makes it the current one.
+   */
+  async download(
+    owner: CorePackageOwner,
+    getContent: () => Promise<CorePackageContent>,
+    onProgress?: (progress: CoreDownloadProgress) => void,
+  ): Promise<string> {
+    let content = await getContent();
+
+    for (let tries = 0; tries < TRIES; tries++) {
+      const { files, about = null } = content;
+      const version = await versionOf(content);
+      await this.copyUnchanged(owner, files, version);
+      await this.filepool.downloadFiles(
+        owner.siteId,
+        files.map((file) => ({ ...file, fileurl: addressIn(version, file) })),
+        COMPONENT,
+        idOf(owner, version),
+        { dirPath: folderOf(owner, version), onProgress },
+      );
+      await this.file.writeFile(`${placeOf(owner, version)}.json`, JSON.stringify(about));
+      content = await getContent();
+      if ((await versionOf(content)) === version) {
+        return version;
+      }
+    }
+    throw new CoreError(this.translate.instant('core.errordownloading'));
+  }
+
+  /** Runs a download of the owner, and afterwards removes the versions that nobody needs any more. */
+  async update(owner: CorePackageOwner, download: () => Promise<void>): Promise<void> {
+    await navigator.locks.request(idOf(owner), download);
+    await this.tidyUp(owner);
+  }
+
+  /** The version on the device; nothing without a whole one. */
+  async find(owner: CorePackageOwner): Promise<CoreStoredPackage | undefined> {
+    const version = await this.getVersion(owner);
+    if (!version || !(await this.server.ready())) {
+      return undefined;
+    }
+    const folder = placeOf(owner, version);
+    const about = await this.file.readFile(`${folder}.json`, CoreFileProvider.FORMATJSON);
+
+    return { folder, about, getAddress: (path) => addressOf(`${folder}/${path}`) };
+  }
+
+  /**
+   * Keeps a version on the device for as long as it is shown, here or in another tab.
+   *
+   * @returns Lets it go.
+   */
+  hold(owner: CorePackageOwner, { folder }: CoreStoredPackage): () => void {
+    let letGo!: () => void;
+    const isShown = new Promise<void>((resolve) => (letGo = resolve));
+    void navigator.locks
+      .request(folder, { mode: 'shared' }, () => isShown)
+      .then(() => this.tidyUp(owner))
+      .catch(() => undefined);
+
+    return letGo;
+  }
+
+  async getSize(owner: CorePackageOwner): Promise<number> {
+    return (await this.getVersions(owner)).reduce((sum, { size }) => sum + size, 0);
+  }
+
+  /** Removes every version, also one that is shown. */
+  async remove(owner: CorePackageOwner): Promise<void> {
+    for (const { version } of await this.getVersions(owner)) {
+      await this.removeVersion(owner, version);
+    }
+  }
+
+  private async tidyUp(owner: CorePackageOwner): Promise<void> {
+    // During a download the version that comes isn't the current one yet. It tidies up behind itself.
+    await navigator.locks.request(idOf(owner), { ifAvailable: true }, async (isFree) => {
+      const current = isFree && (await this.getVersion(owner));
+      const old = isFree ? (await this.getVersions(owner)).filter(({ version }) => version !== current) : [];
+      for (const { version } of old) {
+        await navigator.locks.request(placeOf(owner, version), { ifAvailable: true }, async (isClosed) => {
+          if (isClosed) {
+            await this.removeVersion(owner, version);
+          }
+        });
+      }
+    });
+  }
+
+  private async removeVersion(owner: CorePackageOwner, version: string): Promise<void> {
+    await this.filepool.removeFilesByComponent(owner.siteId, COMPONENT, idOf(owner, version));
+    await this.file.removeDir(placeOf(owner, version)).catch(() => undefined);
+    await this.file.removeFile(`${placeOf(owner, version)}.json`).catch(() => undefined);
+  }
+
+  private async getVersion({ siteId, component, moduleId }: CorePackageOwner): Promise<string | undefined> {
+    const record = await this.filepool.getPackageData(siteId, component, moduleId);
+    // During the first download, and after a removal, there may be a part of a version.
+    const status = record?.status === CoreConstants.DOWNLOADING ? record.previous : record?.status;
+
+    return status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED
+      ? (record?.extra ?? undefined)
+      : undefined;
+  }
+
+  private async getVersions(owner: CorePackageOwner): Promise<{ version: string; size: number }[]> {
+    const start = idOf(owner, '');
+    const sizes = await this.filepool.getFilesSizesByComponent(owner.siteId, COMPONENT);
+
+    return [...sizes]
+      .filter(([id]) => id.startsWith(start))
+      .map(([id, size]) => ({ version: id.slice(start.length), size }));
+  }
+
+  /** Most of a new version is usually the old one, and needn't come again. */
+  private async copyUnchanged(owner: CorePackageOwner, files: CoreSiteFile[], version: string): Promise<void> {
+    const current = await this.getVersion(owner);
+    if (!current || current === version) {
+      return;
+    }
+    const { site, siteId, records } = await this.pools.open(owner.siteId);
+    const pairs = await Promise.all(
+      files.map(async (file) => ({
+        file,
+        old: await identify(site, addressIn(current, file)),
+        copy: await identify(site, addressIn(version, file)),
+      })),
+    );
+    const stored = await records.getMany(pairs.flatMap(({ old, copy }) => [old.id, copy.id]));
+
+    await inParallel(pairs, async ({ file, old, copy }) => {
+      const record = stored.get(old.id);
+      const isSame = file.timemodified && record?.timemodified === file.timemodified && record.size === file.filesize;
+      if (record && isSame && !stored.has(copy.id)) {
+        const path = placeBelow(siteId, `${folderOf(owner, version)}/${pathInPackage(file)}`);
+        await this.file.copyFile(record.path, path);
+        await records.store({ ...record, fileId: copy.id, url: copy.url, path }, [
+          linkOf(COMPONENT, idOf(owner, version))!,
+        ]);
+      }
+    });
+  }
+}
+
+/** Where a file stands in its package. */
+export function pathInPackage({ filepath = '', filename = '' }: CoreSiteFile): string {
+  return `${filepath}/${filename}`.split('/').filter(Boolean).join('/');
+}
+
+/** Two versions are the same when all their files are. */
+async function versionOf({ files, about }: CorePackageContent): Promise<string> {
+  const parts = files.map((file) => [file.fileurl, pathInPackage(file), file.timemodified, file.filesize]);
+
+  return (await hashText(JSON.stringify([parts, about]))).slice(0, 12);
+}
+
+/** The pool knows a file by its address, and a site doesn't mind a parameter that it doesn't know. */
+function addressIn(version: string, { fileurl }: CoreSiteFile): string {
+  const address = new URL(fileurl!);
+  address.searchParams.set('packageversion', version);
+
+  return address.href;
+}
+
+function idOf({ component, moduleId }: CorePackageOwner, version?: string): string {
+  return [component, moduleId, version].filter((part) => part !== undefined).join('/');
+}
+
+function placeOf(owner: CorePackageOwner, version: string): string {
+  return `${CoreSite.folderPath(owner.siteId)}/${folderOf(owner, version)}`;
+}
+
+/** Below the folder of the site. */
+function folderOf({ moduleId }: CorePackageOwner, version: string): string {
+  return `packages/${moduleId}-${version}`;
+}
