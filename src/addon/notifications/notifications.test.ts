@@ -44,6 +44,9 @@ test('what has arrived since the user looked stays unread', async () => {
   const after = await notifications.getNotifications(0, 20);
   expect(after.items.filter(({ timeread }) => !timeread).map(({ subject }) => subject)).toEqual(['Just now']);
   expect(await notifications.getUnreadNotificationsCount()).toBe(1);
+
+  await notifications.markNotificationAsRead(after.items[0].id);
+  expect(await notifications.getUnreadNotificationsCount()).toBe(0);
 });
 
 test('a tapped push message that leads nowhere opens the list', async () => {

@@ -1,4 +1,4 @@
-import { type PracticeContext, definePractice } from '@site/practice';
+import { type PracticeContext, PracticeError, definePractice } from '@site/practice';
 import type { PracticeNotification, PracticeUser, PracticeWorld } from '@site/world';
 
 import { summaryOf } from '@core/user/practice';
@@ -57,6 +57,16 @@ export default definePractice({
         count: own.filter(({ timeread }) => !timeread).length,
         newestid: Math.max(0, ...own.map(({ id }) => id)),
       };
+    },
+
+    core_notifications_mark_read: ({ notificationid }, context) => {
+      const notification = notificationsOf(context).find(({ id }) => id === notificationid);
+      if (!notification) {
+        throw new PracticeError('nosuchnotification', 'This notification is no longer there.');
+      }
+      notification.timeread ||= context.world.time;
+
+      return {};
     },
 
     core_notifications_mark_all_read: ({ newestid }, context) => {

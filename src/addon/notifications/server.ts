@@ -67,6 +67,7 @@ declare module '@classes/server' {
       params: Record<string, never>;
       answer: { count: number; newestid: number };
     };
+    core_notifications_mark_read: { params: { notificationid: number }; answer: Record<string, never> };
     /** Those that have come after the one with the id `newestid` stay unread: the user hasn't seen them. */
     core_notifications_mark_all_read: { params: { newestid: number }; answer: Record<string, never> };
     /** They are changed with `core_user_update_preferences`: the names of the outputs, joined by commas, or "none". */

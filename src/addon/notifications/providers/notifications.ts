@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
@@ -63,11 +63,13 @@ export class AddonNotificationsProvider {
   async markAllNotificationsAsRead(newestId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_notifications_mark_all_read', { newestid: newestId });
-    await Promise.all([
-      site.invalidate('core_notifications_get_notifications'),
-      site.invalidate('core_notifications_get_unread_count'),
-    ]);
-    this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());
+    await this.renewUnread(site);
+  }
+
+  async markNotificationAsRead(id: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_notifications_mark_read', { notificationid: id });
+    await this.renewUnread(site);
   }
 
   isNotificationPreferencesEnabled(): boolean {
@@ -83,5 +85,13 @@ export class AddonNotificationsProvider {
 
   async invalidateNotificationPreferences(siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('core_notifications_get_preferences');
+  }
+
+  private async renewUnread(site: CoreSite): Promise<void> {
+    await Promise.all([
+      site.invalidate('core_notifications_get_notifications'),
+      site.invalidate('core_notifications_get_unread_count'),
+    ]);
+    this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());
   }
 }

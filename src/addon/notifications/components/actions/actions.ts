@@ -1,4 +1,4 @@
-import { Component, Input, type OnInit, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnInit, Output, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -20,6 +20,9 @@ export class AddonNotificationsActionsComponent implements OnInit {
   @Input() courseId?: number;
   @Input() data?: AddonNotificationsNotificationRecord['customdata'];
 
+  /** The user goes to what it is about. */
+  @Output() readonly opened = new EventEmitter<void>();
+
   private readonly contentLinks = inject(CoreContentLinksDelegate);
   private readonly nav = inject(CoreNavController);
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
@@ -37,6 +40,7 @@ export class AddonNotificationsActionsComponent implements OnInit {
   }
 
   run({ action }: CoreContentLinksAction): void {
+    this.opened.emit();
     void action(this.site!.getId(), this.nav);
   }
 

@@ -69,6 +69,13 @@ export class AddonNotificationsListPage implements OnInit {
     void this.notifications.load();
   }
 
+  /** When that fails, the notification stays unread, and nobody is kept from what it is about. */
+  markAsRead({ id, timeread }: AddonNotificationsNotificationRecord): void {
+    if (!timeread) {
+      this.provider.markNotificationAsRead(id, this.notifications.siteId).catch(() => undefined);
+    }
+  }
+
   async markAllNotificationsAsRead(): Promise<void> {
     if (this.loadingMarkAllNotificationsAsRead) {
       return;
