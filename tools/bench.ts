@@ -233,7 +233,6 @@ async function measureDashboard(context: BrowserContext, address: string): Promi
   return median(times) <= MAX_DASHBOARD_MS;
 }
 
-/** A profile on the disk, as users have it: what a private window stores stays in memory and goes another way. */
 /** Types into pages of a quiz with few questions and with many. */
 async function measureTyping(context: BrowserContext, address: string): Promise<boolean> {
   const page = await context.newPage();
@@ -263,6 +262,7 @@ async function measureTyping(context: BrowserContext, address: string): Promise<
   return factor <= MAX_TYPING_FACTOR;
 }
 
+/** A profile on the disk, as users have it: what a private window stores stays in memory and goes another way. */
 async function withProfile(use: (context: BrowserContext) => Promise<void>): Promise<void> {
   const profile = mkdtempSync(join(tmpdir(), 'calvenor-bench-'));
   let context: BrowserContext | undefined;

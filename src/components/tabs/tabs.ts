@@ -101,8 +101,9 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
     if (!isOffered(tab) || tab === this.selectedTab()) {
       return;
     }
-    if (this.parentScrollable) {
-      void this.changePosition(this.selectedTab(), tab);
+    const from = this.selectedTab();
+    if (from && this.parentScrollable) {
+      void this.changePosition(from, tab);
     }
     this.close();
     this.selectedTab.set(tab);
@@ -180,15 +181,13 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   }
 
   /** The page's content scrolls all tabs, and each of them keeps its own place in it. */
-  private async changePosition(from: CoreTabComponent | undefined, to: CoreTabComponent): Promise<void> {
+  private async changePosition(from: CoreTabComponent, to: CoreTabComponent): Promise<void> {
     const scroller = await findScroller(this.element);
     const { scrollTop } = scroller;
     const start = this.element.getBoundingClientRect().top - scroller.getBoundingClientRect().top + scrollTop;
-    if (from) {
-      from.scrollTop = scrollTop;
-      // What is out of sight above the tabs stays so.
-      setTimeout(() => (scroller.scrollTop = Math.max(to.scrollTop, Math.min(scrollTop, start))));
-    }
+    from.scrollTop = scrollTop;
+    // What is out of sight above the tabs stays so.
+    setTimeout(() => (scroller.scrollTop = Math.max(to.scrollTop, Math.min(scrollTop, start))));
   }
 
   private close(): void {

@@ -1,4 +1,5 @@
-import { STORAGE_FOLDER, STORED_PREFIX, decodePath } from '../files/addresses';
+import { STORED_PREFIX, decodePath } from '../files/addresses';
+import { findFile } from '../service-worker/stored-files';
 import type { FileAnswer, FileRequest } from './protocol';
 
 export interface PackageFolder {
@@ -36,15 +37,3 @@ onmessage = ({ data: { folder, application }, ports: [port] }: MessageEvent<Pack
     port.postMessage({ id: data.id, file } satisfies FileAnswer);
   };
 };
-
-/** The file system refuses names such as "..", so no path leads out of the folder. */
-async function findFile(path: string): Promise<File> {
-  const names = path.split('/').filter(Boolean);
-  const name = names.pop()!;
-  let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(STORAGE_FOLDER);
-  for (const part of names) {
-    folder = await folder.getDirectoryHandle(part);
-  }
-
-  return (await folder.getFileHandle(name)).getFile();
-}

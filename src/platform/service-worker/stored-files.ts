@@ -75,7 +75,8 @@ export function findRange(header: string | null, size: number): [number, number]
   return last ? [Math.max(0, size - Number(last)), size] : undefined;
 }
 
-async function findFile(path: string): Promise<File> {
+/** The file system refuses names such as "..", so no path leads out of its folder. */
+export async function findFile(path: string): Promise<File> {
   const names = path.split('/').filter(Boolean);
   const name = names.pop() ?? '';
   let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(STORAGE_FOLDER);

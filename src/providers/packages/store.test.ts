@@ -54,7 +54,9 @@ const download = (): Promise<void> => {
   return store.update(owner, () =>
     services
       .get(CoreFilepoolProvider)
-      .downloadPackage(owner.siteId, owner.component, owner.moduleId, () => store.download(owner, getContent)),
+      .downloadPackage(owner.siteId, owner.component, owner.moduleId, async () =>
+        store.download(owner, await getContent(), getContent),
+      ),
   );
 };
 

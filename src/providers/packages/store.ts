@@ -59,19 +59,21 @@ export class CorePackageStore {
   /**
    * Downloads what the site has now. A download that was interrupted goes on where it stopped.
    *
-   * @param getContent Asks the site.
+   * @param content What the site has said just now.
+   * @param getContent Asks the site again, since the package may change while it is downloaded.
    * @returns The version. The caller keeps it as the `extra` of the owner's package, which makes it the current one.
    */
   async download(
     owner: CorePackageOwner,
+    content: CorePackageContent,
     getContent: () => Promise<CorePackageContent>,
     onProgress?: (progress: CoreDownloadProgress) => void,
   ): Promise<string> {
-    let content = await getContent();
+    let latest = content;
 
     for (let tries = 0; tries < TRIES; tries++) {
-      const { files, about = null } = content;
-      const version = await versionOf(content);
+      const { files, about = null } = latest;
+      const version = await versionOf(latest);
       await this.copyUnchanged(owner, files, version);
       await this.filepool.downloadFiles(
         owner.siteId,
@@ -81,8 +83,8 @@ export class CorePackageStore {
         { dirPath: folderOf(owner, version), onProgress },
       );
       await this.file.writeFile(`${placeOf(owner, version)}.json`, JSON.stringify(about));
-      content = await getContent();
-      if ((await versionOf(content)) === version) {
+      latest = await getContent();
+      if ((await versionOf(latest)) === version) {
         return version;
       }
     }

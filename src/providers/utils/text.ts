@@ -59,6 +59,11 @@ export class CoreTextUtilsProvider {
         );
   }
 
+  /** Makes HTML of what was typed into a plain field, where nothing is markup. */
+  typedToHtml(typed: string): string {
+    return this.replaceNewLines(this.escapeHTML(typed), '<br>');
+  }
+
   replaceNewLines(text: string | null | undefined, replacement: string): string {
     return String(text ?? '').replace(/\r\n|[\r\n\u2028\u2029]/g, () => replacement);
   }

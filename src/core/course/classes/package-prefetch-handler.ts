@@ -41,15 +41,8 @@ export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleB
     options: CoreCourseDownloadOptions,
   ): Promise<unknown> {
     const { siteId } = options;
-    const getContent = async (): Promise<CorePackageContent> => {
-      await this.loadContents(module, courseId, true, siteId);
-
-      return {
-        files: (module.contents ?? []).filter(({ type, fileurl }) => type === 'file' && fileurl),
-        about: await this.describePackage(module, options),
-      };
-    };
-    await this.loadContents(module, courseId, true, siteId);
+    const ask = (): Promise<void> => this.loadContents(module, courseId, true, siteId);
+    await ask();
     if (!this.isPackage(module)) {
       await super.downloadModule(module, courseId, options);
 
@@ -58,8 +51,16 @@ export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleB
     await this.downloadContent(module, courseId, options);
     await this.downloadFiles(module, await this.getEmbeddedFiles(module.description, siteId), options);
 
-    return this.packages.download(this.ownerOf(module, siteId), getContent, (progress) =>
-      this.showProgress(module, siteId, progress),
+    const describe = async (): Promise<CorePackageContent> => ({
+      files: (module.contents ?? []).filter(({ type, fileurl }) => type === 'file' && fileurl),
+      about: await this.describePackage(module, options),
+    });
+
+    return this.packages.download(
+      this.ownerOf(module, siteId),
+      await describe(),
+      () => ask().then(describe),
+      (progress) => this.showProgress(module, siteId, progress),
     );
   }
 

@@ -4,7 +4,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import { findBox, findSequenceCheck, readFields, writeFields } from '../classes/form-fields';
+import { findBox, findSequenceCheck, prefixOf, readFields, writeFields } from '../classes/form-fields';
 import type {
   CoreQuestionAnswers,
   CoreQuestionBehaviourButton,
@@ -78,9 +78,9 @@ export class CoreQuestionHelperProvider {
 
   /** What the names of the question's fields begin with; nothing when it takes no answers any more. */
   getPrefix(question: CoreQuestionRecord): string | undefined {
-    const name = findSequenceCheck(this.parse(question))?.name;
+    const check = findSequenceCheck(this.parse(question));
 
-    return name?.replace(/:?sequencecheck$/, '');
+    return check ? prefixOf(check.name) : undefined;
   }
 
   /** Lays answers that the site doesn't have yet over those in the markup, before the question is shown. */

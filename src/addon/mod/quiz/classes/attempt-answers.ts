@@ -1,4 +1,3 @@
-import { prefixOf } from '@core/question/classes/form-fields';
 import type { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type {
   CoreQuestionAnswers,
@@ -42,7 +41,7 @@ export class AddonModQuizAttemptAnswers {
 
   /** Whether there is an answer to a question that the site doesn't have. */
   has(check?: CoreQuestionSequenceCheck): boolean {
-    return !!check && groupByQuestion(this.unsent).has(prefixOf(check.name));
+    return !!check && check.name in this.unsent;
   }
 
   /** Takes over what the device knows, and lays it over questions that are about to be shown. */

@@ -67,7 +67,7 @@ export class AddonNotesListComponent implements OnInit {
   private readonly notes = inject(AddonNotesProvider);
   private readonly offline = inject(AddonNotesOfflineProvider);
   private readonly sync = inject(AddonNotesSyncProvider);
-  private readonly textUtils = inject(CoreTextUtilsProvider);
+  protected readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly users = inject(CoreUserProvider);
   readonly currentUserId = inject(CoreSitesProvider).getCurrentSiteUserId();
@@ -132,11 +132,6 @@ export class AddonNotesListComponent implements OnInit {
   /** Personal notes belong to their author. */
   protected mayDelete({ usermodified }: AddonNotesNoteRecord): boolean {
     return this.type !== 'personal' || usermodified === this.currentUserId;
-  }
-
-  /** What the user has typed is no markup. */
-  protected toMarkup(typed: string): string {
-    return this.textUtils.replaceNewLines(this.textUtils.escapeHTML(typed), '<br>');
   }
 
   /** @param done Closes the page's menu. */

@@ -70,7 +70,7 @@ export class CoreCommentsViewerPage implements OnInit, OnDestroy {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(CoreCommentsOfflineProvider);
   private readonly sync = inject(CoreCommentsSyncProvider);
-  private readonly textUtils = inject(CoreTextUtilsProvider);
+  protected readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly area = areaOf(
@@ -123,11 +123,6 @@ export class CoreCommentsViewerPage implements OnInit, OnDestroy {
 
   ngOnDestroy(): void {
     this.observers.forEach((observer) => observer.off());
-  }
-
-  /** What the user has typed is no markup. */
-  protected toMarkup(typed: string): string {
-    return this.textUtils.replaceNewLines(this.textUtils.escapeHTML(typed), '<br>');
   }
 
   protected deletionOf({ id }: CoreCommentsCommentRecord): CoreOfflineItem<CoreCommentsWork> | undefined {

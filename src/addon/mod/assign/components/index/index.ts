@@ -143,13 +143,16 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
     if (!assign.canviewallsubmissions) {
       return { assign, group: 0, participants: [] };
     }
-    const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
+    const [groupInfo, participants] = await Promise.all([
+      this.groups.getActivityGroupInfo(this.module.id, siteId, preSets),
+      this.assignments.getSubmissions(assign.id, siteId, preSets),
+    ]);
 
     return {
       assign,
       groupInfo,
       group: this.groups.validateGroupId(this.group, groupInfo),
-      participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
+      participants,
     };
   }
 

@@ -551,20 +551,18 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const { id, currentpage } = this.attempt!;
     const data = await this.quizProvider.getAttemptData(id, currentpage, this.preflightData, false, true, this.siteId);
     await this.answers!.show(data.questions);
+    const checks = Object.fromEntries(
+      data.questions.map(({ slot, html }) => [slot, this.questionHelper.getQuestionSequenceCheckFromHtml(html)]),
+    );
     this.zone.run(() => {
       this.questions = data.questions.map((question, index) => {
         const shown = this.questions[index];
-        const isSame = shown.answered === question.answered || this.answers!.has(this.checkOf(question));
+        const isSame = shown.answered === question.answered || this.answers!.has(checks[question.slot]);
 
         return isSame ? shown : question;
       });
     });
-    const checks = Object.fromEntries(data.questions.map((question) => [question.slot, this.checkOf(question)]));
     this.questionComponents.forEach((component) => component.updateSequenceCheck(checks));
-  }
-
-  private checkOf(question: CoreQuestionRecord) {
-    return this.questionHelper.getQuestionSequenceCheckFromHtml(question.html);
   }
 
   private async finish(userFinish: boolean, timeUp: boolean): Promise<void> {
