@@ -13,7 +13,6 @@ import type { CorePackageResultsTaker } from './packages/packages';
  *       }
  *     }
  */
-// eslint-disable-next-line @typescript-eslint/no-empty-object-type
 export interface CoreDelegateHandlers {}
 
 export type CoreSyncLoader = () => Promise<Type<CoreSyncBaseProvider<any, any>>>;

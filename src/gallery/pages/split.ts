@@ -46,7 +46,7 @@ export class GallerySplitPage {
 
   protected open(entry: string): void {
     this.selected = entry;
-    this.splitView.push('GalleryEntryPage', { name: entry });
+    void this.splitView.push('GalleryEntryPage', { name: entry });
   }
 
   protected close(): void {

@@ -68,7 +68,7 @@ export class CoreGradesCourseComponent implements OnInit {
     this.gradeId = gradeId;
     const params = { courseId: this.courseId, userId: this.shownUserId, gradeId };
     if (this.splitView) {
-      this.splitView.push('CoreGradesGradePage', params);
+      void this.splitView.push('CoreGradesGradePage', params);
     } else {
       void this.nav?.push('CoreGradesGradePage', params);
     }

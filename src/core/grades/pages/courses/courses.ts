@@ -61,6 +61,6 @@ export class CoreGradesCoursesPage implements OnInit {
 
   gotoCourseGrades(courseId: number): void {
     this.courseId = courseId;
-    this.splitView.push('CoreGradesCoursePage', { courseId });
+    void this.splitView.push('CoreGradesCoursePage', { courseId });
   }
 }

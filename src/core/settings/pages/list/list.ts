@@ -111,6 +111,6 @@ export class CoreSettingsListPage {
 
   openHandler(page: string, params?: object): void {
     this.selectedPage = page;
-    this.splitView.pushByName(page, params);
+    void this.splitView.pushByName(page, params);
   }
 }

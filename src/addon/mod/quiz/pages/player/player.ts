@@ -4,7 +4,7 @@ import {
   NgZone,
   type OnDestroy,
   type OnInit,
-  QueryList,
+  type QueryList,
   ViewChildren,
   inject,
 } from '@angular/core';
