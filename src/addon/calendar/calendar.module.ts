@@ -10,11 +10,15 @@ import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from './constants';
 
 export const AddonCalendarModule: CoreFeature = {
   pages: {
+    AddonCalendarDayPage: () => import('./pages/day/day').then((m) => m.AddonCalendarDayPage),
     AddonCalendarEditEventPage: () => import('./pages/edit-event/edit-event').then((m) => m.AddonCalendarEditEventPage),
     AddonCalendarEventPage: () => import('./pages/event/event').then((m) => m.AddonCalendarEventPage),
     AddonCalendarFilterPopoverComponent: () =>
       import('./components/filter/filter').then((m) => m.AddonCalendarFilterPopoverComponent),
     AddonCalendarIndexPage: () => import('./pages/index/index').then((m) => m.AddonCalendarIndexPage),
+    AddonCalendarReminderPopoverComponent: () =>
+      import('./components/reminder/reminder').then((m) => m.AddonCalendarReminderPopoverComponent),
+    AddonCalendarSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonCalendarSettingsPage),
   },
   handlers: {
     CoreMainMenuDelegate: {

@@ -1,6 +1,6 @@
 import dayjs from 'dayjs';
-import timezone from 'dayjs/plugin/timezone';
-import utc from 'dayjs/plugin/utc';
+import timezone from 'dayjs/plugin/timezone.js';
+import utc from 'dayjs/plugin/utc.js';
 
 import { type PracticeContext, PracticeError, definePractice, may } from '@site/practice';
 import type { PracticeCourse, PracticeGroup, PracticeWorld } from '@site/world';
@@ -112,7 +112,7 @@ function mayChange(
 }
 
 function show(event: PracticeEvent, context: PracticeContext): AddonCalendarServerEvent {
-  const { world } = context;
+  const { site, world } = context;
   const { userid: _userid, ...shown } = event;
   const { course: courseOfGroup, group } = findGroup(world, event.groupid);
   const course = courseOfGroup ?? world.getCourse(event.courseid ?? 0);
@@ -121,13 +121,17 @@ function show(event: PracticeEvent, context: PracticeContext): AddonCalendarServ
 
   return {
     ...shown,
-    ...(course && { courseid: course.id, course: { id: course.id, fullname: course.fullname } }),
+    ...(course && { courseid: course.id, course: toLink(course.id, course.fullname, site) }),
     ...(group && { groupname: group.name }),
     ...(category && { category: { id: category.id, name: category.name } }),
     ...(event.repeatid && { eventcount: seriesOf(event, world).length }),
     canedit: canChange,
     candelete: canChange,
   };
+}
+
+function toLink(id: number, fullname: string, site: PracticeContext['site']) {
+  return { id, fullname, url: `${site.url}/course?id=${id}` };
 }
 
 function seriesOf({ id, repeatid }: PracticeEvent, world: PracticeWorld): PracticeEvent[] {
@@ -152,7 +156,7 @@ async function getDeadlines({ site, user }: PracticeContext): Promise<AddonCalen
     timestart: timesort,
     timeduration: 0,
     courseid: course.id,
-    course: { id: course.id, fullname: course.fullnamedisplay },
+    course: toLink(course.id, course.fullnamedisplay, site),
     canedit: false,
     candelete: false,
   }));

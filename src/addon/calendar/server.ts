@@ -14,7 +14,7 @@ export interface AddonCalendarServerEvent {
   groupid?: number;
   categoryid?: number;
   /** What the three stand for, by name. */
-  course?: { id: number; fullname: string };
+  course?: { id: number; fullname: string; url: string };
   groupname?: string;
   category?: { id: number; name: string };
   /** Events of one series have the same. */
@@ -61,6 +61,8 @@ export interface AddonCalendarAccess {
   /** Where they may add events for a course or for a group. */
   courses: { id: number; fullname: string }[];
   categories: { id: number; name: string }[];
+  /** How the user wants to read times: "12" or "24" hours, or as it is usual in the language. */
+  timeformat?: '' | '12' | '24';
 }
 
 declare module '@classes/server' {

@@ -1,5 +1,7 @@
 import dayjs from 'dayjs';
 
+import { toPlainText } from '@providers/utils/html';
+
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 
 /** An event as the screens show it. Below 0 its id stands for one that the site doesn't have yet. */
@@ -12,15 +14,24 @@ export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
   /** The type under which it is shown: its texts and its mark are called after it. */
   formattedType: string;
   eventIcon: string;
+  /** Picture of the activity that the event belongs to. */
+  moduleIcon?: string;
   contextLevel: string;
   contextInstanceId: number;
   encodedLocation?: string;
+
+  /** When it is, as a list writes it. */
+  formattedtime?: string;
+  /** A list names the day above it. */
+  showDate?: boolean;
 }
 
 /** Which events a screen shows: of one course, and all types but those that are false. */
 export interface AddonCalendarFilterRecord {
   filtered: boolean;
   courseId?: string;
+  /** The category that the course stands in. */
+  categoryId?: string;
   [type: string]: boolean | string | undefined;
 }
 
@@ -53,12 +64,17 @@ export function toRecord(event: AddonCalendarServerEvent, now = Date.now() / 100
       : categoryid
         ? { contextLevel: 'coursecat', contextInstanceId: categoryid }
         : { contextLevel: 'system', contextInstanceId: 0 }),
-    ...(location && { encodedLocation: toMapLink(location) }),
+    ...(location && { encodedLocation: toLink(location) }),
   };
 }
 
-function toMapLink(location: string): string {
-  return `https://www.openstreetmap.org/search?query=${encodeURIComponent(location.replace(/<[^>]*>/g, ' ').trim())}`;
+/** Where people meet online, the place is an address itself. */
+function toLink(location: string): string {
+  const place = toPlainText(location).trim();
+
+  return /^https?:\/\/\S+$/i.test(place)
+    ? place
+    : `https://www.openstreetmap.org/search?query=${encodeURIComponent(place)}`;
 }
 
 /** Whether something of the event lies in a time that ends before `to`. One that ends at midnight is over by then. */

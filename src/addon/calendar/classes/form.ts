@@ -25,7 +25,12 @@ export interface AddonCalendarTimes {
   convertToTimestamp(value: string): number;
 }
 
-export function formOfEvent(event: AddonCalendarServerEvent, times: AddonCalendarTimes): AddonCalendarForm {
+/** @param data What the user has written in the form before, while the site doesn't have it. */
+export function formOfEvent(
+  event: AddonCalendarServerEvent,
+  times: AddonCalendarTimes,
+  data?: AddonCalendarSubmitEventData,
+): AddonCalendarForm {
   const { eventtype, timestart, timeduration, courseid = null, groupid = null, categoryid = null } = event;
 
   return {
@@ -38,12 +43,12 @@ export function formOfEvent(event: AddonCalendarServerEvent, times: AddonCalenda
     groupid,
     description: event.description,
     location: event.location,
-    duration: timeduration ? 1 : 0,
+    duration: data?.duration ?? (timeduration ? 1 : 0),
     timedurationuntil: times.toDatetimeFormat((timestart + timeduration) * 1000),
-    timedurationminutes: '',
-    repeat: false,
-    repeats: '1',
-    repeateditall: 1,
+    timedurationminutes: data?.timedurationminutes ?? '',
+    repeat: !!data?.repeat,
+    repeats: data?.repeats ?? '1',
+    repeateditall: data?.repeateditall ?? 1,
   };
 }
 

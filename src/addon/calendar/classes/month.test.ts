@@ -28,7 +28,7 @@ test('events stand on each of their days, also where the clocks change, and toda
     event('late', '2030-03-31 23:30'),
   ];
   const days = weeksOf(2030, 3, events, 'de-DE', undefined, dayjs('2030-03-31 23:59')).flatMap((week) => week.days);
-  expect(days.slice(28).map((day) => day.events.map(({ name }) => name))).toEqual([
+  expect(days.slice(28).map((day) => day.filteredEvents.map(({ name }) => name))).toEqual([
     [],
     ['night', 'change'],
     ['change', 'late'],

@@ -18,7 +18,6 @@ export interface AddonCalendarDayRecord {
   ispast: boolean;
   /** One mark each, where there is no room for the events. */
   calendareventtypes: string[];
-  events: AddonCalendarEventRecord[];
   filteredEvents: AddonCalendarEventRecord[];
 }
 
@@ -88,25 +87,15 @@ export function weeksOf(
       ispast: date.isBefore(now, 'day'),
       isweekend: rule.weekend.includes(isoDay(date)),
       haslastdayofevent: own.some(({ timestart, timeduration }) => timestart < from && timestart + timeduration <= to),
-      events: own,
-      ...filtered(own),
+      filteredEvents: own,
+      hasevents: own.length > 0,
+      calendareventtypes: [...new Set(own.map(({ formattedType }) => formattedType))],
     });
   }
   const last = weeks.at(-1)!;
   last.postpadding = Array(7 - last.prepadding.length - last.days.length).fill(0);
 
   return weeks;
-}
-
-/** What a day shows when only some of its events pass the filter. */
-export function filtered(
-  events: AddonCalendarEventRecord[],
-): Pick<AddonCalendarDayRecord, 'filteredEvents' | 'hasevents' | 'calendareventtypes'> {
-  return {
-    filteredEvents: events,
-    hasevents: events.length > 0,
-    calendareventtypes: [...new Set(events.map(({ formattedType }) => formattedType))],
-  };
 }
 
 function isoDay(date: dayjs.Dayjs): number {

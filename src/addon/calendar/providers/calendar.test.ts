@@ -9,6 +9,7 @@ import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
+import type { AddonCalendarEventRecord } from '../classes/events';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarSyncProvider } from './sync';
@@ -54,9 +55,15 @@ function form(name: string, start: string, more: Partial<AddonCalendarSubmitEven
   } as AddonCalendarSubmitEventData;
 }
 
+async function eventsIn(month: number): Promise<AddonCalendarEventRecord[]> {
+  const start = dayjs(`2030-${month}-01`);
+
+  return (await calendar.getEvents(start.unix(), start.add(1, 'month').unix())).events;
+}
+
 /** Days and times of the events with a name, in a month of 2030. */
 async function timesIn(month: number, name: string): Promise<string[]> {
-  return (await calendar.getMonthEvents(2030, month))
+  return (await eventsIn(month))
     .filter((event) => event.name === name)
     .map(({ timestart }) => dayjs.unix(timestart).format('DD HH:mm'));
 }
@@ -111,8 +118,7 @@ test('a series keeps its time of day across summer time, and is changed and dele
 test('an event deleted without a connection can be restored, and a deletion is sent once', async () => {
   const { event } = await calendar.submitEvent(undefined, form('Party', '2030-08-05 20:00'));
   const app = services.get(CoreAppProvider);
-  const marks = async (): Promise<unknown[]> =>
-    (await calendar.getMonthEvents(2030, 8)).map(({ name, deleted }) => [name, !!deleted]);
+  const marks = async (): Promise<unknown[]> => (await eventsIn(8)).map(({ name, deleted }) => [name, !!deleted]);
   await marks();
 
   app.isOnline = () => false;

@@ -4,11 +4,18 @@ import dayjs from 'dayjs';
 import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { type AddonCalendarEventRecord, byTime, isWithin, toRecord, withForm } from '../classes/events';
-import type { AddonCalendarFilterRecord } from '../classes/events';
+import {
+  type AddonCalendarEventRecord,
+  type AddonCalendarFilterRecord,
+  byTime,
+  isWithin,
+  toRecord,
+  withForm,
+} from '../classes/events';
 import { applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
@@ -19,6 +26,13 @@ import { AddonCalendarSentEvents } from './sent-events';
 /** The longest series that a site makes has one event a week for about two years. */
 const SERIES_MONTHS = 24;
 const DAY = 86400;
+
+/** What lies between two times. */
+export interface AddonCalendarEvents {
+  events: AddonCalendarEventRecord[];
+  /** Something that the user has changed there is not on the site yet. */
+  hasOffline: boolean;
+}
 
 /** The events of the calendar, as the site has them and as the user has left them. */
 @Injectable({ providedIn: 'root' })
@@ -46,6 +60,7 @@ export class AddonCalendarProvider {
   }>;
   static readonly FILTER_CHANGED = 'addon_calendar_filter_changed' as CoreEvent<AddonCalendarFilterRecord>;
 
+  private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly logger = inject(CoreLoggerProvider).getInstance('AddonCalendarProvider');
   private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly reminders = inject(AddonCalendarReminders);
@@ -70,7 +85,7 @@ export class AddonCalendarProvider {
     to: number,
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonCalendarEventRecord[]> {
+  ): Promise<AddonCalendarEvents> {
     const site = await this.sites.getSite(siteId);
     const answers = await Promise.all(
       monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
@@ -86,22 +101,14 @@ export class AddonCalendarProvider {
       )
       .catch((error) => this.logger.error('Events could not be remembered', error));
 
-    return events
-      .filter((event) => isWithin(event, from, to))
-      .sort(byTime)
-      .map((event) => toRecord(event));
-  }
+    const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
+    const shown = events.filter((event) => isWithin(event, from, to)).sort(byTime);
 
-  /** @param month Counts from 1. */
-  getMonthEvents(
-    year: number,
-    month: number,
-    siteId?: string,
-    preSets?: CoreSiteWSPreSets,
-  ): Promise<AddonCalendarEventRecord[]> {
-    const start = dayjs(new Date(year, month - 1, 1));
-
-    return this.getEvents(start.unix(), start.add(1, 'month').unix(), siteId, preSets);
+    return {
+      events: shown.map((event) => this.present(event)),
+      // An event may have left this time.
+      hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
+    };
   }
 
   /** An event that the site has, with what the user has changed. */
@@ -113,11 +120,44 @@ export class AddonCalendarProvider {
     const event = await this.readEvent(eventId, siteId, preSets);
     const pending = await this.getPending(siteId);
 
-    return toRecord(applyPending([event], pending).find(({ id }) => id === eventId)!);
+    return this.present(applyPending([event], pending).find(({ id }) => id === eventId)!);
+  }
+
+  /**
+   * What the form of an event begins with.
+   *
+   * @param eventId May be the one that the event had before it reached the site.
+   * @returns With what the user has written, while the site doesn't have it.
+   */
+  async getEventToEdit(
+    eventId: number,
+    siteId: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<{ event: AddonCalendarEventRecord; data?: AddonCalendarSubmitEventData }> {
+    const form = await this.offline.getForm(eventId, siteId);
+    if (form) {
+      const { data, original } = form.work;
+
+      return { event: toRecord(withForm({ ...original, id: eventId }, data)), data };
+    }
+
+    return { event: await this.getEvent(await this.sentEvents.getRealId(eventId, siteId), siteId, preSets) };
   }
 
   async getAccess(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonCalendarAccess> {
     return (await this.sites.getSite(siteId)).read('core_calendar_get_access', {}, preSets);
+  }
+
+  /** Name of the format in which the user wants to read times. */
+  async getTimeFormat(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<string> {
+    // Times can be read all the same.
+    const access = await this.getAccess(siteId, preSets).catch(() => undefined);
+
+    return `strftimetime${access?.timeformat ?? ''}`;
+  }
+
+  async invalidateTimeFormat(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_calendar_get_access');
   }
 
   async invalidateEvent(eventId: number, siteId?: string): Promise<void> {
@@ -255,6 +295,12 @@ export class AddonCalendarProvider {
         Object.assign(stored, event),
       );
     }
+  }
+
+  private present(event: AddonCalendarServerEvent): AddonCalendarEventRecord {
+    const { modulename } = event;
+
+    return { ...toRecord(event), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
   private async getPending(siteId: string): Promise<AddonCalendarWork[]> {

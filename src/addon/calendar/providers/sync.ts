@@ -4,6 +4,7 @@ import type { CoreSiteEvent } from '@classes/events';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider, type CoreSyncResult } from '@providers/offline/sync-base';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 
 import { type AddonCalendarEventRecord, toRecord } from '../classes/events';
@@ -12,15 +13,18 @@ import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalenda
 import { AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 
-export interface AddonCalendarSyncResultRecord extends CoreSyncResult {
-  /** Those that were new or changed, as the site has them now. */
-  events: AddonCalendarEventRecord[];
-  deleted: number[];
-  /** The screen on which the user has asked for it, and the day that it shows. */
-  source?: string;
+/** The screen on which something was sent, and the day that it shows. */
+export interface AddonCalendarSyncSource {
+  source: 'index' | 'day' | 'list' | 'event';
   day?: number;
   month?: number;
   year?: number;
+}
+
+export interface AddonCalendarSyncResultRecord extends CoreSyncResult, Partial<AddonCalendarSyncSource> {
+  /** Those that were new or changed, as the site has them now. */
+  events: AddonCalendarEventRecord[];
+  deleted: number[];
 }
 
 /** Brings to the site what the user has done with events. */
@@ -30,6 +34,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   static readonly MANUAL_SYNCED = 'addon_calendar_manual_synced' as CoreSiteEvent<AddonCalendarSyncResultRecord>;
 
   protected readonly offline = inject(AddonCalendarOfflineProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly calendar = inject(AddonCalendarProvider);
   private readonly reminders = inject(AddonCalendarReminders);
@@ -37,6 +42,21 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
 
   /** What the site has taken since somebody was told, by account and event. */
   private readonly taken = new Map<string, AddonCalendarSent>();
+
+  /** Sends what waits for a screen, says what the site didn't take, and tells the other screens. */
+  async syncFrom(source: AddonCalendarSyncSource, showErrors: boolean, siteId: string): Promise<void> {
+    try {
+      const result = await this.syncEvents(siteId);
+      this.domUtils.showErrorModal(result.warnings[0]);
+      if (result.updated) {
+        this.events.trigger(AddonCalendarSyncProvider.MANUAL_SYNCED, { ...result, ...source }, siteId);
+      }
+    } catch (error) {
+      if (showErrors) {
+        this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+      }
+    }
+  }
 
   /** Sends what waits, but for events that are being edited. */
   async syncEvents(siteId = this.sites.getCurrentSiteId()): Promise<AddonCalendarSyncResultRecord> {

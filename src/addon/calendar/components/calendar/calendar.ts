@@ -2,8 +2,6 @@ import { Component, type DoCheck, ElementRef, EventEmitter, Input, type OnInit, 
 import dayjs from 'dayjs';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
-import type { CoreCourseCategoryRecord } from '@core/courses/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -14,17 +12,12 @@ import {
   type AddonCalendarDayRecord,
   type AddonCalendarWeekRecord,
   dayNamesOf,
-  filtered,
   weekRuleOf,
   weeksOf,
 } from '../../classes/month';
 import { AddonCalendarProvider } from '../../providers/calendar';
-import { AddonCalendarHelperProvider } from '../../providers/helper';
-
-interface MonthContent {
-  events: AddonCalendarEventRecord[];
-  categories: Record<number, CoreCourseCategoryRecord>;
-}
+import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import { AddonCalendarPeriodComponent } from '../period/period';
 
 /** How many events a day lists where there is room. One more would take the line that says how many there are. */
 const MAX_LINES = 4;
@@ -32,7 +25,7 @@ const MAX_LINES = 4;
 /** A month of the calendar. */
 @Component({
   selector: 'addon-calendar-calendar',
-  imports: [CoreComponentsModule, CorePipesModule],
+  imports: [AddonCalendarPeriodComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'calendar.html',
   styleUrl: 'calendar.scss',
 })
@@ -48,27 +41,19 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   @Output() readonly onEventClicked = new EventEmitter<number>();
 
   private readonly calendar = inject(AddonCalendarProvider);
-  private readonly courses = inject(CoreCoursesProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly locale = inject(CoreTranslateProvider).locale;
   private readonly rule = weekRuleOf(this.locale);
 
-  readonly content = new CoreLoader<MonthContent>({
-    fetch: async ({ siteId, preSets }) => {
-      const { year, month } = this;
-      const [events, categories] = await Promise.all([
-        this.calendar.getMonthEvents(year, month, siteId, preSets),
-        this.courses.getCategories(0, true, siteId, preSets).catch(() => []),
-      ]);
+  readonly content = new CoreLoader<AddonCalendarPeriod>({
+    fetch: ({ siteId, preSets }) => {
+      const { firstDay } = this;
 
-      return { events, categories: Object.fromEntries(categories.map((category) => [category.id, category])) };
+      return this.helper.getPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
     },
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    show: ({ events }) => {
-      this.weeks = weeksOf(this.year, this.month, events, this.locale, this.rule);
-      this.applyFilter();
-    },
+    show: () => this.layOut(),
     reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
@@ -79,7 +64,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   month = dayjs().month() + 1;
   /** The day that the keyboard is on. */
   focusedDay = dayjs().date();
-  private appliedFilter = '';
+  private seen = '';
 
   get periodName(): string {
     return new Intl.DateTimeFormat(this.locale, { month: 'long', year: 'numeric' }).format(this.firstDay.toDate());
@@ -106,10 +91,10 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     void this.content.load();
   }
 
-  /** The host changes the filter in place. */
+  /** The host changes the filter in place, and another day may have begun since. */
   ngDoCheck(): void {
-    if (this.appliedFilter && this.appliedFilter !== JSON.stringify(this.filter)) {
-      this.applyFilter();
+    if (this.seen && this.seen !== this.describeState()) {
+      this.layOut();
     }
   }
 
@@ -118,15 +103,15 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   }
 
   goToCurrentMonth(): void {
-    this.showMonth(dayjs());
+    void this.showMonth(dayjs());
   }
 
   loadPrevious(): void {
-    this.showMonth(this.firstDay.subtract(1, 'month'));
+    void this.showMonth(this.firstDay.subtract(1, 'month'));
   }
 
   loadNext(): void {
-    this.showMonth(this.firstDay.add(1, 'month'));
+    void this.showMonth(this.firstDay.add(1, 'month'));
   }
 
   dayClicked(day: number): void {
@@ -173,13 +158,19 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     return this.content.restart();
   }
 
-  private applyFilter(): void {
-    this.appliedFilter = JSON.stringify(this.filter);
-    for (const day of this.weeks.flatMap(({ days }) => days)) {
-      Object.assign(
-        day,
-        filtered(this.helper.getFilteredEvents(day.events, this.filter, this.content.value?.categories)),
-      );
-    }
+  private layOut(): void {
+    const { events, categories } = this.content.value!;
+    this.seen = this.describeState();
+    this.weeks = weeksOf(
+      this.year,
+      this.month,
+      this.helper.getFilteredEvents(events, this.filter, categories),
+      this.locale,
+      this.rule,
+    );
+  }
+
+  private describeState(): string {
+    return JSON.stringify([this.filter, new Date().toDateString()]);
   }
 }

@@ -1,4 +1,4 @@
-import { Component, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFab } from '@ionic/angular/ion-fab';
 import { IonFabButton } from '@ionic/angular/ion-fab-button';
@@ -7,19 +7,15 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
-import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreLoader } from '@providers/loader/loader';
-import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
-import { newFilter } from '../../classes/events';
+import { AddonCalendarEventsPage } from '../../classes/events-page';
 import { AddonCalendarCalendarComponent } from '../../components/calendar/calendar';
-import { AddonCalendarOfflineProvider } from '../../providers/offline';
+import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarUpcomingEventsComponent } from '../../components/upcoming-events/upcoming-events';
+import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -27,16 +23,20 @@ declare module '@classes/pages' {
       /** Opened at once. */
       eventId?: number;
       year?: number;
+      /** Counts from 1. */
       month?: number;
     };
   }
 }
 
-/** Where the calendar begins: a month of it. */
+/** Where the calendar begins: a month of it, or what comes next. */
 @Component({
   selector: 'page-addon-calendar-index',
   imports: [
     AddonCalendarCalendarComponent,
+    AddonCalendarFilterButtonComponent,
+    AddonCalendarUpcomingEventsComponent,
+    AddonCalendarWaitingComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
@@ -49,52 +49,43 @@ declare module '@classes/pages' {
   ],
   templateUrl: 'index.html',
 })
-export class AddonCalendarIndexPage implements OnInit {
+export class AddonCalendarIndexPage extends AddonCalendarEventsPage {
   @ViewChild(AddonCalendarCalendarComponent) calendarComponent!: AddonCalendarCalendarComponent;
+  @ViewChild(AddonCalendarUpcomingEventsComponent) upcomingEventsComponent?: AddonCalendarUpcomingEventsComponent;
 
-  private readonly courses = inject(CoreCoursesProvider);
-  private readonly nav = inject(CoreNavController);
-  private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly params = inject(CoreNavParams<'AddonCalendarIndexPage'>);
+  protected readonly source = { source: 'index' } as const;
 
-  readonly content = new CoreLoader<{ courses: CoreCourseRecord[]; hasOffline: boolean }>({
-    fetch: async ({ siteId, preSets }) => {
-      const [courses, waiting] = await Promise.all([
-        // Without them the filter offers the types alone.
-        this.courses.getUserCourses(siteId, preSets).catch(() => []),
-        this.offline.getItems(undefined, siteId),
-      ]);
-
-      return { courses, hasOffline: waiting.length > 0 };
-    },
-    reloadOn: [CoreOfflineQueue.CHANGED],
-    errorMessage: 'addon.calendar.errorloadevents',
-  });
-
+  readonly eventId = this.params.get('eventId');
   readonly year = this.params.get('year');
   readonly month = this.params.get('month');
-  readonly filter = newFilter();
+  showCalendar = true;
+  /** The list is made when it is first wanted, and stays from then on. */
+  loadUpcoming = false;
 
-  ngOnInit(): void {
-    const eventId = this.params.get('eventId');
-    if (eventId) {
-      void this.gotoEvent(eventId);
+  get hasOffline(): boolean {
+    return !!this.options.value?.hasWork;
+  }
+
+  override ngOnInit(): void {
+    if (this.eventId) {
+      void this.gotoEvent(this.eventId);
     }
-    void this.content.load();
+    super.ngOnInit();
   }
 
   async refresh(refresher: { complete(): unknown }): Promise<void> {
-    await Promise.all([this.content.refresh(), this.calendarComponent.refreshData()]);
+    await Promise.all([
+      this.options.refresh(),
+      this.calendarComponent.refreshData(),
+      this.upcomingEventsComponent?.refreshData(),
+    ]);
     refresher.complete();
   }
 
-  openFilter(event: Event): void {
-    void this.navigator.openPopover(
-      'AddonCalendarFilterPopoverComponent',
-      { courses: this.content.value?.courses ?? [], filter: this.filter },
-      event,
-    );
+  toggleDisplay(): void {
+    this.showCalendar = !this.showCalendar;
+    this.loadUpcoming ||= !this.showCalendar;
   }
 
   async gotoEvent(eventId: number): Promise<void> {
@@ -105,8 +96,11 @@ export class AddonCalendarIndexPage implements OnInit {
     }
   }
 
+  async gotoDay({ day, month, year }: { day: number; month: number; year: number }): Promise<void> {
+    await this.nav.push('AddonCalendarDayPage', { day, month, year, ...this.filter });
+  }
+
   async openEdit(eventId?: number): Promise<void> {
-    const { courseId } = this.filter;
-    await this.nav.push('AddonCalendarEditEventPage', { ...(eventId && { eventId }), ...(courseId && { courseId }) });
+    await this.nav.push('AddonCalendarEditEventPage', this.describeEvent(eventId));
   }
 }
