@@ -36,6 +36,7 @@ import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
@@ -82,6 +83,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,
+  CoreRatingModule,
   CoreSettingsModule,
   CoreTagModule,
   CoreUserModule,
