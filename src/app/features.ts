@@ -10,6 +10,7 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -36,6 +37,7 @@ import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
@@ -67,6 +69,7 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonCalendarModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -82,6 +85,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,
+  CoreRatingModule,
   CoreSettingsModule,
   CoreTagModule,
   CoreUserModule,

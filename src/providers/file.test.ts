@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { WebFiles } from '@platform/files/web-files';

@@ -22,7 +22,7 @@ afterEach(() => vi.unstubAllGlobals());
 it.each([
   // The clipboard and archives need no plugin.
   ['a device', { cordova: {} }, 2],
-  ['the desktop shell', { desktopShell: {} }, 13],
+  ['the desktop shell', { desktopShell: {} }, 14],
   ['a browser', {}, 13],
 ])('stands in for the plugins where there is no device: %s', async (_, window, count) => {
   vi.stubGlobal('window', window);
