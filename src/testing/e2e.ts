@@ -23,7 +23,9 @@ interface EndToEnd {
   signInByHand(username?: string): Promise<void>;
   /** Opens the application with an account of that user in it, and waits for the main menu. */
   signIn(username?: string): Promise<void>;
-  /** The same, and opens one of the user's courses. */
+  /** Opens an entry of the main menu: by its tab, or by its row below "More" when there is no room for the tab. */
+  openEntry(name: string): Promise<void>;
+  /** Signs in, and opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
 }
 
@@ -112,6 +114,13 @@ export const test = base.extend<EndToEnd, Worker>({
     use(async (username = 'mina') => {
       await browserOfTests.openSignedIn(app, address, site, username);
       await expect(app.locator(MAIN_MENU).last()).toBeVisible();
+    }),
+
+  openEntry: async ({ app }, use) =>
+    use(async (name) => {
+      await app.getByRole('tab', { name: 'More' }).click();
+      const row = app.locator('page-core-mainmenu-more .core-moremenu-handler').filter({ hasText: name });
+      await row.or(app.getByRole('tab', { name, exact: true })).click();
     }),
 
   openCourse: async ({ app, signIn }, use) =>
