@@ -108,7 +108,7 @@ function preload(names: string[]): void {
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
   );
-  const early = `<script>
+  const early = `<script id="databases">
     if (!window.cordova || window.desktopShell) {
       databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
       databaseWorker.onerror = () => delete window.databaseWorker;
@@ -140,6 +140,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
+    'tools/build.ts',
     'tools/packages.ts',
     'tools/service-worker.ts',
   ]) {

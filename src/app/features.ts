@@ -11,6 +11,7 @@ import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
+import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -37,6 +38,7 @@ import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
@@ -69,6 +71,7 @@ export const FEATURES: CoreFeature[] = [
   CoreMainMenuModule,
   CorePushNotificationsModule,
   AddonMessagesModule,
+  AddonCalendarModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -84,6 +87,7 @@ export const FEATURES: CoreFeature[] = [
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,
+  CoreRatingModule,
   CoreSettingsModule,
   CoreTagModule,
   CoreUserModule,

@@ -20,6 +20,7 @@ import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
 import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
 import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModForumRecord } from '../../server';
+import { AddonModForumPostFieldsComponent } from '../post-fields/post-fields';
 
 /** A post as the discussion shows it: with what the site doesn't have of it yet. */
 export type AddonModForumShownPost = AddonModForumPostRecord & { item?: AddonModForumOfflineReplyRecord };
@@ -30,6 +31,7 @@ let lastId = 0;
 @Component({
   selector: 'addon-mod-forum-post',
   imports: [
+    AddonModForumPostFieldsComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
     CoreOfflineItemComponent,
@@ -38,7 +40,7 @@ let lastId = 0;
     FormsModule,
   ],
   templateUrl: 'post.html',
-  styleUrl: 'post.scss',
+  styleUrls: ['post.scss', '../form.scss'],
 })
 export class AddonModForumPostComponent {
   @Input({ required: true }) post!: AddonModForumShownPost;
@@ -110,23 +112,10 @@ export class AddonModForumPostComponent {
     }
   }
 
-  onMessageChange(text: string): void {
-    this.replyData.message = text;
-  }
-
-  toggleAdvanced(): void {
-    this.replyData.advanced = !this.replyData.advanced;
-  }
-
   /** Keeps what stands in the form, and sends it now or as soon as that is possible. */
   async reply(): Promise<void> {
     const { subject, message, files, isprivatereply, localId, replyingTo } = this.replyData;
-    const missing = !subject.trim() ? 'erroremptysubject' : isEmptyMessage(message) ? 'erroremptymessage' : '';
-    if (missing || this.isStoring) {
-      if (missing) {
-        this.domUtils.showErrorModal(`addon.mod_forum.${missing}`, true);
-      }
-
+    if (this.isStoring || !this.helper.isComplete(this.replyData)) {
       return;
     }
     this.isStoring = true;
@@ -231,11 +220,6 @@ export class AddonModForumPostComponent {
 
     return subject.startsWith(start) ? subject : `${start} ${subject}`;
   }
-}
-
-/** Pictures say something too. */
-function isEmptyMessage(message: string | null): boolean {
-  return !toPlainText(message ?? '').trim() && !/<(img|video|audio|iframe)\b/i.test(message ?? '');
 }
 
 /** In letters: the bar of a phone has no room for more. */

@@ -250,14 +250,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   }
 
   async changeState(state: AddonModForumDiscussionState): Promise<void> {
-    const loading = this.domUtils.showModalLoading('core.sending', true);
-    try {
-      await this.forums.setDiscussionState(this.discussion!, state, this.siteId);
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.errorchangediscussion', true);
-    } finally {
-      loading.dismiss();
-    }
+    await this.helper.changeDiscussion(this.discussion!, state, this.siteId);
   }
 
   getAllPosts(): AddonModForumShownPost[] {
@@ -333,21 +326,11 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   }
 
   private getUnsent(items: AddonModForumOfflineReplyRecord[]): AddonModForumShownPost[] {
-    const { userid = 0, fullname = '', userpictureurl } = this.site.getInfo() ?? {};
+    const author = this.helper.getAuthor(this.site);
 
     return items.flatMap((item) =>
       item.work.kind === 'reply'
-        ? [
-            {
-              ...item.work,
-              item,
-              attachments: item.files,
-              created: item.time / 1000,
-              userid,
-              userfullname: fullname,
-              userpictureurl,
-            },
-          ]
+        ? [{ ...item.work, ...author, item, attachments: item.files, created: item.time / 1000 }]
         : [],
     );
   }
