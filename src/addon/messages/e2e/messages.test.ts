@@ -22,6 +22,8 @@ test('two users write to each other in two browsers, and every message stands on
   address,
   context,
 }) => {
+  // The application starts three times.
+  test.slow();
   await signIn();
   await openEntry('Messages');
   await app.getByRole('button', { name: /blue book/ }).click();
