@@ -33,6 +33,9 @@ const FIRST_GUESS = 60;
  *
  * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there. What is
  * added or taken away above doesn't move what the user reads.
+ *
+ * A list that is read again brings new objects. `by` tells which entries are the same, so that their rows stay, and with
+ * them the place of whoever reads: `*coreVirtualFor="let person of people; by: idOf"`.
  */
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
@@ -41,6 +44,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForKeep?: T;
   /** The list opens at its end, and whoever is there sees what is added: a conversation. */
   @Input() coreVirtualForFromEnd = false;
+  @Input() coreVirtualForBy: (item: T) => unknown = (item) => item;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -51,7 +55,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly below = document.createElement('div');
   private readonly resizes = new ResizeObserver(() => this.settle());
   private readonly onScroll = (): void => this.update();
-  private readonly heights = new Map<T, number>();
+  /** By what tells the entries apart. */
+  private readonly heights = new Map<unknown, number>();
   private rows: Row<T>[] = [];
   /** Out of sight, and out of the page. */
   private kept?: Row<T>;
@@ -127,6 +132,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     return this.coreVirtualForOf ?? [];
   }
 
+  private isSame(one: T, other: T): boolean {
+    return Object.is(this.coreVirtualForBy(one), this.coreVirtualForBy(other));
+  }
+
   private async watch(): Promise<void> {
     const scroller = await findScroller(this.anchor.parentElement!);
     if (this.anchor.isConnected) {
@@ -197,7 +206,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** How many rows have been added above what the user reads. */
   private findShift(items: readonly T[]): number {
     const read = typeof this.place === 'object' ? this.rows.indexOf(this.place.row) : -1;
-    const index = read < 0 ? -1 : items.indexOf(this.rows[read].item);
+    const index = read < 0 ? -1 : items.findIndex((item) => this.isSame(item, this.rows[read].item));
 
     return index < 0 ? 0 : index - read - this.first;
   }
@@ -221,12 +230,13 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.kept = undefined;
 
     this.rows = items.slice(from, to).map((item, position) => {
-      const known = [...old].find((row) => Object.is(row.item, item));
+      const known = [...old].find((row) => this.isSame(row.item, item));
       const context = { $implicit: item, index: from + position, count: items.length };
       if (!known) {
         return { item, view: this.template.createEmbeddedView(context) };
       }
       old.delete(known);
+      known.item = item;
       Object.assign(known.view.context, context);
 
       return known;
@@ -251,7 +261,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     if (position >= 0) {
       this.container.detach(position);
     }
-    if (Object.is(row.item, this.coreVirtualForKeep)) {
+    if (this.coreVirtualForKeep && this.isSame(row.item, this.coreVirtualForKeep)) {
       this.kept = row;
     } else {
       row.view.destroy();
@@ -281,7 +291,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // Up to the next row, so that the room between them counts.
       const height = boxes[index + 1] ? boxes[index + 1]!.top - box!.top : box?.height;
       if (height) {
-        this.heights.set(this.rows[index].item, height);
+        this.heights.set(this.coreVirtualForBy(this.rows[index].item), height);
       }
     });
   }
@@ -296,13 +306,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private offsetOf(index: number): number {
     const average = this.averageHeight();
 
-    return this.items.slice(0, index).reduce((sum, item) => sum + (this.heights.get(item) ?? average), 0);
+    return this.items
+      .slice(0, index)
+      .reduce((sum, item) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
   }
 
   private indexAt(offset: number): number {
     const average = this.averageHeight();
     let sum = 0;
-    const index = this.items.findIndex((item) => (sum += this.heights.get(item) ?? average) > offset);
+    const index = this.items.findIndex(
+      (item) => (sum += this.heights.get(this.coreVirtualForBy(item)) ?? average) > offset,
+    );
 
     return index < 0 ? this.items.length : index;
   }

@@ -23,10 +23,10 @@ interface EndToEnd {
   signInByHand(username?: string): Promise<void>;
   /** Opens the application with an account of that user in it, and waits for the main menu. */
   signIn(username?: string): Promise<void>;
-  /** Opens an entry of the main menu: by its tab, or by its row below "More" when there is no room for the tab. */
-  openEntry(name: string): Promise<void>;
-  /** Signs in, and opens one of the user's courses. */
+  /** The same, and opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
+  /** Opens an entry of the main menu, which stands behind "More" when the bar has no room for it. */
+  openFromMenu(name: string): Promise<void>;
 }
 
 interface Worker {
@@ -116,11 +116,18 @@ export const test = base.extend<EndToEnd, Worker>({
       await expect(app.locator(MAIN_MENU).last()).toBeVisible();
     }),
 
-  openEntry: async ({ app }, use) =>
+  openFromMenu: async ({ app }, use) =>
     use(async (name) => {
-      await app.getByRole('tab', { name: 'More' }).click();
-      const row = app.locator('page-core-mainmenu-more .core-moremenu-handler').filter({ hasText: name });
-      await row.or(app.getByRole('tab', { name, exact: true })).click();
+      const tab = app.getByRole('tab', { name, exact: true });
+      if (await tab.isVisible()) {
+        await tab.press('Enter');
+      } else {
+        const more = app.getByRole('tab', { name: 'More', exact: true });
+        await more.press('Enter');
+        // This leaves what is open there.
+        await more.press('Enter');
+        await app.locator('page-core-mainmenu-more').getByRole('button', { name }).press('Enter');
+      }
     }),
 
   openCourse: async ({ app, signIn }, use) =>

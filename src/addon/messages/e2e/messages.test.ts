@@ -16,7 +16,7 @@ const write = async (page: Page, text: string): Promise<void> => {
 test('two users write to each other in two browsers, and every message stands once on both screens', async ({
   app,
   signIn,
-  openEntry,
+  openFromMenu,
   site,
   browser,
   address,
@@ -25,7 +25,7 @@ test('two users write to each other in two browsers, and every message stands on
   // The application starts three times.
   test.slow();
   await signIn();
-  await openEntry('Messages');
+  await openFromMenu('Messages');
   await app.getByRole('button', { name: /blue book/ }).click();
   await expect(app.locator('page-addon-messages-discussion').getByText('New messages')).toBeVisible();
   await expectAccessible(app, 'Conversation');
@@ -48,7 +48,7 @@ test('two users write to each other in two browsers, and every message stands on
   await expect(app.getByText('Three', { exact: true })).toBeVisible();
   await app.reload();
   site.faults.clear();
-  await openEntry('Messages');
+  await openFromMenu('Messages');
   await app.getByRole('button', { name: /^Private/ }).click();
   await app.getByRole('button', { name: /Three/ }).click();
 

@@ -11,7 +11,10 @@ export class AddonMessagesBadge extends CoreMainMenuBadge {
   private readonly messages = inject(AddonMessagesProvider);
 
   constructor() {
-    super([AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT]);
+    super('AddonMessages', [
+      AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
+      AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT,
+    ]);
   }
 
   protected checkForChanges(siteId: string): Promise<void> {

@@ -4,11 +4,11 @@ import { expect, test } from '../../../testing/e2e';
 test('every grade is reached by keyboard, stands under its heading and is there offline', async ({
   app,
   signIn,
-  openEntry,
+  openFromMenu,
   context,
 }) => {
   await signIn();
-  await openEntry('Grades');
+  await openFromMenu('Grades');
   await app.getByRole('button', { name: /^A year of chemistry/ }).press('Enter');
   const table = app.getByRole('table');
   await expect(table.getByRole('button', { name: 'Examination' })).toHaveCount(15);
