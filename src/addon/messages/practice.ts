@@ -182,8 +182,15 @@ export default definePractice({
       }
       if (requests.has(pair(other.id, user.id))) {
         setContacts(world, user.id, other.id, true);
-      } else if (!areContacts(world, user.id, other.id)) {
+      } else if (!areContacts(world, user.id, other.id) && !requests.has(pair(user.id, other.id))) {
         requests.add(pair(user.id, other.id));
+        world.notify(other.id, {
+          useridfrom: user.id,
+          subject: `${summaryOf(user, context).fullname} would like to contact you`,
+          component: 'core',
+          eventtype: 'messagecontactrequests',
+          contexturl: `/message?userid=${user.id}`,
+        });
       }
 
       return {};
@@ -349,7 +356,7 @@ function conversationRecord(
 }
 
 function preferencesOf(user: PracticeUser): AddonMessagesPreferencesRecord {
-  const preferencekey = 'message_provider_messages_newmessage';
+  const preferencekey = 'message_provider_core_instantmessage';
   const checked = (state: string, name: string): boolean =>
     (user.preferences?.[`${preferencekey}_${state}`] ?? 'popup,email').split(',').includes(name);
 
@@ -363,14 +370,16 @@ function preferencesOf(user: PracticeUser): AddonMessagesPreferencesRecord {
           {
             displayname: 'Somebody writes to me',
             preferencekey,
-            processors: Object.entries({ popup: 'On the site', email: 'Email' }).map(([name, displayname]) => ({
-              name,
-              displayname,
-              locked: false,
-              lockedmessage: '',
-              loggedin: { checked: checked('loggedin', name) },
-              loggedoff: { checked: checked('loggedoff', name) },
-            })),
+            processors: Object.entries({ popup: 'Web', email: 'Email', airnotifier: 'Mobile' }).map(
+              ([name, displayname]) => ({
+                name,
+                displayname,
+                locked: false,
+                lockedmessage: '',
+                loggedin: { checked: checked('loggedin', name) },
+                loggedoff: { checked: checked('loggedoff', name) },
+              }),
+            ),
           },
         ],
       },

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from '@providers/events';
+import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -10,6 +11,8 @@ import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
   AddonMessagesCountsRecord,
+  AddonMessagesFoundUserRecord,
+  AddonMessagesMessageSearchResultRecord,
   AddonMessagesMessagesRecord,
   AddonMessagesPlace,
   AddonMessagesPreferencesRecord,
@@ -29,6 +32,8 @@ export interface AddonMessagesConversationChange {
   userId?: number;
 }
 
+type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
+
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
 
@@ -36,13 +41,14 @@ const NEWEST = { before: 0, count: 50 };
 @Injectable({ providedIn: 'root' })
 export class AddonMessagesProvider {
   static readonly POLL_INTERVAL = 10000;
+  static readonly USERS_PER_PAGE = 50;
 
   static readonly MESSAGE_PRIVACY_COURSEMEMBER = 0;
   static readonly MESSAGE_PRIVACY_ONLYCONTACTS = 1;
   static readonly MESSAGE_PRIVACY_SITE = 2;
   static readonly MESSAGE_CONVERSATION_TYPE_INDIVIDUAL = 1;
   static readonly MESSAGE_CONVERSATION_TYPE_GROUP = 2;
-  static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_messages_newmessage';
+  static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_core_instantmessage';
 
   /** The user has blocked somebody, asked them to be a contact, and the like. */
   static readonly MEMBER_INFO_CHANGED_EVENT =
@@ -290,6 +296,64 @@ export class AddonMessagesProvider {
     return count;
   }
 
+  async getContacts(from: number, count: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<Users> {
+    const site = await this.sites.getSite(siteId);
+    const { users, canloadmore } = await site.read('core_message_get_contacts', { from, count }, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  /** Who would like to be a contact of the user. */
+  async getContactRequests(
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Users> {
+    const site = await this.sites.getSite(siteId);
+    const { users, canloadmore } = await site.read('core_message_get_contact_requests', { from, count }, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  async invalidateContacts(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_message_get_contacts'),
+      site.invalidate('core_message_get_contact_requests'),
+      site.invalidate('core_message_get_counts'),
+    ]);
+  }
+
+  /** @param contacts Among the contacts, or among everybody else. */
+  async searchUsers(
+    search: string,
+    contacts: boolean,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonMessagesFoundUserRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const params = { search, contacts, from, count };
+    const { users, canloadmore } = await site.read('core_message_search_users', params, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  async searchMessages(
+    search: string,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonMessagesMessageSearchResultRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const { messages, canloadmore } = await site.read('core_message_search_messages', { search, from, count }, preSets);
+
+    return { items: messages, canLoadMore: canloadmore };
+  }
+
   /** Each call gives a record of its own, which a form may change. */
   async getMessagePreferences(
     siteId?: string,
@@ -339,8 +403,7 @@ export class AddonMessagesProvider {
       // They may write in groups, too.
       site.invalidate('core_message_get_messages'),
       site.invalidate('core_message_get_members'),
-      site.invalidate('core_message_get_contacts'),
-      site.invalidate('core_message_get_contact_requests'),
+      this.invalidateContacts(site.getId()),
       site.invalidate('core_message_search_users'),
     ]);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
