@@ -7,6 +7,8 @@ import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
 const name = 'AddonMessages';
+const listPage = (site?: CoreSite) =>
+  `AddonMessages${site?.wsAvailable('core_message_get_conversations') ? 'GroupConversations' : 'Index'}Page` as const;
 const isEnabled = (site: CoreSite): boolean => site.wsAvailable('core_message_get_messages');
 const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonMessagesBadge));
 
@@ -19,6 +21,7 @@ export const AddonMessagesModule: CoreFeature = {
       import('./pages/discussion/discussion').then((m) => m.AddonMessagesDiscussionPage),
     AddonMessagesGroupConversationsPage: () =>
       import('./pages/group-conversations/group-conversations').then((m) => m.AddonMessagesGroupConversationsPage),
+    AddonMessagesIndexPage: () => import('./pages/index/index').then((m) => m.AddonMessagesIndexPage),
     AddonMessagesSearchPage: () => import('./pages/search/search').then((m) => m.AddonMessagesSearchPage),
     AddonMessagesSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonMessagesSettingsPage),
   },
@@ -28,6 +31,7 @@ export const AddonMessagesModule: CoreFeature = {
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
+      const sites = inject(CoreSitesProvider);
 
       return {
         name,
@@ -37,7 +41,7 @@ export const AddonMessagesModule: CoreFeature = {
           const entry: CoreMainMenuHandlerData = {
             title: 'addon.messages.messages',
             icon: 'chatbubbles',
-            page: 'AddonMessagesGroupConversationsPage',
+            page: listPage(sites.getCurrentSite()),
             showBadge: true,
           };
           void badge().then(
@@ -56,6 +60,7 @@ export const AddonMessagesModule: CoreFeature = {
     },
     CoreContentLinksDelegate: () => {
       const links = inject(CoreContentLinksHelperProvider);
+      const sites = inject(CoreSitesProvider);
 
       return {
         name,
@@ -67,7 +72,7 @@ export const AddonMessagesModule: CoreFeature = {
                 conversationId: Number(id) || undefined,
                 userId: Number(userid) || undefined,
               })
-            : links.pageAction('AddonMessagesGroupConversationsPage', {}),
+            : links.pageAction(listPage(sites.getCurrentSite()), {}),
         ],
       };
     },

@@ -18,6 +18,7 @@ import {
   unreadMessages,
   visibleMessages,
 } from './practice/conversations';
+import { discussionFunctions, forgetLaterMessages } from './practice/discussions';
 import { areContacts, mayFind, mayWriteTo, memberRecord, privacyOf, setContacts } from './practice/people';
 import type {
   AddonMessagesConversationRecord,
@@ -31,7 +32,21 @@ const LONGEST_MESSAGE = 4096;
 const SECTIONS: AddonMessagesSection[] = ['favourites', 'group', 'individual'];
 
 export default definePractice({
+  laterFunctions: [
+    'core_message_answer_contact_request',
+    'core_message_delete_conversation',
+    'core_message_get_contact_requests',
+    'core_message_get_conversation',
+    'core_message_get_conversations',
+    'core_message_get_members',
+    'core_message_request_contact',
+    'core_message_set_favourite',
+    'core_message_set_muted',
+  ],
+
   functions: {
+    ...discussionFunctions,
+
     core_message_get_counts: (_, context) => {
       const count = (section: AddonMessagesSection) => {
         const conversations = listConversations(context, section);
@@ -270,7 +285,12 @@ export default definePractice({
     },
   },
 
-  content: addConversations,
+  content(world, { isOlder }) {
+    addConversations(world);
+    if (isOlder) {
+      forgetLaterMessages(world);
+    }
+  },
 });
 
 function cut<T>(all: T[], { from, count }: { from: number; count: number }): { items: T[]; canloadmore: boolean } {

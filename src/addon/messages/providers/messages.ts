@@ -11,6 +11,7 @@ import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
   AddonMessagesCountsRecord,
+  AddonMessagesDiscussionRecord,
   AddonMessagesFoundUserRecord,
   AddonMessagesMessageSearchResultRecord,
   AddonMessagesMessagesRecord,
@@ -50,6 +51,14 @@ export class AddonMessagesProvider {
   static readonly MESSAGE_CONVERSATION_TYPE_GROUP = 2;
   static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_core_instantmessage';
 
+  /** An entry of the lists that sites without conversations have is to be opened: the user's id, or nothing with 0. */
+  static readonly SPLIT_VIEW_LOAD_EVENT = 'addon_messages_split_view_load' as CoreSiteEvent<{
+    discussion: number;
+    /** A message that was found. */
+    message?: number;
+    /** The list has chosen it by itself, which only shows beside it. */
+    onlyWithSplitView?: boolean;
+  }>;
   /** The user has blocked somebody, asked them to be a contact, and the like. */
   static readonly MEMBER_INFO_CHANGED_EVENT =
     'addon_messages_member_changed' as CoreSiteEvent<AddonMessagesMemberChange>;
@@ -94,7 +103,24 @@ export class AddonMessagesProvider {
 
   async invalidateConversations(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await Promise.all([site.invalidate('core_message_get_conversations'), site.invalidate('core_message_get_counts')]);
+    await Promise.all([
+      site.invalidate('core_message_get_conversations'),
+      site.invalidate('core_message_get_discussions'),
+      site.invalidate('core_message_get_counts'),
+    ]);
+  }
+
+  /** What stands for conversations on a site that has none. */
+  async getDiscussions(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesDiscussionRecord[]> {
+    return (await (await this.sites.getSite(siteId)).read('core_message_get_discussions', {}, preSets)).discussions;
+  }
+
+  /** The people on such a site whom the user knows, by kind. */
+  async getContactLists(
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<string, AddonMessagesConversationMemberRecord[]>> {
+    return (await this.sites.getSite(siteId)).read('core_message_get_contact_lists', {}, preSets);
   }
 
   /** Asks the site whether others have written, and tells the screens when they have. */
@@ -104,7 +130,10 @@ export class AddonMessagesProvider {
     const counts = JSON.stringify(await this.getCounts(siteId));
     if (counts !== this.lastCounts.get(siteId)) {
       this.lastCounts.set(siteId, counts);
-      await site.invalidate('core_message_get_conversations');
+      await Promise.all([
+        site.invalidate('core_message_get_conversations'),
+        site.invalidate('core_message_get_discussions'),
+      ]);
       this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
     }
   }
@@ -320,6 +349,7 @@ export class AddonMessagesProvider {
     const site = await this.sites.getSite(siteId);
     await Promise.all([
       site.invalidate('core_message_get_contacts'),
+      site.invalidate('core_message_get_contact_lists'),
       site.invalidate('core_message_get_contact_requests'),
       site.invalidate('core_message_get_counts'),
     ]);
@@ -369,12 +399,12 @@ export class AddonMessagesProvider {
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
     const preSets = { acceptStale: true };
-    const name = await this.getConversation(place, siteId, preSets)
-      .then(
-        async (conversation) =>
-          conversation?.name ?? ('userid' in place ? (await this.getUser(place.userid, siteId, preSets)).fullname : ''),
-      )
-      .catch(() => '');
+    const conversation = await this.getConversation(place, siteId, preSets).catch(() => undefined);
+    const user =
+      !conversation && 'userid' in place
+        ? await this.getUser(place.userid, siteId, preSets).catch(() => undefined)
+        : undefined;
+    const name = conversation?.name ?? user?.fullname;
 
     return name || this.translate.instant('addon.messages.messages');
   }
