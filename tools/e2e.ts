@@ -4,7 +4,7 @@ import { build, buildGallery } from './build';
 
 const files = process.argv.slice(2).filter((option) => !option.startsWith('-'));
 
-build();
+await build();
 // The gallery's own tests need it, and nobody else's.
 if (!files.length || files.some((file) => file.includes('gallery'))) {
   buildGallery();

@@ -48,7 +48,7 @@ const unit = run(
   '--reporter=json',
   `--outputFile.json=${UNIT_REPORT}`,
 );
-build();
+await build();
 buildGallery();
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
