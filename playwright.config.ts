@@ -3,8 +3,7 @@ import { defineConfig } from '@playwright/test';
 import { findChromium } from './tools/chromium';
 
 export default defineConfig({
-  testDir: 'src',
-  testMatch: '**/e2e/**/*.test.ts',
+  testMatch: ['src/**/e2e/**/*.test.ts', 'desktop/e2e/*.test.ts'],
   outputDir: 'test-results',
   fullyParallel: true,
   workers: process.env['CI'] ? 3 : 2,

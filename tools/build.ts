@@ -120,13 +120,15 @@ function preload(names: string[], home: string): void {
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
   );
-  const early = `<script>
+  const early = `<script id="databases">
     if (!window.cordova || window.desktopShell) {
       databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
       databaseWorker.onerror = () => delete window.databaseWorker;
     }
+  </script>
+  <script>
     // Where the application is stored, somebody will be signed in, and it costs no connection.
-    if (window.cordova || navigator.serviceWorker?.controller) {
+    if (navigator.serviceWorker?.controller) {
       document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '${home}' }));
     }
   </script>`;
@@ -155,6 +157,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
+    'tools/build.ts',
     'tools/join-scripts.ts',
     'tools/packages.ts',
     'tools/service-worker.ts',

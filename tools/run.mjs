@@ -1,28 +1,12 @@
-// The only plain script: it gets the project's packages, with which everything else runs.
-import { execFileSync, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+// Gets the project's packages before it starts the task that needs them.
+import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
-const stamp = join(root, 'node_modules', '.calvenor-lock');
-const lock = createHash('sha256')
-  .update(readFileSync(join(root, 'package-lock.json')))
-  .digest('hex');
+import { installPackages } from './install.mjs';
 
-process.chdir(root);
-
-if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== lock) {
-  // What is asked for goes to the output, what is on the way to it beside it.
-  console.error('Installing packages');
-  execFileSync('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'], {
-    stdio: ['ignore', 2, 2],
-    shell: process.platform === 'win32',
-  });
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, lock);
-}
+process.chdir(join(dirname(fileURLToPath(import.meta.url)), '..'));
+installPackages('.');
 
 const [task, ...options] = process.argv.slice(2);
 const child = spawn(process.execPath, ['--import', 'tsx', `tools/${task}.ts`, ...options], { stdio: 'inherit' });

@@ -1,25 +1,12 @@
-import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
 import { type IncomingMessage, type Server, createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { extname, join, normalize, sep } from 'node:path';
-import { createGzip } from 'node:zlib';
 
 import { PracticeSite } from '../site/server';
 import { packagesOf } from './files';
+import { answerWithApplication, answerWithPackages } from './www';
 
-const TYPES: Record<string, string> = {
-  '.css': 'text/css; charset=utf-8',
-  '.html': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.json': 'application/json',
-  '.png': 'image/png',
-  '.svg': 'image/svg+xml',
-  '.wasm': 'application/wasm',
-  '.woff2': 'font/woff2',
-};
 const DEMO_USER = 'mina';
 const PORTS_TO_TRY = 50;
-const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 
 export interface Served {
   port: number;
@@ -48,77 +35,18 @@ export async function serve(folder: string, [port, packagePort] = [0, 0], demoSi
 
 /** Serves the built application alone. */
 export function serveApplication(folder: string, demoSites: object = {}, packagePort = 0): Server {
-  return createServer((request, response) => {
-    const { path, file } = findFile(folder, request);
-    if (!file) {
-      response.writeHead(404).end();
-
-      return;
-    }
-
-    const type = TYPES[extname(file)] ?? 'application/octet-stream';
-    const hashed = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/.test(file);
-    const headers = {
-      'Content-Type': type,
-      'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
-      'X-Content-Type-Options': 'nosniff',
-      // Whoever could show the application in a frame could lay it under a page of their own.
-      ...(extname(file) === '.html' && { 'Content-Security-Policy': "frame-ancestors 'none'" }),
-    };
-
-    if (path === '/' || path === '/index.html') {
-      const sites = JSON.stringify(demoSites).replace(/&/g, '&amp;').replace(/'/g, '&#39;');
-      const told =
-        `<meta name="calvenor-demo-sites" content='${sites}'>` +
-        (packagePort ? `<meta name="calvenor-package-origin" content="${besides(request, packagePort)}">` : '');
-      response.writeHead(200, headers);
-      response.end(readFileSync(file, 'utf8').replace('</head>', `${told}</head>`));
-    } else if (COMPRESSED.test(type) && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
-      response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' });
-      createReadStream(file)
-        .pipe(createGzip({ level: 6 }))
-        .pipe(response);
-    } else {
-      response.writeHead(200, headers);
-      createReadStream(file).pipe(response);
-    }
-  });
+  return createServer((request, response) =>
+    answerWithApplication(folder, request, response, {
+      'demo-sites': JSON.stringify(demoSites),
+      ...(packagePort && { 'package-origin': besides(request, packagePort) }),
+    }),
+  );
 }
 
 function servePackages(folder: string, getPort: () => number): Server {
-  return createServer((request, response) => {
-    const { file } = findFile(packagesOf(folder), request);
-    if (!file) {
-      response.writeHead(404).end();
-
-      return;
-    }
-    response.writeHead(200, {
-      'Content-Type': TYPES[extname(file)],
-      'Cache-Control': 'no-cache',
-      'X-Content-Type-Options': 'nosniff',
-      // Nobody but the application may show packages, and ask for their results.
-      'Content-Security-Policy': `frame-ancestors ${besides(request, getPort())}`,
-      // A process of its own: otherwise a package in an endless loop stops the application.
-      'Origin-Agent-Cluster': '?1',
-    });
-    createReadStream(file).pipe(response);
-  });
-}
-
-function findFile(folder: string, request: IncomingMessage): { path: string; file?: string } {
-  let path: string;
-  try {
-    path = normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
-  } catch {
-    return { path: '' };
-  }
-  const file = join(folder, path === '/' ? 'index.html' : path);
-
-  return {
-    path,
-    file: file.startsWith(folder + sep) && existsSync(file) && statSync(file).isFile() ? file : undefined,
-  };
+  return createServer((request, response) =>
+    answerWithPackages(packagesOf(folder), request, response, besides(request, getPort())),
+  );
 }
 
 /** Another port of the host under which somebody asks. */

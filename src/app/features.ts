@@ -10,12 +10,15 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonNotesModule } from '@addon/notes/notes.module';
+import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.module';
+import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
@@ -36,6 +39,7 @@ import { CoreGradesModule } from '@core/grades/grades.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
+import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
@@ -67,6 +71,7 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonCalendarModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -79,9 +84,12 @@ export const FEATURES: CoreFeature[] = [
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
+  AddonMessageOutputModule,
+  AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,
+  CoreRatingModule,
   CoreSettingsModule,
   CoreTagModule,
   CoreUserModule,

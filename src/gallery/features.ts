@@ -3,6 +3,7 @@ import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
+import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
 import type { CoreFeature } from '@providers/features';
@@ -16,6 +17,7 @@ export const FEATURES: CoreFeature[] = [
   CoreFilterModule,
   CoreLoginModule,
   CoreMainMenuModule,
+  CoreRatingModule,
   CoreUserModule,
   CoreViewerModule,
   GalleryModule,

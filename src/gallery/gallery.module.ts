@@ -15,6 +15,11 @@ export const GalleryModule: CoreFeature = {
     lesson: () => import('./lesson').then((m) => m.GalleryLesson),
   },
   handlers: {
+    CoreRatingProvider: {
+      component: 'gallery',
+      amend: (site, _rating, change) =>
+        site.amendWsCache('gallery_get_answers', {}, ({ ratinginfo }) => change(ratinginfo)),
+    },
     CoreMainMenuDelegate: [
       {
         name: 'Gallery',

@@ -1,4 +1,7 @@
+import { addRating, allowRatings, ratingInfoOf } from '@core/rating/practice';
 import { PracticeError, definePractice } from '@site/practice';
+
+import type {} from './pages/ratings';
 
 const PDF = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -30,7 +33,23 @@ const LEARN = `let found = window;
     window.committed?.();
   };`;
 
-/** Files that the gallery shows, and a board for its notes. */
+const BOARD = { contextlevel: 'module', instanceid: 1, component: 'gallery', area: 'answer' };
+const ANSWERS = [
+  { id: 1, author: 'omar', text: 'Water goes where there is more salt.', ratings: { lea: 3, ada: 2 } },
+  { id: 2, author: 'mina', text: 'The potato gets soft.', ratings: { lea: 3 } },
+  { id: 3, author: 'lea', text: 'Nothing happens at all.', ratings: {} },
+];
+
+allowRatings(BOARD.component, BOARD.area, ({ itemid }, { world }) => ({
+  author: world.getUser(ANSWERS.find(({ id }) => id === itemid)!.author)!.id,
+  assessed: 1,
+  scale: -2,
+  rate: true,
+  viewAggregate: true,
+  viewAll: true,
+}));
+
+/** Files that the gallery shows, a board for its notes, and answers to rate. */
 export default definePractice({
   functions: {
     gallery_add_note: ({ text }) => {
@@ -40,8 +59,25 @@ export default definePractice({
 
       return null;
     },
+    gallery_get_answers: (_params, context) => ({
+      answers: ANSWERS.map(({ id, author, text }) => {
+        const { id: userid, firstname, lastname } = context.world.getUser(author)!;
+
+        return { id, text, userid, userfullname: `${firstname} ${lastname}` };
+      }),
+      ratinginfo: ratingInfoOf(
+        BOARD,
+        ANSWERS.map(({ id }) => id),
+        context,
+      ),
+    }),
   },
   setup(world) {
+    for (const { id, ratings } of ANSWERS) {
+      Object.entries(ratings).forEach(([name, rating]) =>
+        addRating(world, { ...BOARD, itemid: id }, world.getUser(name)!.id, rating),
+      );
+    }
     world.addFile('gallery/notes.pdf', PDF, 'application/pdf');
     world.addFile('gallery/leaf.svg', PICTURE, 'image/svg+xml');
     world.addFile('gallery/page.html', PAGE, 'text/html; charset=utf-8', { isPublic: true });

@@ -26,7 +26,7 @@ export async function openExternally(url: string | Promise<string>): Promise<voi
       return;
     }
     if (shell) {
-      shell.send('openExternal', address);
+      await shell.invoke('openExternal', address);
     } else if (isDevice()) {
       ((window as any).cordova.InAppBrowser?.open ?? window.open)(address, '_system');
     } else {

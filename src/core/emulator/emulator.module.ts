@@ -35,6 +35,7 @@ import { FileTransferMock } from './providers/file-transfer';
 import { GeolocationMock } from './providers/geolocation';
 import { GlobalizationMock } from './providers/globalization';
 import { CoreEmulatorHelperProvider } from './providers/helper';
+import { InAppBrowserMock } from './providers/in-app-browser';
 import { LocalNotificationsMock } from './providers/local-notifications';
 import { NetworkMock } from './providers/network';
 import { PushMock } from './providers/push';
@@ -70,7 +71,7 @@ export const DEVICE_SERVICES: Provider[] = [
   choose(FileTransfer, FileTransferMock),
   choose(Geolocation, GeolocationMock),
   choose(Globalization, GlobalizationMock),
-  InAppBrowser,
+  { provide: InAppBrowser, useClass: desktopShell() ? InAppBrowserMock : InAppBrowser },
   withCommands(Keyboard, 'hide', 'show'),
   choose(LocalNotifications, LocalNotificationsMock),
   choose(MediaCapture, MediaCaptureMock),
@@ -104,7 +105,7 @@ export const CoreEmulatorModule: CoreFeature = {
 
     if (app.isDesktop()) {
       const shell = desktopShell()!;
-      shell.on('coreAppLaunched', (url: string) => window.handleOpenURL?.(url));
+      shell.on('coreAppLaunched', (url) => window.handleOpenURL?.(url));
       shell.on('coreAppFocused', () => platform.resume.next());
     }
     if (!app.isMobile()) {

@@ -21,7 +21,7 @@ afterEach(() => vi.unstubAllGlobals());
 
 it.each([
   ['a device', { cordova: {} }, 0],
-  ['the desktop shell', { desktopShell: {} }, 13],
+  ['the desktop shell', { desktopShell: {} }, 14],
   ['a browser', {}, 13],
 ])('stands in for the plugins where there is no device: %s', async (_, window, count) => {
   vi.stubGlobal('window', window);

@@ -5,9 +5,16 @@ export const AddonModForumModule: CoreFeature = {
   pages: {
     AddonModForumDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
+    AddonModForumEditPostPage: () => import('./pages/edit-post/edit-post').then((m) => m.AddonModForumEditPostPage),
     AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
+    AddonModForumNewDiscussionPage: () =>
+      import('./pages/new-discussion/new-discussion').then((m) => m.AddonModForumNewDiscussionPage),
     AddonModForumSortOrderSelectorPage: () =>
       import('./pages/sort-order-selector/sort-order-selector').then((m) => m.AddonModForumSortOrderSelectorPage),
+    AddonForumDiscussionOptionsMenuComponent: () =>
+      import('./components/discussion-options-menu/discussion-options-menu').then(
+        (m) => m.AddonForumDiscussionOptionsMenuComponent,
+      ),
     AddonForumPostOptionsMenuComponent: () =>
       import('./components/post-options-menu/post-options-menu').then((m) => m.AddonForumPostOptionsMenuComponent),
   },

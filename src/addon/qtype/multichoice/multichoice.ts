@@ -1,4 +1,4 @@
-import { Component } from '@angular/core';
+import { Component, ElementRef, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreQuestionBaseComponent } from '@core/question/classes/base-question-component';
@@ -15,7 +15,6 @@ export interface AddonQtypeMultichoiceOption {
   /** Where several may be chosen, each has a field of its own. */
   name: string;
   checked?: boolean;
-  /** Where one may be chosen. */
   value: string;
 }
 
@@ -39,12 +38,16 @@ declare module '@core/question/server' {
   templateUrl: 'multichoice.html',
 })
 export class AddonQtypeMultichoiceComponent extends CoreQuestionBaseComponent {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
   constructor() {
     super('AddonQtypeMultichoiceComponent');
   }
 
   clear(): void {
     this.question.singleChoiceModel = '';
+    // The next tap may come before the screen is drawn again.
+    this.element.querySelectorAll<HTMLInputElement>('[type="radio"]').forEach((choice) => (choice.checked = false));
   }
 
   protected prepare(element: HTMLElement): boolean {

@@ -10,7 +10,7 @@ export class ShellBadge {
   /** @param operation Named in the error. */
   async set(count: number, operation: string): Promise<void> {
     this.check(operation);
-    if (!(await desktopShell()!.invoke<boolean>('setBadgeCount', count))) {
+    if (!(await desktopShell()!.invoke('setBadgeCount', count))) {
       return Promise.reject();
     }
   }
@@ -18,7 +18,7 @@ export class ShellBadge {
   async get(operation: string): Promise<number> {
     this.check(operation);
 
-    return desktopShell()!.invoke<number>('getBadgeCount');
+    return desktopShell()!.invoke('getBadgeCount');
   }
 
   private check(operation: string): void {

@@ -9,7 +9,7 @@ it('a field counts for its own question only, with what a submission of the form
     <core-question>
       <input type="hidden" name="q7:1_:sequencecheck" value="2">
       <input type="hidden" name="q7:1_a" value="0"><input type="checkbox" name="q7:1_a" value="1" checked>
-      <input type="radio" name="q7:1_b" value="x"><input type="radio" name="q7:1_b" value="y" checked>
+      <input type="hidden" name="q7:1_b" value=""><input type="radio" name="q7:1_b" value="x"><input type="radio" name="q7:1_b" value="y" checked>
       <select name="q7:1_c"><option value="1">one</option><option value="2" selected>two</option></select>
       <input name="q7:2_a" value="written into the text of another question"><input name="q7:1_d" value="off" disabled>
       <input type="submit" name="q7:1_-submit" value="Check">

@@ -9,7 +9,7 @@ export function addClubs(world: PracticeWorld): void {
   const course = world.addCourse({
     fullname: 'Kitchen chemistry',
     summary: '<p>What happens in pots and jars.</p>',
-    groups: { Salt: ['mina', 'lea'], Sugar: ['omar', 'mina'] },
+    groups: { Salt: ['mina', 'lea'], Sugar: ['omar', 'mina'], Acid: ['lea'] },
   });
   addQuestions(course, world);
   addGroups(course, world);

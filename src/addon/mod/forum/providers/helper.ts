@@ -2,18 +2,92 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreFileUploaderProvider } from '@providers/fileuploader';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonModForumOriginalData } from '../classes/reply-form';
-import type { AddonModForumRecord } from '../server';
+import type {
+  AddonModForumDiscussionRecord,
+  AddonModForumDiscussionState,
+  AddonModForumPostRecord,
+  AddonModForumRecord,
+} from '../server';
+import { AddonModForumProvider } from './forum';
+import { type AddonModForumDiscussionWork, AddonModForumOfflineProvider } from './offline';
+
+export type AddonModForumAuthor = Pick<AddonModForumPostRecord, 'userid' | 'userfullname' | 'userpictureurl'>;
 
 /** What several screens of a forum do. */
 @Injectable({ providedIn: 'root' })
 export class AddonModForumHelperProvider {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly forums = inject(AddonModForumProvider);
+  private readonly offline = inject(AddonModForumOfflineProvider);
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
+
+  /**
+   * Starts a discussion for each group, or changes the one that was begun at that time and isn't on the site yet.
+   *
+   * @param onKept Called when nothing can be lost any more, before the site is asked.
+   * @returns The ids on the site; nothing while the discussion has to wait. Rejects when the site refuses it.
+   */
+  async addNewDiscussion(
+    discussion: Omit<AddonModForumDiscussionWork, 'kind'>,
+    files: CoreAttachment[],
+    siteId = this.sites.getCurrentSiteId(),
+    onKept?: () => void,
+  ): Promise<number[] | undefined> {
+    const { forumid, timecreated } = discussion;
+    const stored = await this.offline.getNewDiscussion(forumid, timecreated, siteId);
+    const work: AddonModForumDiscussionWork = { ...discussion, kind: 'discussion' };
+    const item = await this.offline.keep(work, { localId: stored?.localId, files }, siteId);
+    onKept?.();
+
+    return (await this.queue.retry(item))?.discussionids;
+  }
+
+  /** Locks, pins or stars a discussion, or takes that back, and tells the user when that fails. */
+  async changeDiscussion(
+    discussion: AddonModForumDiscussionRecord,
+    state: AddonModForumDiscussionState,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const loading = this.domUtils.showModalLoading('core.sending', true);
+    try {
+      await this.forums.setDiscussionState(discussion, state, siteId);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.errorchangediscussion', true);
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  /** The user, as author of what the site doesn't have yet. */
+  getAuthor(site = this.sites.getCurrentSite()): AddonModForumAuthor {
+    const { userid = 0, fullname = '', userpictureurl } = site?.getInfo() ?? {};
+
+    return { userid, userfullname: fullname, userpictureurl };
+  }
+
+  /** Tells the user what a post still lacks. */
+  isComplete({ subject, message }: { subject: string; message: string | null }): boolean {
+    // Pictures say something too.
+    const isEmpty = !toPlainText(message ?? '').trim() && !/<(img|video|audio|iframe)\b/i.test(message ?? '');
+    const missing = !subject.trim() ? 'erroremptysubject' : isEmpty ? 'erroremptymessage' : '';
+    if (missing) {
+      this.domUtils.showErrorModal(`addon.mod_forum.${missing}`, true);
+    }
+
+    return !missing;
+  }
 
   /** Whether a form holds something that the user would lose. */
   hasPostDataChanged(

@@ -29,6 +29,8 @@ export interface AddonModForumDiscussionWork extends PostWork {
   /** When the user posted it first, in milliseconds. With the forum it names the discussion until the site has it. */
   timecreated: number;
   groupids: number[];
+  /** Their names, for as long as the discussion waits. */
+  groupname?: string;
   subscribe: boolean;
   pinned: boolean;
 }

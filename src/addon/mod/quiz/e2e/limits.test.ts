@@ -40,6 +40,33 @@ test('in a sequential quiz the way leads from page to page and never back', asyn
   await expect(question(app, 2)).toBeVisible();
 });
 
+test('what was chosen counts, however soon the next tap follows', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await expect(question(app, 1)).toBeVisible();
+  const [{ questions }] = attemptsAt(site.world);
+  // Faster than any finger: the screen isn't drawn again in between.
+  const tap = (...names: string[]) =>
+    player(app).evaluate(
+      (page, buttons) =>
+        buttons.forEach((name) =>
+          [...page.querySelectorAll<HTMLElement>('label, button')]
+            .find((it) => it.textContent?.trim() === name)!
+            .click(),
+        ),
+      names,
+    );
+  await tap('Oxygen', 'Next');
+  await expect(question(app, 3)).toBeVisible();
+  expect(questions[0].response['answer']).toBe('1');
+
+  await player(app).getByRole('button', { name: 'Previous' }).click();
+  await expect(question(app, 1)).toBeVisible();
+  await tap('Clear my choice', 'Next');
+  await expect(question(app, 3)).toBeVisible();
+  expect(questions[0].response['answer']).toBe('');
+});
+
 test('turning a page makes two calls', async ({ app, site, openCourse }) => {
   await openCourse(COURSE);
   await begin(app, 'For the train');

@@ -1,5 +1,7 @@
 import { Component, type OnDestroy, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
@@ -9,6 +11,7 @@ import { CoreCourseComponentsModule } from '.@core/course/components/components.
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreGroupsProvider } from '@providers/groups';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
@@ -35,6 +38,8 @@ interface Part extends CoreListPart<AddonModForumDiscussionRecord> {
     CorePipesModule,
     CoreUserComponentsModule,
     IonContent,
+    IonFab,
+    IonFabButton,
   ],
   templateUrl: 'index.html',
   styleUrl: 'index.scss',
@@ -49,6 +54,8 @@ export class AddonModForumIndexComponent
   override readonly refreshText = 'addon.mod_forum.refreshdiscussions';
   forum?: AddonModForumRecord;
   offlineDiscussions: AddonModForumOfflineDiscussionRecord[] = [];
+  canAddDiscussion = false;
+  readonly addDiscussionText = this.translate.instant('addon.mod_forum.addanewdiscussion');
   canPin = false;
   availabilityMessage = '';
   selectedSortOrder?: AddonModForumSortOrder;
@@ -59,8 +66,10 @@ export class AddonModForumIndexComponent
   protected override readonly sync = inject(AddonModForumSyncProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
+  private readonly groups = inject(CoreGroupsProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
+  readonly author = this.helper.getAuthor();
 
   readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
     fetch: async ({ siteId, preSets, from, count }) => {
@@ -74,15 +83,21 @@ export class AddonModForumIndexComponent
       return { items: discussions, canLoadMore: canloadmore, forum, access, unsent };
     },
     invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),
-    show: ({ forum, access, unsent }) => {
+    show: ({ forum, access, unsent, items }) => {
       const isFirst = !this.forum;
       this.forum = forum;
       this.offlineDiscussions = unsent;
+      this.canAddDiscussion = !!access.canstartdiscussion;
       this.canPin = !!access.canpindiscussions;
       this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
       this.description = forum.intro || this.description;
       if (isFirst) {
         this.dataRetrieved.emit(forum);
+        void this.prepareNewDiscussion().catch(() => undefined);
+        void this.sendWaiting().catch(() => undefined);
+        if (items.length && this.splitView.isOn()) {
+          void this.openDiscussion(items[0]);
+        }
       }
     },
     id: ({ discussion }) => discussion,
@@ -107,11 +122,16 @@ export class AddonModForumIndexComponent
     ),
     this.events.on(
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
-      ({ forumId, discussionId, changes }) => {
+      ({ forumId, discussionId, changes, isGone }) => {
         if (forumId === this.forum?.id) {
-          this.content.change(({ items }) =>
-            Object.assign(items.find(({ discussion }) => discussion === discussionId) ?? {}, changes),
-          );
+          this.content.change(({ items }) => {
+            const index = items.findIndex(({ discussion }) => discussion === discussionId);
+            if (isGone && index >= 0) {
+              items.splice(index, 1);
+            } else {
+              Object.assign(items[index] ?? {}, changes);
+            }
+          });
         }
       },
       this.siteId,
@@ -141,6 +161,24 @@ export class AddonModForumIndexComponent
     }
   }
 
+  /** @param timeCreated Of one that the site doesn't have yet. */
+  async openNewDiscussion(timeCreated = 0): Promise<void> {
+    const isOpen = await this.splitView.push('AddonModForumNewDiscussionPage', {
+      courseId: this.courseId,
+      cmId: this.module.id,
+      forumId: this.forum!.id,
+      timeCreated,
+    });
+    if (isOpen) {
+      this.selectedDiscussion = -timeCreated;
+    }
+  }
+
+  async showOptionsMenu(event: Event, discussion: AddonModForumDiscussionRecord): Promise<void> {
+    const { canPin } = this;
+    await this.navigator.openPopover('AddonForumDiscussionOptionsMenuComponent', { discussion, canPin }, event);
+  }
+
   async showSortOrderSelector(): Promise<void> {
     this.sortOrderSelectorExpanded = true;
     const { data } = await this.navigator.openModal('AddonModForumSortOrderSelectorPage', {
@@ -152,6 +190,23 @@ export class AddonModForumIndexComponent
       this.selectedSortOrder = data;
       void this.forums.setSelectedSortOrder(data).catch(() => undefined);
       await this.content.restart();
+    }
+  }
+
+  /** What the form for a new discussion asks for is there then without a connection too. */
+  private async prepareNewDiscussion(): Promise<void> {
+    if (this.canAddDiscussion) {
+      await Promise.all([
+        this.groups.getActivityGroupInfo(this.module.id, this.siteId),
+        this.forums.canAddDiscussionToAll(this.forum!.id, this.siteId),
+      ]);
+    }
+  }
+
+  /** Whoever comes back to it needn't wait for the background. */
+  private async sendWaiting(): Promise<void> {
+    if (await this.sync.hasWork(this.forum!.id, this.siteId)) {
+      (await this.synchronise())?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
     }
   }
 

@@ -1,0 +1,48 @@
+import { type IncomingMessage, type ServerResponse, createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+
+import { answerWithApplication, answerWithPackages } from '../tools/www';
+
+/** What the application stores belongs to this address, so it never changes. */
+const HOST = 'calvenor.localhost';
+/** Packages of others run their scripts here, away from what the application stores. */
+const PACKAGES_HOST = `packages.${HOST}`;
+export const ORIGIN = `http://${HOST}`;
+/** An empty page, to prepare the window before the application starts in it. */
+export const START = `${ORIGIN}/start`;
+
+/**
+ * Serves the application and the origin of packages. Everything there is public: who else runs programs on this machine
+ * may read it, and gets nothing that the user has stored.
+ *
+ * @returns Where the browser finds the two hosts. The port is another one at every start.
+ */
+export async function serve(www: string): Promise<string> {
+  const hosts: Record<string, (request: IncomingMessage, response: ServerResponse) => void> = {
+    [HOST]: (request, response) => {
+      if (ORIGIN + request.url === START) {
+        response.setHeader('Content-Type', 'text/html').end('<meta name="color-scheme" content="light dark">');
+      } else {
+        answerWithApplication(www, request, response, { 'package-origin': `http://${PACKAGES_HOST}` });
+      }
+    },
+    [PACKAGES_HOST]: (request, response) => answerWithPackages(`${www}-packages`, request, response, ORIGIN),
+  };
+  const server = createServer((request, response) => {
+    // Nothing has a long way to go.
+    delete request.headers['accept-encoding'];
+    const answer = hosts[request.headers.host ?? ''];
+    if (answer) {
+      answer(request, response);
+    } else {
+      response.writeHead(404).end();
+    }
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+
+  return [HOST, PACKAGES_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(', ');
+}

@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { build } from './build';
+import { ROOT, WWW, filesBelow } from './files';
+import { installPackages } from './install.mjs';
+
+const PROJECTS = join(ROOT, 'dist/phone');
+/** The application as it lies in the project for Android, with the plugins' scripts. */
+export const ANDROID_WWW = join(PROJECTS, 'platforms/android/app/src/main/assets/www');
+
+/** What only a browser asks for: on a phone the files are there anyway, and the plugin has its own database engine. */
+const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|assets[\\/]sqlite)$/;
+
+/**
+ * Makes complete projects for Android and iOS from the built application.
+ *
+ * @param platforms All of them when it is empty.
+ */
+export async function makePhoneProjects(platforms: string[] = []): Promise<void> {
+  await build();
+  takeConfiguration();
+  installPackages(PROJECTS);
+  takeApplication();
+  execFileSync(process.execPath, ['node_modules/cordova/bin/cordova', 'prepare', ...platforms], {
+    cwd: PROJECTS,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    // One plugin fetches the source of its engine.
+    env: { ...process.env, npm_config_ignore_scripts: 'true', npm_config_audit: 'false' },
+  });
+}
+
+/** Projects keep what an earlier configuration has put into them, so another one begins anew. */
+function takeConfiguration(): void {
+  const files = filesBelow('phone');
+  const hash = createHash('sha256');
+  files.forEach((file) => hash.update(file).update(readFileSync(join(ROOT, file))));
+  const configuration = hash.digest('hex');
+  const stamp = join(PROJECTS, '.configuration');
+
+  if (!existsSync(stamp) || readFileSync(stamp, 'utf8') !== configuration) {
+    ['platforms', 'plugins'].forEach((made) => rmSync(join(PROJECTS, made), { recursive: true, force: true }));
+    mkdirSync(PROJECTS, { recursive: true });
+    cpSync(join(ROOT, 'phone'), PROJECTS, { recursive: true });
+    writeFileSync(stamp, configuration);
+  }
+}
+
+function takeApplication(): void {
+  const www = join(PROJECTS, 'www');
+  const page = join(www, 'index.html');
+  rmSync(www, { recursive: true, force: true });
+  cpSync(WWW, www, { recursive: true, filter: (path) => !ONLY_FOR_BROWSERS.test(path) });
+
+  const changes: [from: RegExp, to: string][] = [
+    [/<title>[^<]*/, '<title>Calvenor'],
+    [/<link rel="manifest"[^>]*>/, ''],
+    [/<script id="databases">[^]*?<\/script>/, ''],
+    // The bridge replaces `addEventListener` and `FileReader`. Behind the framework's zone, what it passes on stays in
+    // the zone; in front of the application, the application finds it. Deferred scripts and modules keep their order.
+    [/<script src="polyfills-[^"]*" type="module"><\/script>/, '$&<script src="cordova.js" defer></script>'],
+  ];
+  const html = changes.reduce(
+    (text, [from, to]) => {
+      if (!from.test(text)) {
+        throw new Error(`The page of the application has changed: it has no ${from}`);
+      }
+
+      return text.replace(from, to);
+    },
+    readFileSync(page, 'utf8'),
+  );
+  writeFileSync(page, html);
+}
+
+if (import.meta.filename === process.argv[1]) {
+  await makePhoneProjects(process.argv.slice(2));
+  console.log(`The projects lie in ${join(PROJECTS, 'platforms')}`);
+}

@@ -1,0 +1,106 @@
+import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import { extname, join, posix, sep } from 'node:path';
+import { createGzip } from 'node:zlib';
+
+const TYPES: Record<string, string> = {
+  '.css': 'text/css; charset=utf-8',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.json': 'application/json',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.wasm': 'application/wasm',
+  '.woff2': 'font/woff2',
+};
+const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
+
+/**
+ * Answers with a file of the built application.
+ *
+ * @param told What the page is told, by the names that it reads (`calvenor-…`).
+ */
+export function answerWithApplication(
+  folder: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  told: Record<string, string> = {},
+): void {
+  const { path, file } = findFile(folder, request);
+  if (!file) {
+    response.writeHead(404).end();
+
+    return;
+  }
+
+  const type = TYPES[extname(file)] ?? 'application/octet-stream';
+  const hashed = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/.test(file);
+  const headers = {
+    'Content-Type': type,
+    'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
+    'X-Content-Type-Options': 'nosniff',
+    // Whoever could show the application in a frame could lay it under a page of their own.
+    ...(extname(file) === '.html' && { 'Content-Security-Policy': "frame-ancestors 'none'" }),
+  };
+
+  if (path === '/' || path === '/index.html') {
+    const metas = Object.entries(told).map(
+      ([name, text]) =>
+        `<meta name="calvenor-${name}" content='${text.replace(/&/g, '&amp;').replace(/'/g, '&#39;')}'>`,
+    );
+    response.writeHead(200, headers);
+    response.end(readFileSync(file, 'utf8').replace('</head>', () => `${metas.join('')}</head>`));
+  } else if (COMPRESSED.test(type) && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
+    response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' });
+    createReadStream(file)
+      .pipe(createGzip({ level: 6 }))
+      .pipe(response);
+  } else {
+    response.writeHead(200, headers);
+    createReadStream(file).pipe(response);
+  }
+}
+
+/**
+ * Answers with a file of the origin on which packages run.
+ *
+ * @param application The origin of the application.
+ */
+export function answerWithPackages(
+  folder: string,
+  request: IncomingMessage,
+  response: ServerResponse,
+  application: string,
+): void {
+  const { file } = findFile(folder, request);
+  if (!file) {
+    response.writeHead(404).end();
+
+    return;
+  }
+  response.writeHead(200, {
+    'Content-Type': TYPES[extname(file)],
+    'Cache-Control': 'no-cache',
+    'X-Content-Type-Options': 'nosniff',
+    // Nobody but the application may show packages, and ask for their results.
+    'Content-Security-Policy': `frame-ancestors ${application}`,
+    // A process of its own: otherwise a package in an endless loop stops the application.
+    'Origin-Agent-Cluster': '?1',
+  });
+  createReadStream(file).pipe(response);
+}
+
+function findFile(folder: string, request: IncomingMessage): { path: string; file?: string } {
+  let path: string;
+  try {
+    path = posix.normalize(decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname));
+  } catch {
+    return { path: '' };
+  }
+  const file = join(folder, path === '/' ? 'index.html' : path);
+
+  return {
+    path,
+    file: file.startsWith(folder + sep) && existsSync(file) && statSync(file).isFile() ? file : undefined,
+  };
+}
