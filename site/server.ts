@@ -190,12 +190,12 @@ export class PracticeSite {
       .filter((entry) => entry.name === 'practice.ts')
       .map((entry) => join(entry.parentPath, entry.name))
       .sort();
-    const features = await Promise.all(
-      files.map(async (file) => ({
-        name: relative(SOURCES, dirname(file)).split(sep).join('/'),
-        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default as Practice,
-      })),
-    );
+    const features: { name: string; practice: Practice }[] = [];
+    // One after the other: some build on others, and the test runner gives out half a module when both load at once.
+    for (const file of files) {
+      const { default: practice } = await import(/* @vite-ignore */ pathToFileURL(file).href);
+      features.push({ name: relative(SOURCES, dirname(file)).split(sep).join('/'), practice });
+    }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));
     for (const { publicFunctions, rights } of this.practices) {
