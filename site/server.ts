@@ -191,10 +191,12 @@ export class PracticeSite {
       .map((entry) => join(entry.parentPath, entry.name))
       .sort();
     const features: { name: string; practice: Practice }[] = [];
-    // One after the other: some build on others, and the test runner gives out half a module when both load at once.
+    // They import one another. Begun at once, some would see others half made.
     for (const file of files) {
-      const { default: practice } = await import(/* @vite-ignore */ pathToFileURL(file).href);
-      features.push({ name: relative(SOURCES, dirname(file)).split(sep).join('/'), practice });
+      features.push({
+        name: relative(SOURCES, dirname(file)).split(sep).join('/'),
+        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default,
+      });
     }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));

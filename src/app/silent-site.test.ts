@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
@@ -38,6 +39,16 @@ type Read = (
 const READS: Record<string, Read> = {
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
+  'a conversation': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getConversation({ userid: USER }, siteId, preSets),
+      services.get(AddonMessagesProvider).getMessages({ userid: USER }, 0, siteId, preSets),
+    ]),
+  'the conversations of the user': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getCounts(siteId, preSets),
+      services.get(AddonMessagesProvider).getConversations('group', 0, 20, siteId, preSets),
+    ]),
   'a course': (services, _, siteId, preSets) => services.get(CoreCoursesProvider).getCourse(COURSE, siteId, preSets),
   categories: (services, _, siteId, preSets) =>
     services.get(CoreCoursesProvider).getCategories(0, true, siteId, preSets),
