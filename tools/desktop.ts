@@ -29,7 +29,7 @@ function run(options: string[]): void {
 
 if (import.meta.filename === process.argv[1]) {
   const options = process.argv.slice(2);
-  build();
+  await build();
   buildShell();
   if (options[0] === 'package') {
     console.log(makeDebianPackage());
