@@ -8,6 +8,8 @@ import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../
 export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
   /** The event, or its last change, has not reached the site yet. */
   offline?: boolean;
+  /** The site didn't take the last change. */
+  refused?: boolean;
   /** The user has deleted it, but the site doesn't know yet. */
   deleted?: boolean;
   ispast: boolean;
