@@ -17,6 +17,8 @@ import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonNotesModule } from '@addon/notes/notes.module';
+import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.module';
+import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
@@ -82,6 +84,8 @@ export const FEATURES: CoreFeature[] = [
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
+  AddonMessageOutputModule,
+  AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,

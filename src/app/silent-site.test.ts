@@ -5,6 +5,7 @@ import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyac
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -97,6 +98,12 @@ const READS: Record<string, Read> = {
     ]),
   'recent items': (services, _, siteId, preSets) =>
     services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),
+  notifications: (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonNotificationsProvider).getNotifications(0, 20, siteId, preSets),
+      services.get(AddonNotificationsProvider).getUnreadNotificationsCount(siteId, preSets),
+      services.get(AddonNotificationsProvider).getNotificationPreferences(siteId, preSets),
+    ]),
   'what is due': (services, _, siteId, preSets) =>
     Promise.all([
       services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, siteId, preSets),

@@ -32,12 +32,16 @@ const FIRST_GUESS = 60;
  *     <ion-item *coreVirtualFor="let person of people">…</ion-item>
  *
  * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there.
+ *
+ * A list that is read again brings new objects. `by` tells which entries are the same, so that their rows stay, and with
+ * them the place of whoever reads: `*coreVirtualFor="let person of people; by: idOf"`.
  */
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForOf: readonly T[] | null | undefined = [];
   /** This row stays as it is, however far the user scrolls away: something is being written in it. */
   @Input() coreVirtualForKeep?: T;
+  @Input() coreVirtualForBy: (item: T) => unknown = (item) => item;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -48,7 +52,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly below = document.createElement('div');
   private readonly resizes = new ResizeObserver(() => this.settle());
   private readonly onScroll = (): void => this.update();
-  private readonly heights = new Map<T, number>();
+  /** By what tells the entries apart. */
+  private readonly heights = new Map<unknown, number>();
   private rows: Row<T>[] = [];
   /** Out of sight, and out of the page. */
   private kept?: Row<T>;
@@ -105,6 +110,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   private get items(): readonly T[] {
     return this.coreVirtualForOf ?? [];
+  }
+
+  private isSame(one: T, other: T): boolean {
+    return Object.is(this.coreVirtualForBy(one), this.coreVirtualForBy(other));
   }
 
   private async watch(): Promise<void> {
@@ -186,12 +195,13 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.kept = undefined;
 
     this.rows = items.slice(from, to).map((item, position) => {
-      const known = [...old].find((row) => Object.is(row.item, item));
+      const known = [...old].find((row) => this.isSame(row.item, item));
       const context = { $implicit: item, index: from + position, count: items.length };
       if (!known) {
         return { item, view: this.template.createEmbeddedView(context) };
       }
       old.delete(known);
+      known.item = item;
       Object.assign(known.view.context, context);
 
       return known;
@@ -216,7 +226,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     if (position >= 0) {
       this.container.detach(position);
     }
-    if (Object.is(row.item, this.coreVirtualForKeep)) {
+    if (this.coreVirtualForKeep && this.isSame(row.item, this.coreVirtualForKeep)) {
       this.kept = row;
     } else {
       row.view.destroy();
@@ -246,7 +256,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // Up to the next row, so that the room between them counts.
       const height = boxes[index + 1] ? boxes[index + 1]!.top - box!.top : box?.height;
       if (height) {
-        this.heights.set(this.rows[index].item, height);
+        this.heights.set(this.coreVirtualForBy(this.rows[index].item), height);
       }
     });
   }
@@ -261,13 +271,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private offsetOf(index: number): number {
     const average = this.averageHeight();
 
-    return this.items.slice(0, index).reduce((sum, item) => sum + (this.heights.get(item) ?? average), 0);
+    return this.items
+      .slice(0, index)
+      .reduce((sum, item) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
   }
 
   private indexAt(offset: number): number {
     const average = this.averageHeight();
     let sum = 0;
-    const index = this.items.findIndex((item) => (sum += this.heights.get(item) ?? average) > offset);
+    const index = this.items.findIndex(
+      (item) => (sum += this.heights.get(this.coreVirtualForBy(item)) ?? average) > offset,
+    );
 
     return index < 0 ? this.items.length : index;
   }
