@@ -24,8 +24,6 @@ export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
 
   /** When it is, as a list writes it. */
   formattedtime?: string;
-  /** A list names the day above it. */
-  showDate?: boolean;
 }
 
 /** Which events a screen shows: of one course, and all types but those that are false. */

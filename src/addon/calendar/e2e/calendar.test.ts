@@ -66,7 +66,9 @@ test('an event that was written and changed offline stands in the calendar at on
   await expect(day.getByText('This day has work that has not been sent yet.')).toBeVisible();
 
   await context.setOffline(false);
-  await expect(day.getByRole('button', { name: /Buy two strings/ })).not.toContainText('Not sent yet');
+  const event = day.locator('ion-item', { hasText: 'Buy two strings' });
+  await expect(event).toBeVisible();
+  await expect(event.getByText('Not sent yet')).toHaveCount(0);
   const now = new Date();
   const { events } = await site.callAs('mina', 'core_calendar_get_month', {
     year: now.getFullYear(),
@@ -108,12 +110,12 @@ test('a series that is deleted leaves nothing behind, neither in the list nor be
 }) => {
   await openCourse('Orchestra', 'ada');
   await app.getByText('All our dates').click();
-  await app.getByRole('button', { name: 'Open', exact: false }).last().click();
+  await app.locator('addon-mod-url-index').getByRole('button').last().click();
   const list = app.locator('page-addon-calendar-list');
   await list.getByRole('button', { name: 'Theory' }).first().click();
   const event = app.locator('page-addon-calendar-event');
   await expect(event.getByText('Course event')).toBeVisible();
-  await event.getByRole('button', { name: 'Information' }).click();
+  await event.getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Delete' }).click();
   await app.getByRole('button', { name: 'All 30 events' }).click();
   await expect(event).toHaveCount(0);
