@@ -10,6 +10,7 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
@@ -71,6 +72,7 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonMessagesModule,
   AddonCalendarModule,
   AddonModAssignModule,
   AddonModForumModule,

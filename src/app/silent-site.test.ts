@@ -5,6 +5,7 @@ import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyac
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
@@ -40,6 +41,16 @@ type Read = (
 const READS: Record<string, Read> = {
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
+  'a conversation': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getConversation({ userid: USER }, siteId, preSets),
+      services.get(AddonMessagesProvider).getMessages({ userid: USER }, 0, siteId, preSets),
+    ]),
+  'the conversations of the user': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getCounts(siteId, preSets),
+      services.get(AddonMessagesProvider).getConversations('group', 0, 20, siteId, preSets),
+    ]),
   'a course': (services, _, siteId, preSets) => services.get(CoreCoursesProvider).getCourse(COURSE, siteId, preSets),
   categories: (services, _, siteId, preSets) =>
     services.get(CoreCoursesProvider).getCategories(0, true, siteId, preSets),
