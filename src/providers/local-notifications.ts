@@ -10,6 +10,7 @@ import { CoreConfigProvider } from './config';
 import { type CoreEventObserver, CoreEventsProvider } from './events';
 import { CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
+import { CoreTranslateProvider } from './translate';
 import { CoreTextUtilsProvider } from './utils/text';
 
 /** A notification that the device shows by itself at a given time. */
@@ -70,6 +71,7 @@ export class CoreLocalNotificationsProvider {
   private readonly plugin = inject(LocalNotifications);
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly db = this.app.getDB();
   private readonly ready = this.db.createTablesFromSchema([COMPONENTS_TABLE, SITES_TABLE, TRIGGERED_TABLE]);
 
@@ -141,7 +143,7 @@ export class CoreLocalNotificationsProvider {
       text,
       trigger: { at: new Date(at) },
       data: stored,
-      ...(await this.sound()),
+      ...(await this.getDelivery()),
     });
   }
 
@@ -188,8 +190,8 @@ export class CoreLocalNotificationsProvider {
     if (!this.isAvailable()) {
       return;
     }
-    const sound = await this.sound();
-    const pending = (await this.plugin.getAllScheduled()).filter(
+    const delivery = await this.getDelivery();
+    const pending = (await this.plugin.getAll()).filter(
       ({ trigger }) => trigger?.at && new Date(trigger.at).getTime() > Date.now(),
     );
 
@@ -200,7 +202,7 @@ export class CoreLocalNotificationsProvider {
         text,
         trigger: { at: new Date(trigger!.at!) },
         data: this.textUtils.parseJSON(data, data),
-        ...sound,
+        ...delivery,
       }),
     );
   }
@@ -211,11 +213,21 @@ export class CoreLocalNotificationsProvider {
     await this.db.execute(`UPDATE OR REPLACE ${COMPONENTS_TABLE.name} SET id = ? WHERE id = ?`, [newName, oldName]);
   }
 
-  private async sound(): Promise<ILocalNotification> {
-    const isOn = !this.canDisableSound() || (await this.config.get(CoreConstants.SETTINGS_NOTIFICATION_SOUND, true));
+  /** Android ties the sound to a channel, which keeps what it was made with: so there are two. */
+  private async getDelivery(): Promise<ILocalNotification> {
+    if (!this.canDisableSound()) {
+      return {};
+    }
+    const hasSound = await this.config.get(CoreConstants.SETTINGS_NOTIFICATION_SOUND, true);
 
-    // Only null keeps the device from using its own sound.
-    return isOn ? {} : { sound: null as never, vibrate: false };
+    return {
+      ...(!hasSound && { sound: '' }),
+      androidChannelId: hasSound ? 'reminders' : 'silent-reminders',
+      androidChannelName: this.translate.instant(hasSound ? 'core.reminders' : 'core.silentreminders'),
+      androidChannelEnableVibration: hasSound,
+      // Otherwise a phone that lies on the table tells hours later.
+      androidAllowWhileIdle: true,
+    } as ILocalNotification;
   }
 
   private async deviceId(id: number, component: string, siteId: string): Promise<number> {

@@ -5,6 +5,7 @@ export const AddonModForumModule: CoreFeature = {
   pages: {
     AddonModForumDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
+    AddonModForumEditPostPage: () => import('./pages/edit-post/edit-post').then((m) => m.AddonModForumEditPostPage),
     AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
     AddonModForumNewDiscussionPage: () =>
       import('./pages/new-discussion/new-discussion').then((m) => m.AddonModForumNewDiscussionPage),

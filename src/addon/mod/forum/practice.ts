@@ -175,6 +175,17 @@ export default definePractice({
         context.world,
       );
       takeFiles(content.itemid, [post], place, context);
+      if (answered.user !== context.user.id) {
+        context.world.notify(answered.user, {
+          useridfrom: context.user.id,
+          subject: post.subject,
+          mobiletext: post.message,
+          component: 'mod_forum',
+          eventtype: 'posts',
+          contexturl: `/forum/discussion?id=${discussion.id}&post=${post.id}`,
+          courseid: place.course.id,
+        });
+      }
 
       return postRecord(post, discussion, place, context);
     },

@@ -29,6 +29,8 @@ export interface AddonModForumDiscussionChange {
   forumId: number;
   discussionId: number;
   changes: Partial<AddonModForumDiscussionRecord>;
+  /** It was deleted. */
+  isGone?: boolean;
 }
 
 const SORT_ORDER = 'AddonModForumSortOrder';
@@ -186,17 +188,21 @@ export class AddonModForumProvider {
     await this.views.save({ forumid: forumId, discussionid: discussionId, lastpostid }, {}, siteId);
   }
 
+  /** With the first post the whole discussion goes. */
   async deletePost(
-    postId: number,
+    { id: postId, parent }: AddonModForumPostRecord,
     { forum, discussion }: Pick<AddonModForumDiscussionRecord, 'forum' | 'discussion'>,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('mod_forum_delete_post', { postid: postId });
+    await site.write('mod_forum_delete_post', { postid: postId! });
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
     await this.invalidateDiscussion(forum, discussion, siteId);
+    if (!parent) {
+      this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: true }, siteId);
+    }
   }
 
   /** Whether a discussion for all participants reaches everybody: older sites hid it from groups. */

@@ -94,6 +94,7 @@ export class AddonModForumIndexComponent
       if (isFirst) {
         this.dataRetrieved.emit(forum);
         void this.prepareNewDiscussion().catch(() => undefined);
+        void this.sendWaiting().catch(() => undefined);
         if (items.length && this.splitView.isOn()) {
           void this.openDiscussion(items[0]);
         }
@@ -121,11 +122,16 @@ export class AddonModForumIndexComponent
     ),
     this.events.on(
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
-      ({ forumId, discussionId, changes }) => {
+      ({ forumId, discussionId, changes, isGone }) => {
         if (forumId === this.forum?.id) {
-          this.content.change(({ items }) =>
-            Object.assign(items.find(({ discussion }) => discussion === discussionId) ?? {}, changes),
-          );
+          this.content.change(({ items }) => {
+            const index = items.findIndex(({ discussion }) => discussion === discussionId);
+            if (isGone && index >= 0) {
+              items.splice(index, 1);
+            } else {
+              Object.assign(items[index] ?? {}, changes);
+            }
+          });
         }
       },
       this.siteId,
@@ -194,6 +200,13 @@ export class AddonModForumIndexComponent
         this.groups.getActivityGroupInfo(this.module.id, this.siteId),
         this.forums.canAddDiscussionToAll(this.forum!.id, this.siteId),
       ]);
+    }
+  }
+
+  /** Whoever comes back to it needn't wait for the background. */
+  private async sendWaiting(): Promise<void> {
+    if (await this.sync.hasWork(this.forum!.id, this.siteId)) {
+      (await this.synchronise())?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
     }
   }
 

@@ -14,6 +14,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -130,7 +131,9 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
 
   readonly discussionStr = this.translate.instant('addon.mod_forum.discussion');
   isOnline = this.app.isOnline();
-  readonly isSplitViewOn = !!inject(CoreSplitViewComponent, { optional: true })?.isOn();
+  private readonly nav = inject(CoreNavController);
+  private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
+  readonly isSplitViewOn = !!this.splitView?.isOn();
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -170,8 +173,10 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     ),
     this.events.on(
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
-      ({ discussionId, changes }) => {
-        if (discussionId === this.discussionId && this.discussion) {
+      ({ discussionId, changes, isGone }) => {
+        if (discussionId === this.discussionId && isGone) {
+          void this.leave();
+        } else if (discussionId === this.discussionId && this.discussion) {
           this.content.change(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
         }
@@ -322,7 +327,12 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private changesOf(postId: number, items: AddonModForumOfflineReplyRecord[]): Partial<AddonModForumShownPost> {
     const item = items.find(({ work }) => work.kind === 'edit' && work.postid === postId);
 
-    return item ? { item, subject: item.work.subject, message: item.work.message, attachments: item.files } : {};
+    if (!item) {
+      return {};
+    }
+    const { subject, message } = item.work;
+
+    return { item, subject, message, written: message, attachments: item.files };
   }
 
   private getUnsent(items: AddonModForumOfflineReplyRecord[]): AddonModForumShownPost[] {
@@ -362,6 +372,14 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       replyData.advanced ||= form.advanced;
     }
     this.hasRecovered = true;
+  }
+
+  private async leave(): Promise<void> {
+    if (this.splitView?.isOn()) {
+      this.splitView.emptyDetails();
+    } else {
+      await this.nav.pop();
+    }
   }
 
   private goToPost(): void {
