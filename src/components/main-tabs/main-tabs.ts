@@ -31,11 +31,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
 
   override add(tab: CoreMainTabComponent): void {
     this.tabs.push(tab);
-    // A tab that joins later stands where its element does.
-    queueMicrotask(() => {
-      const order = Array.from(this.element.querySelectorAll('core-main-tab'), ({ id }) => id);
-      this.tabs = [...this.tabs].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
-    });
+    queueMicrotask(() => this.sort());
   }
 
   override remove(tab: CoreMainTabComponent): void {
@@ -71,6 +67,8 @@ export class CoreMainTabsComponent extends CoreMainTabs {
   }
 
   selectFirst(): void {
+    // They may have joined in this very moment.
+    this.sort();
     const first = this.tabs.find((tab) => tab.enabled && tab.show);
     if (first) {
       void this.select(first);
@@ -107,6 +105,12 @@ export class CoreMainTabsComponent extends CoreMainTabs {
       event.preventDefault();
       (event.target as HTMLElement).click();
     }
+  }
+
+  /** A tab that joins later stands where its element does. */
+  private sort(): void {
+    const order = Array.from(this.element.querySelectorAll('core-main-tab'), ({ id }) => id);
+    this.tabs = [...this.tabs].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
   }
 
   private show(tab: CoreMainTabComponent): void {
