@@ -82,12 +82,19 @@ export class AddonModForumProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
+    const params = { forumid: forumId, sortorder: sortOrder, from, count };
     try {
-      return await site.read(
-        'mod_forum_get_discussions',
-        { forumid: forumId, sortorder: sortOrder, from, count },
-        preSets,
-      );
+      const [part, views] = await Promise.all([
+        site.read('mod_forum_get_discussions', params, preSets),
+        this.views.getItems(forumId, site.getId()),
+      ]);
+      // What the user has read without a connection isn't new any more.
+      const read = new Set(views.map(({ work }) => work.discussionid));
+      part.discussions
+        .filter(({ discussion }) => read.has(discussion))
+        .forEach((discussion) => (discussion.numunread = 0));
+
+      return part;
     } catch (error) {
       const all = isRefusal(error)
         ? undefined
@@ -200,9 +207,7 @@ export class AddonModForumProvider {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
     await this.invalidateDiscussion(forum, discussion, siteId);
-    if (!parent) {
-      this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: true }, siteId);
-    }
+    this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: !parent }, siteId);
   }
 
   /** Whether a discussion for all participants reaches everybody: older sites hid it from groups. */
