@@ -21,8 +21,8 @@ const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|as
  *
  * @param platforms All of them when it is empty.
  */
-export function makePhoneProjects(platforms: string[] = []): void {
-  build();
+export async function makePhoneProjects(platforms: string[] = []): Promise<void> {
+  await build();
   takeConfiguration();
   installPackages(PROJECTS);
   takeApplication();
@@ -95,6 +95,6 @@ function takeApplication(): void {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  makePhoneProjects(process.argv.slice(2));
+  await makePhoneProjects(process.argv.slice(2));
   console.log(`The projects lie in ${join(PROJECTS, 'platforms')}`);
 }

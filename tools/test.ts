@@ -49,7 +49,7 @@ const unit = run(
   '--reporter=json',
   `--outputFile.json=${UNIT_REPORT}`,
 );
-build();
+await build();
 buildGallery();
 makePhoneProjects(['android']);
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
