@@ -190,12 +190,14 @@ export class PracticeSite {
       .filter((entry) => entry.name === 'practice.ts')
       .map((entry) => join(entry.parentPath, entry.name))
       .sort();
-    const features = await Promise.all(
-      files.map(async (file) => ({
+    const features: { name: string; practice: Practice }[] = [];
+    // They import one another. Begun at once, some would see others half made.
+    for (const file of files) {
+      features.push({
         name: relative(SOURCES, dirname(file)).split(sep).join('/'),
-        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default as Practice,
-      })),
-    );
+        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default,
+      });
+    }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));
     for (const { publicFunctions, rights } of this.practices) {

@@ -138,6 +138,7 @@ export interface PracticeNotification {
   mobiletext: string;
   component: string;
   eventtype: string;
+  /** Below the address of the site, or elsewhere: "/course?id=2". So is `appurl` in `customdata`. */
   contexturl?: string;
   courseid?: number;
   customdata?: Record<string, unknown>;

@@ -11,8 +11,8 @@ import { CoreAppearanceProvider } from '@providers/appearance';
 import { CoreLangProvider } from '@providers/lang';
 
 collectLaunches();
-// One look everywhere: the theme decides it, not the platform.
-initialize({ mode: 'md', _zoneGate: (run: () => unknown) => run() } as never);
+// One look everywhere: the theme decides it, not the platform. The back button belongs to `CoreHistoryProvider`.
+initialize({ mode: 'md', hardwareBackButton: false, _zoneGate: (run: () => unknown) => run() } as never);
 registerIcons();
 
 /** Tests and measurements reach the running application by it. */

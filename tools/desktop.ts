@@ -19,7 +19,7 @@ export function buildShell(): void {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  build();
+  await build();
   buildShell();
   const shell = spawn(process.execPath, [join(SHELL, 'main.mjs'), ...process.argv.slice(2)], { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -1,13 +1,18 @@
 import { spawnSync } from 'node:child_process';
 
 import { build, buildGallery } from './build';
+import { makePhoneProjects } from './phone';
 
 const files = process.argv.slice(2).filter((option) => !option.startsWith('-'));
 
-build();
-// The gallery's own tests need it, and nobody else's.
-if (!files.length || files.some((file) => file.includes('gallery'))) {
+const concerns = (word: string): boolean => !files.length || files.some((file) => file.includes(word));
+
+await build();
+if (concerns('gallery')) {
   buildGallery();
+}
+if (concerns('phone')) {
+  await makePhoneProjects(['android']);
 }
 const result = spawnSync(process.execPath, ['node_modules/@playwright/test/cli.js', 'test', ...process.argv.slice(2)], {
   stdio: 'inherit',

@@ -10,6 +10,8 @@ import { installPackages } from './install.mjs';
 const PROJECTS = join(ROOT, 'dist/phone');
 /** The application as it lies in the project for Android, with the plugins' scripts. */
 export const ANDROID_WWW = join(PROJECTS, 'platforms/android/app/src/main/assets/www');
+const IOS = join(PROJECTS, 'platforms/ios');
+const BRIDGE_OF_IOS = 'packages/cordova-ios/CordovaLib/Classes/Private/Plugins/CDVWebViewEngine/CDVWebViewEngine.m';
 
 /** What only a browser asks for: on a phone the files are there anyway, and the plugin has its own database engine. */
 const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|assets[\\/]sqlite)$/;
@@ -19,8 +21,8 @@ const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|as
  *
  * @param platforms All of them when it is empty.
  */
-export function makePhoneProjects(platforms: string[] = []): void {
-  build();
+export async function makePhoneProjects(platforms: string[] = []): Promise<void> {
+  await build();
   takeConfiguration();
   installPackages(PROJECTS);
   takeApplication();
@@ -30,6 +32,23 @@ export function makePhoneProjects(platforms: string[] = []): void {
     // One plugin fetches the source of its engine.
     env: { ...process.env, npm_config_ignore_scripts: 'true', npm_config_audit: 'false' },
   });
+  if (existsSync(IOS)) {
+    closeBridgeToFrames();
+  }
+}
+
+/** Pages that others have made stand in frames. iOS's bridge would take orders from them, too. */
+function closeBridgeToFrames(): void {
+  const file = join(IOS, BRIDGE_OF_IOS);
+  const code = readFileSync(file, 'utf8');
+  const [open, closed] = [
+    'if (![message.name isEqualToString:CDV_BRIDGE_NAME]) {',
+    'if (!message.frameInfo.isMainFrame || ![message.name isEqualToString:CDV_BRIDGE_NAME]) {',
+  ];
+  if (!code.includes(open) && !code.includes(closed)) {
+    throw new Error(`The bridge for iOS has changed, and may be open to frames: ${BRIDGE_OF_IOS}`);
+  }
+  writeFileSync(file, code.replace(open, closed));
 }
 
 /** Projects keep what an earlier configuration has put into them, so another one begins anew. */
@@ -76,6 +95,6 @@ function takeApplication(): void {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  makePhoneProjects(process.argv.slice(2));
+  await makePhoneProjects(process.argv.slice(2));
   console.log(`The projects lie in ${join(PROJECTS, 'platforms')}`);
 }

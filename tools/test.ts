@@ -6,6 +6,7 @@ import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
 import { ROOT } from './files';
 import { lint } from './lint';
+import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
@@ -48,8 +49,9 @@ const unit = run(
   '--reporter=json',
   `--outputFile.json=${UNIT_REPORT}`,
 );
-build();
+await build();
 buildGallery();
+makePhoneProjects(['android']);
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [

@@ -10,12 +10,16 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonMessagesModule } from '@addon/messages/messages.module';
+import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonNotesModule } from '@addon/notes/notes.module';
+import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.module';
+import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
@@ -68,6 +72,8 @@ export const FEATURES: CoreFeature[] = [
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
+  AddonMessagesModule,
+  AddonCalendarModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -80,6 +86,8 @@ export const FEATURES: CoreFeature[] = [
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
+  AddonMessageOutputModule,
+  AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
   AddonUserProfileFieldModule,

@@ -3,8 +3,10 @@ import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -37,6 +39,16 @@ type Read = (
 const READS: Record<string, Read> = {
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
+  'a conversation': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getConversation({ userid: USER }, siteId, preSets),
+      services.get(AddonMessagesProvider).getMessages({ userid: USER }, 0, siteId, preSets),
+    ]),
+  'the conversations of the user': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonMessagesProvider).getCounts(siteId, preSets),
+      services.get(AddonMessagesProvider).getConversations('group', 0, 20, siteId, preSets),
+    ]),
   'a course': (services, _, siteId, preSets) => services.get(CoreCoursesProvider).getCourse(COURSE, siteId, preSets),
   categories: (services, _, siteId, preSets) =>
     services.get(CoreCoursesProvider).getCategories(0, true, siteId, preSets),
@@ -97,6 +109,12 @@ const READS: Record<string, Read> = {
     ]),
   'recent items': (services, _, siteId, preSets) =>
     services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),
+  notifications: (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonNotificationsProvider).getNotifications(0, 20, siteId, preSets),
+      services.get(AddonNotificationsProvider).getUnreadNotificationsCount(siteId, preSets),
+      services.get(AddonNotificationsProvider).getNotificationPreferences(siteId, preSets),
+    ]),
   'what is due': (services, _, siteId, preSets) =>
     Promise.all([
       services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, siteId, preSets),

@@ -31,13 +31,20 @@ const FIRST_GUESS = 60;
  *
  *     <ion-item *coreVirtualFor="let person of people">…</ion-item>
  *
- * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there.
+ * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there. What is
+ * added or taken away above doesn't move what the user reads.
+ *
+ * A list that is read again brings new objects. `by` tells which entries are the same, so that their rows stay, and with
+ * them the place of whoever reads: `*coreVirtualFor="let person of people; by: idOf"`.
  */
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForOf: readonly T[] | null | undefined = [];
   /** This row stays as it is, however far the user scrolls away: something is being written in it. */
   @Input() coreVirtualForKeep?: T;
+  /** The list opens at its end, and whoever is there sees what is added: a conversation. */
+  @Input() coreVirtualForFromEnd = false;
+  @Input() coreVirtualForBy: (item: T) => unknown = (item) => item;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -48,7 +55,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private readonly below = document.createElement('div');
   private readonly resizes = new ResizeObserver(() => this.settle());
   private readonly onScroll = (): void => this.update();
-  private readonly heights = new Map<T, number>();
+  /** By what tells the entries apart. */
+  private readonly heights = new Map<unknown, number>();
   private rows: Row<T>[] = [];
   /** Out of sight, and out of the page. */
   private kept?: Row<T>;
@@ -70,12 +78,16 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
     if (changed) {
       // What has been added there is not what the user went to see.
-      if (this.place === 'end') {
-        this.place = undefined;
+      if (this.place === 'end' || !this.count) {
+        this.place = this.coreVirtualForFromEnd ? 'end' : undefined;
       }
       const wanted = Math.max(this.rows.length, Math.ceil((1.5 * innerHeight) / this.averageHeight()));
-      const first = Math.max(0, Math.min(this.first, items.length - wanted));
-      this.render(first, Math.min(items.length, first + wanted));
+      const first = this.place === 'end' ? items.length : this.first + this.findShift(items);
+      const from = Math.max(0, Math.min(first, items.length - wanted));
+      this.render(from, Math.min(items.length, from + wanted));
+      if (this.scroller?.clientHeight) {
+        this.keepPlace();
+      }
     }
     if (!this.watching && this.anchor.isConnected) {
       this.watching = true;
@@ -100,11 +112,28 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       const row = this.rows.find((candidate) => Object.is(candidate.item, item))!;
       elementOf(row)!.scrollIntoView();
       this.place = { row, top: elementOf(row)!.getBoundingClientRect().top };
+      if (this.coreVirtualForFromEnd && this.scroller) {
+        // It may stand so near the end that the list is there now.
+        this.update();
+      }
+    }
+  }
+
+  /** Shows the last row, and what is added behind it. */
+  scrollToEnd(): void {
+    this.place = 'end';
+    if (this.scroller?.clientHeight) {
+      this.render(Math.max(0, this.items.length - Math.max(this.rows.length, 1)), this.items.length);
+      this.keepPlace();
     }
   }
 
   private get items(): readonly T[] {
     return this.coreVirtualForOf ?? [];
+  }
+
+  private isSame(one: T, other: T): boolean {
+    return Object.is(this.coreVirtualForBy(one), this.coreVirtualForBy(other));
   }
 
   private async watch(): Promise<void> {
@@ -116,7 +145,12 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       scroller.addEventListener('scroll', this.onScroll, { passive: true });
       // A page that comes back, a turned device, rows that wrap in a narrower window.
       this.resizes.observe(scroller);
-      this.resizes.observe(this.anchor.parentElement!);
+      const list = this.anchor.parentElement!;
+      this.resizes.observe(list);
+      // What stands above the list moves it.
+      for (let above = list.previousElementSibling; above; above = above.previousElementSibling) {
+        this.resizes.observe(above);
+      }
     }
   }
 
@@ -145,7 +179,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     const hasMore = this.first + this.rows.length < this.count;
     const isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 2;
     if (!(this.place === 'end' && isAtEnd)) {
-      this.place = isAtEnd && hasMore ? 'end' : this.findPlace();
+      this.place = isAtEnd && (hasMore || this.coreVirtualForFromEnd) ? 'end' : this.findPlace();
     }
 
     if ((this.first && start > top - near) || (hasMore && end < top + height + near)) {
@@ -164,7 +198,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     const row = this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
 
     // At the start, what comes above the list is to be seen.
-    return row && this.scroller!.scrollTop > 0 ? { row, top: elementOf(row)!.getBoundingClientRect().top } : undefined;
+    return row && (this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd)
+      ? { row, top: elementOf(row)!.getBoundingClientRect().top }
+      : undefined;
+  }
+
+  /** How many rows have been added above what the user reads. */
+  private findShift(items: readonly T[]): number {
+    const read = typeof this.place === 'object' ? this.rows.indexOf(this.place.row) : -1;
+    const index = read < 0 ? -1 : items.findIndex((item) => this.isSame(item, this.rows[read].item));
+
+    return index < 0 ? 0 : index - read - this.first;
   }
 
   /** Rows whose height was a guess turn out different: what the user sees stays where it was. */
@@ -186,12 +230,13 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.kept = undefined;
 
     this.rows = items.slice(from, to).map((item, position) => {
-      const known = [...old].find((row) => Object.is(row.item, item));
+      const known = [...old].find((row) => this.isSame(row.item, item));
       const context = { $implicit: item, index: from + position, count: items.length };
       if (!known) {
         return { item, view: this.template.createEmbeddedView(context) };
       }
       old.delete(known);
+      known.item = item;
       Object.assign(known.view.context, context);
 
       return known;
@@ -216,7 +261,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     if (position >= 0) {
       this.container.detach(position);
     }
-    if (Object.is(row.item, this.coreVirtualForKeep)) {
+    if (this.coreVirtualForKeep && this.isSame(row.item, this.coreVirtualForKeep)) {
       this.kept = row;
     } else {
       row.view.destroy();
@@ -246,7 +291,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       // Up to the next row, so that the room between them counts.
       const height = boxes[index + 1] ? boxes[index + 1]!.top - box!.top : box?.height;
       if (height) {
-        this.heights.set(this.rows[index].item, height);
+        this.heights.set(this.coreVirtualForBy(this.rows[index].item), height);
       }
     });
   }
@@ -261,13 +306,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private offsetOf(index: number): number {
     const average = this.averageHeight();
 
-    return this.items.slice(0, index).reduce((sum, item) => sum + (this.heights.get(item) ?? average), 0);
+    return this.items
+      .slice(0, index)
+      .reduce((sum, item) => sum + (this.heights.get(this.coreVirtualForBy(item)) ?? average), 0);
   }
 
   private indexAt(offset: number): number {
     const average = this.averageHeight();
     let sum = 0;
-    const index = this.items.findIndex((item) => (sum += this.heights.get(item) ?? average) > offset);
+    const index = this.items.findIndex(
+      (item) => (sum += this.heights.get(this.coreVirtualForBy(item)) ?? average) > offset,
+    );
 
     return index < 0 ? this.items.length : index;
   }

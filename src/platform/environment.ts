@@ -58,6 +58,11 @@ declare global {
     handleOpenURL?: (url: string) => void;
     skipLocalNotificationReady?: boolean;
   }
+
+  interface Navigator {
+    /** Only on Android. */
+    app?: { overrideBackbutton(isOurs: boolean): void };
+  }
 }
 
 export function desktopShell(): DesktopShell | undefined {

@@ -14,6 +14,8 @@ import { CoreDbProvider } from './db';
 const WIDE = '(min-width: 768px)';
 
 const MEGABYTE = 1048576;
+/** Devices name the generation of the network: "4g", "5g". */
+const MOBILE = /^(cellular|\dg)$/;
 
 /** Answers questions about the device and the running application, and hands out the application database. */
 @Injectable({ providedIn: 'root' })
@@ -68,9 +70,7 @@ export class CoreAppProvider {
 
   /** A connection that the user may pay for by the amount of data. */
   isLimitedConnection(): boolean {
-    const { CELL, CELL_2G, CELL_3G, CELL_4G } = Connection;
-
-    return ([CELL, CELL_2G, CELL_3G, CELL_4G] as string[]).includes(String(this.network.type));
+    return MOBILE.test(String(this.network.type));
   }
 
   /** Whether sending or fetching this many bytes takes so long, or costs so much, that the user is asked first. */

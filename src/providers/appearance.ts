@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreConfigConstants } from '@configconstants';
 import { CoreConstants } from '@core/constants';
+import { paintStatusBar } from '@platform/status-bar';
 
 import { CoreConfigProvider } from './config';
 
@@ -47,6 +48,7 @@ export class CoreAppearanceProvider {
   private apply(): void {
     const dark = this.scheme === 'dark' || (this.scheme === 'auto' && this.systemIsDark.matches);
     document.documentElement.classList.toggle('dark', dark);
+    paintStatusBar(getComputedStyle(document.documentElement).getPropertyValue('--page'));
     try {
       localStorage.setItem(LAST_SCHEME, this.scheme);
     } catch {

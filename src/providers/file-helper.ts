@@ -48,6 +48,6 @@ export class CoreFileHelperProvider {
     const entry = await this.file.getFile(path);
     const type = mimetype || this.mimetypeUtils.getMimetype(entry.name) || 'application/octet-stream';
 
-    await this.fileOpener.open(entry.toURL(), type);
+    await this.fileOpener.open(entry.nativeURL, type);
   }
 }

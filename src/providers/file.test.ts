@@ -1,8 +1,7 @@
 import type { Injector } from '@angular/core';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js';
-import { Platform } from '@ionic/angular/platform';
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it } from 'vitest';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { WebFiles } from '@platform/files/web-files';
@@ -18,18 +17,6 @@ describe('CoreFileProvider', () => {
   beforeEach(() => {
     services = createServices();
     file = services.get(CoreFileProvider);
-  });
-
-  it.each([
-    ['android', 2, 2048],
-    ['ios', 2, 2],
-    ['android', -1, Infinity],
-  ])('tells the free space of %s in bytes: %s is %s', async (system, told, bytes) => {
-    vi.stubGlobal('window', { cordova: {} });
-    vi.spyOn(services.get(Platform), 'is').mockImplementation((name) => name === system);
-    vi.spyOn(services.get(DeviceFiles), 'getFreeDiskSpace').mockResolvedValue(told);
-    expect(await file.getFreeSpace()).toBe(bytes);
-    vi.unstubAllGlobals();
   });
 
   it('writes whole files with their folders, and leaves nothing of a longer one', async () => {

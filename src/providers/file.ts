@@ -7,14 +7,14 @@ import {
   type IWriteOptions,
   type Metadata,
 } from '@awesome-cordova-plugins/file/ngx';
-import { Zip } from '@awesome-cordova-plugins/zip/ngx';
-import { Platform } from '@ionic/angular/platform';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { isDevice } from '@platform/environment';
 import { decodePath } from '@platform/files/addresses';
 import { FileSystemError } from '@platform/files/file-error';
 import { WebFiles, inParallel } from '@platform/files/web-files';
+
+import { CoreUnzipper } from './unzipper';
 
 export type CoreFileContent = string | Blob | ArrayBuffer;
 
@@ -48,9 +48,8 @@ export class CoreFileProvider {
   static readonly FORMATARRAYBUFFER = 'arraybuffer';
 
   private readonly file = inject(File);
-  private readonly platform = inject(Platform);
+  private readonly unzipper = inject(CoreUnzipper);
   private readonly webFiles = inject(WebFiles);
-  private readonly zip = inject(Zip);
 
   isAvailable(): boolean {
     return isDevice() || this.webFiles.isAvailable();
@@ -224,12 +223,8 @@ export class CoreFileProvider {
   /** In bytes; without an end where nobody knows it. */
   async getFreeSpace(): Promise<number> {
     const free = await this.file.getFreeDiskSpace();
-    if (free < 0) {
-      return Infinity;
-    }
 
-    // Android counts in kilobytes.
-    return isDevice() && this.platform.is('android') ? free * 1024 : free;
+    return free < 0 ? Infinity : free;
   }
 
   /** @param zipUrl The address of the archive's entry, or its path. */
@@ -240,15 +235,7 @@ export class CoreFileProvider {
   ): Promise<void> {
     const { folder, name } = this.placeOf(zipUrl);
     const target = await this.createDir(destFolder);
-    const result = await this.zip.unzip(
-      `${this.addressOf(folder)}${encodeURIComponent(name)}`,
-      target.toURL(),
-      onProgress ?? ((): void => undefined),
-    );
-
-    if (result < 0) {
-      throw new FileSystemError(CoreFileErrorCode.NotReadable);
-    }
+    await this.unzipper.unzip(`${this.addressOf(folder)}${encodeURIComponent(name)}`, target.nativeURL, onProgress);
   }
 
   getFileAndDirectoryFromPath(path: string): { directory: string; name: string } {

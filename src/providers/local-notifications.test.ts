@@ -1,11 +1,16 @@
 import type { Injector } from '@angular/core';
 import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
+import { EMPTY } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreConstants } from '@core/constants';
 import { LocalNotificationsMock } from '@core/emulator/providers/local-notifications';
 
-import { createServices } from '../testing/services';
+import { MemoryDatabases } from '../testing/memory-databases';
+import { createServices, useKeysAsTexts } from '../testing/services';
 import { CoreAppProvider } from './app';
+import { CoreConfigProvider } from './config';
 import { CoreEventsProvider } from './events';
 import { CoreLocalNotificationsProvider } from './local-notifications';
 
@@ -93,6 +98,24 @@ describe('CoreLocalNotificationsProvider', () => {
     observer.off();
 
     expect(tapped.mock.calls).toEqual(Array(2).fill([{ id: 5, siteId: 'a', data: { eventid: 5 } }]));
+  });
+
+  it('has a channel without sound on devices, since Android lets no other one fall silent', async () => {
+    vi.stubGlobal('window', { cordova: { plugins: { notification: { local: {} } } } });
+    const schedule = vi.fn();
+    const plugin = { on: () => EMPTY, fireQueuedEvents: vi.fn(), hasPermission: async () => true, schedule };
+    const device = createServices([
+      { provide: LocalNotifications, useValue: plugin },
+      { provide: SQLite, useValue: new MemoryDatabases() },
+    ]);
+    useKeysAsTexts(device);
+
+    await device.get(CoreLocalNotificationsProvider).schedule(reminder(1), 'calendar', 'a');
+    await device.get(CoreConfigProvider).set(CoreConstants.SETTINGS_NOTIFICATION_SOUND, false);
+    await device.get(CoreLocalNotificationsProvider).schedule(reminder(1), 'calendar', 'a');
+    const [[loud], [silent]] = schedule.mock.calls;
+    expect([loud.sound, silent.sound]).toEqual([undefined, '']);
+    expect(loud.androidChannelId).not.toBe(silent.androidChannelId);
   });
 
   it('does nothing where there are no notifications', async () => {

@@ -1,5 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 import { type ILocalNotification, LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import { Platform } from '@ionic/angular/platform';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
@@ -10,6 +11,7 @@ import { CoreConfigProvider } from './config';
 import { type CoreEventObserver, CoreEventsProvider } from './events';
 import { CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
+import { CoreTranslateProvider } from './translate';
 import { CoreTextUtilsProvider } from './utils/text';
 
 /** A notification that the device shows by itself at a given time. */
@@ -70,6 +72,7 @@ export class CoreLocalNotificationsProvider {
   private readonly plugin = inject(LocalNotifications);
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly db = this.app.getDB();
   private readonly ready = this.db.createTablesFromSchema([COMPONENTS_TABLE, SITES_TABLE, TRIGGERED_TABLE]);
 
@@ -84,19 +87,10 @@ export class CoreLocalNotificationsProvider {
     );
 
     const zone = inject(NgZone);
-    if (this.isAvailable()) {
-      this.plugin
-        .on('trigger')
-        .pipe(intoZone(zone))
-        .subscribe((notification) => void this.remember(notification));
-      this.plugin
-        .on('click')
-        .pipe(intoZone(zone))
-        .subscribe((notification) => void this.tapped(notification));
-      if (this.app.isMobile()) {
-        void this.plugin.fireQueuedEvents();
-      }
-    }
+    // A device has its plugins some time after the application.
+    void inject(Platform)
+      .ready()
+      .then(() => this.follow(zone));
   }
 
   /** Whether notifications can be scheduled here. */
@@ -141,7 +135,7 @@ export class CoreLocalNotificationsProvider {
       text,
       trigger: { at: new Date(at) },
       data: stored,
-      ...(await this.sound()),
+      ...(await this.getDelivery()),
     });
   }
 
@@ -188,8 +182,8 @@ export class CoreLocalNotificationsProvider {
     if (!this.isAvailable()) {
       return;
     }
-    const sound = await this.sound();
-    const pending = (await this.plugin.getAllScheduled()).filter(
+    const delivery = await this.getDelivery();
+    const pending = (await this.plugin.getAll()).filter(
       ({ trigger }) => trigger?.at && new Date(trigger.at).getTime() > Date.now(),
     );
 
@@ -200,7 +194,7 @@ export class CoreLocalNotificationsProvider {
         text,
         trigger: { at: new Date(trigger!.at!) },
         data: this.textUtils.parseJSON(data, data),
-        ...sound,
+        ...delivery,
       }),
     );
   }
@@ -211,11 +205,38 @@ export class CoreLocalNotificationsProvider {
     await this.db.execute(`UPDATE OR REPLACE ${COMPONENTS_TABLE.name} SET id = ? WHERE id = ?`, [newName, oldName]);
   }
 
-  private async sound(): Promise<ILocalNotification> {
-    const isOn = !this.canDisableSound() || (await this.config.get(CoreConstants.SETTINGS_NOTIFICATION_SOUND, true));
+  private follow(zone: NgZone): void {
+    if (!this.isAvailable()) {
+      return;
+    }
+    this.plugin
+      .on('trigger')
+      .pipe(intoZone(zone))
+      .subscribe((notification) => void this.remember(notification));
+    this.plugin
+      .on('click')
+      .pipe(intoZone(zone))
+      .subscribe((notification) => void this.tapped(notification));
+    if (this.app.isMobile()) {
+      void this.plugin.fireQueuedEvents();
+    }
+  }
 
-    // Only null keeps the device from using its own sound.
-    return isOn ? {} : { sound: null as never, vibrate: false };
+  /** Android ties the sound to a channel, which keeps what it was made with: so there are two. */
+  private async getDelivery(): Promise<ILocalNotification> {
+    if (!this.canDisableSound()) {
+      return {};
+    }
+    const hasSound = await this.config.get(CoreConstants.SETTINGS_NOTIFICATION_SOUND, true);
+
+    return {
+      ...(!hasSound && { sound: '' }),
+      androidChannelId: hasSound ? 'reminders' : 'silent-reminders',
+      androidChannelName: this.translate.instant(hasSound ? 'core.reminders' : 'core.silentreminders'),
+      androidChannelEnableVibration: hasSound,
+      // Otherwise a phone that lies on the table tells hours later.
+      androidAllowWhileIdle: true,
+    } as ILocalNotification;
   }
 
   private async deviceId(id: number, component: string, siteId: string): Promise<number> {

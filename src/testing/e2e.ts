@@ -25,6 +25,8 @@ interface EndToEnd {
   signIn(username?: string): Promise<void>;
   /** The same, and opens one of the user's courses. */
   openCourse(name: string, username?: string): Promise<void>;
+  /** Opens an entry of the main menu, which stands behind "More" when the bar has no room for it. */
+  openFromMenu(name: string): Promise<void>;
 }
 
 interface Worker {
@@ -112,6 +114,20 @@ export const test = base.extend<EndToEnd, Worker>({
     use(async (username = 'mina') => {
       await browserOfTests.openSignedIn(app, address, site, username);
       await expect(app.locator(MAIN_MENU).last()).toBeVisible();
+    }),
+
+  openFromMenu: async ({ app }, use) =>
+    use(async (name) => {
+      const tab = app.getByRole('tab', { name, exact: true });
+      if (await tab.isVisible()) {
+        await tab.press('Enter');
+      } else {
+        const more = app.getByRole('tab', { name: 'More', exact: true });
+        await more.press('Enter');
+        // This leaves what is open there.
+        await more.press('Enter');
+        await app.locator('page-core-mainmenu-more').getByRole('button', { name }).press('Enter');
+      }
     }),
 
   openCourse: async ({ app, signIn }, use) =>

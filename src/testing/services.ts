@@ -16,7 +16,6 @@ import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
-import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 import { Platform } from '@ionic/angular/platform';
 import { Subject } from 'rxjs';
 import { vi } from 'vitest';
@@ -29,6 +28,7 @@ import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreUnzipper } from '@providers/unzipper';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { MemoryDatabases } from './memory-databases';
@@ -112,7 +112,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: WebFiles, useValue: new MemoryFiles() },
       { provide: StoredFilesServer, useValue: { ready: async () => true, startLater: () => undefined } },
       { provide: DeviceFiles, useClass: FileMock, deps: [] },
-      { provide: Zip, useClass: ZipMock, deps: [] },
+      { provide: CoreUnzipper, useClass: ZipMock, deps: [] },
       { provide: FileOpener, useValue: { open: vi.fn(async () => undefined) } },
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },

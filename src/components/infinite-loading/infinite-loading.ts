@@ -137,8 +137,8 @@ export class CoreInfiniteLoadingComponent implements DoCheck, OnChanges, OnDestr
     const { scroller } = this;
     if (scroller && !this.destroyed) {
       this.stalled = Math.abs(scroller.scrollHeight - before) < 80;
-      if (this.position === 'top' && !this.stalled) {
-        // What the user was reading stays where it was.
+      // What the user was reading stays where it was. Long lists see to that themselves.
+      if (this.position === 'top' && !this.stalled && scroller.style.overflowAnchor !== 'none') {
         scroller.scrollTop = scroller.scrollHeight - fromEnd;
       }
       // It may still be near, which it says only once.

@@ -158,6 +158,16 @@ export default definePractice({
         timecreated: world.time,
       };
       listOf(world).push(comment);
+      if (area.contextlevel === 'user' && area.instanceid !== user.id) {
+        world.notify(area.instanceid, {
+          useridfrom: user.id,
+          subject: `${user.firstname} has commented on what you wrote`,
+          mobiletext: toMarkup(content),
+          component: area.component,
+          eventtype: 'comment',
+          contexturl: `/${area.component}?userid=${area.instanceid}&entryid=${area.itemid}`,
+        });
+      }
 
       return { comment: toRecord(comment, rights, context) };
     },

@@ -18,17 +18,18 @@ import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 import { StatusBar } from '@awesome-cordova-plugins/status-bar/ngx';
 import { WebIntent } from '@awesome-cordova-plugins/web-intent/ngx';
-import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 import { Platform } from '@ionic/angular/platform';
 
 import { desktopShell, isDevice } from '@platform/environment';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreFeature } from '@providers/features';
 import { CoreInitDelegate } from '@providers/init';
+import { CoreUnzipper } from '@providers/unzipper';
 
 import { BadgeMock } from './providers/badge';
 import { CameraMock, MediaCaptureMock } from './providers/capture';
 import { ClipboardMock } from './providers/clipboard';
+import { DeviceFile } from './providers/device-file';
 import { FileMock } from './providers/file';
 import { FileOpenerMock } from './providers/file-opener';
 import { FileTransferMock } from './providers/file-transfer';
@@ -64,9 +65,10 @@ function withCommands<T extends object>(plugin: Type<T>, ...commands: (keyof T)[
 export const DEVICE_SERVICES: Provider[] = [
   choose(Badge, BadgeMock),
   choose(Camera, CameraMock),
-  choose(Clipboard, ClipboardMock),
+  // A web view can do without a plugin for it.
+  { provide: Clipboard, useClass: ClipboardMock },
   Device,
-  choose(File, FileMock),
+  { provide: File, useClass: isDevice() ? DeviceFile : FileMock },
   choose(FileOpener, FileOpenerMock),
   choose(FileTransfer, FileTransferMock),
   choose(Geolocation, GeolocationMock),
@@ -90,7 +92,7 @@ export const DEVICE_SERVICES: Provider[] = [
   ),
   SQLite,
   WebIntent,
-  choose(Zip, ZipMock),
+  { provide: CoreUnzipper, useClass: ZipMock },
 ];
 
 export const CoreEmulatorModule: CoreFeature = {

@@ -20,7 +20,8 @@ function start(desktopShell?: object): Injector {
 afterEach(() => vi.unstubAllGlobals());
 
 it.each([
-  ['a device', { cordova: {} }, 0],
+  // The clipboard and archives need no plugin.
+  ['a device', { cordova: {} }, 2],
   ['the desktop shell', { desktopShell: {} }, 14],
   ['a browser', {}, 13],
 ])('stands in for the plugins where there is no device: %s', async (_, window, count) => {

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 
 /** Something that the user can go back from: a pushed page, an open modal, another tab. */
 export interface CoreHistoryStep {
@@ -29,6 +29,7 @@ export class CoreHistoryProvider {
   private travelled?: () => void;
 
   constructor() {
+    this.followDevice();
     const stale = Number(history.state?.coreStep) || 0;
     if (stale) {
       // The page was reloaded: what those entries stood for is no longer there.
@@ -82,9 +83,17 @@ export class CoreHistoryProvider {
     await this.undoLast();
   }
 
+  /** Android leaves its button to who listens to it. */
+  private followDevice(): void {
+    const zone = inject(NgZone);
+    document.addEventListener('backbutton', () => zone.run(() => void this.back()));
+    this.enqueue(() => this.synchronise());
+  }
+
   private async synchronise(): Promise<void> {
     // Without an entry of its own, going back leaves the application.
     const wanted = Math.max(this.steps.length, this.blocked ? 1 : 0);
+    navigator.app?.overrideBackbutton(wanted > 0);
 
     if (this.depth < wanted && this.ahead) {
       // Back to the entries that are still there, so that no new ones pile up.

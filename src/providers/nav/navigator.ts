@@ -29,7 +29,7 @@ export interface CoreModalResult<T = any> {
   role?: string;
 }
 
-/** Closes the modal page or popover that injects it. */
+/** Closes the modal page or popover that injects it, unless the user stays with what has been changed there. */
 export abstract class CoreModalRef {
   abstract dismiss(data?: unknown, role?: string): Promise<boolean>;
 }
@@ -177,7 +177,7 @@ export class CoreNavigatorProvider {
 
     const close = async (data?: unknown, role?: string): Promise<boolean> => element.dismiss(data, role);
     const canLeave = async (): Promise<boolean> => (await view?.canLeave()) !== false;
-    const modalRef: CoreModalRef = { dismiss: close };
+    const modalRef: CoreModalRef = { dismiss: async (data, role) => (await canLeave()) && close(data, role) };
 
     try {
       const type = await this.pages.load(page);

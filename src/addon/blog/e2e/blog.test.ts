@@ -4,11 +4,12 @@ import { expect, test } from '../../../testing/e2e';
 test('a comment that was written offline arrives once, and can be taken back', async ({
   app,
   signIn,
+  openFromMenu,
   context,
   site,
 }) => {
   await signIn();
-  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await openFromMenu('Site blog');
   await expect(app.getByText('What an onion taught me')).toBeVisible();
   await app.getByRole('button', { name: 'Comments (250)' }).click();
   const page = app.locator('page-core-comments-viewer');
@@ -59,25 +60,31 @@ test('a comment that was written offline arrives once, and can be taken back', a
 test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({
   app,
   signIn,
+  openFromMenu,
 }) => {
   await signIn();
-  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await openFromMenu('Site blog');
   await expectAccessible(app, 'Blog');
   await app.getByRole('button', { name: 'R&D', exact: true }).click();
   await app.getByRole('button', { name: /Blog entries/ }).click();
   await app.getByRole('link', { name: /What an onion taught me/ }).click();
   await expect(app.locator('page-addon-blog-entries').last().getByText('room with a lamp in it')).toBeVisible();
 
-  await app.getByRole('tab', { name: 'Tags' }).click();
+  await openFromMenu('Tags');
   await expectAccessible(app, 'Tags');
   await app.getByRole('button', { name: '100 % R&D' }).click();
   await app.getByRole('button', { name: /Blog entries/ }).click();
   await expect(app.getByRole('link', { name: /لماذا السماء زرقاء/ })).toBeVisible();
 });
 
-test('"Only my entries" asks the site for these, and authors are asked for once', async ({ app, signIn, site }) => {
+test('"Only my entries" asks the site for these, and authors are asked for once', async ({
+  app,
+  signIn,
+  openFromMenu,
+  site,
+}) => {
   await signIn();
-  await app.getByRole('tab', { name: 'Site blog' }).click();
+  await openFromMenu('Site blog');
   await expect(app.getByText('Observation 2000')).toBeVisible();
   expect(site.calls.filter((name) => name === 'core_user_get_profile').length).toBeLessThanOrEqual(4);
   await app.getByText('Only my entries').click();

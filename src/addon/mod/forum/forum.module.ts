@@ -1,10 +1,12 @@
 import { activityHandlers } from '@core/course/classes/activity';
+import { feedArea } from '@core/tag/feed-area';
 import { type CoreFeature, lazyService } from '@providers/features';
 
 export const AddonModForumModule: CoreFeature = {
   pages: {
     AddonModForumDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
+    AddonModForumEditPostPage: () => import('./pages/edit-post/edit-post').then((m) => m.AddonModForumEditPostPage),
     AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
     AddonModForumNewDiscussionPage: () =>
       import('./pages/new-discussion/new-discussion').then((m) => m.AddonModForumNewDiscussionPage),
@@ -29,6 +31,12 @@ export const AddonModForumModule: CoreFeature = {
       component: () => import('./components/index/index').then((m) => m.AddonModForumIndexComponent),
       download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModForumPrefetchHandler) },
     }),
+    CoreRatingProvider: {
+      component: 'mod_forum',
+      amend: (site, { itemsetid: discussionid }, change) =>
+        site.amendWsCache('mod_forum_get_discussion', { discussionid }, ({ ratinginfo }) => change(ratinginfo)),
+    },
+    CoreTagAreaDelegate: feedArea('mod_forum', 'forum_posts', 'addon.mod_forum.forumposts'),
     CoreContentLinksDelegate: () => {
       const helper = lazyService(() =>
         import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),

@@ -1,27 +1,31 @@
 import { Injectable, inject } from '@angular/core';
 import { type DirectoryEntry, File, type FileEntry, type IFile } from '@awesome-cordova-plugins/file/ngx';
-import { Zip } from '@awesome-cordova-plugins/zip/ngx';
 import type { FileEntry as ZipFileEntry } from '@zip.js/zip.js';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { FileSystemError } from '@platform/files/file-error';
 import { LargePieces } from '@platform/files/large-pieces';
 import { inParallel } from '@platform/files/web-files';
+import type { CoreUnzipProgress } from '@providers/file';
+import { CoreUnzipper } from '@providers/unzipper';
 
-/** Unpacks archives through the file system's stand-in. */
+/** Unpacks archives, on devices too: the plugin for it may hang there, and report success too early. */
 @Injectable()
-export class ZipMock extends Zip {
+export class ZipMock extends CoreUnzipper {
   private readonly file = inject(File);
 
   /** Resolves with 0, as the plugin does. */
-  override async unzip(source: string, destination: string, onProgress?: Function): Promise<number> {
+  async unzip(
+    source: string,
+    destination: string,
+    onProgress?: (progress: CoreUnzipProgress) => void,
+  ): Promise<number> {
     const [{ BlobReader, ZipReader }, archive, target] = await Promise.all([
       import('@zip.js/zip.js/lib/zip-core-native.js'),
       this.file.resolveLocalFilesystemUrl(source),
       this.file.resolveDirectoryUrl(destination),
     ]);
-    const content = await new Promise<IFile>((resolve, reject) => (archive as FileEntry).file(resolve, reject));
-    const reader = new ZipReader(new BlobReader(content as unknown as Blob), {
+    const reader = new ZipReader(new BlobReader(await contentOf(archive as FileEntry)), {
       // Names that lead out of the folder are refused, and so is content that isn't what the archive says.
       filenameValidation: 'balanced',
       normalizeFilename: (name: string) => name.replace(/\\/g, '/'),
@@ -77,7 +81,7 @@ export class ZipMock extends Zip {
     let started = false;
     const pieces = new LargePieces(async (content) => {
       await this.file.writeFile(
-        folder.toURL(),
+        folder.nativeURL,
         name,
         content,
         started ? { append: true, replace: true } : { replace: true },
@@ -90,4 +94,11 @@ export class ZipMock extends Zip {
       await pieces.flush();
     }
   }
+}
+
+async function contentOf(entry: FileEntry): Promise<Blob> {
+  const file = await new Promise<IFile | Blob>((resolve, reject) => entry.file(resolve, reject));
+
+  // A device has files of its own kind, which nobody else can read.
+  return file instanceof Blob ? file : (await fetch(entry.toURL())).blob();
 }

@@ -145,7 +145,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     const folder = this.drafts.getFolderForChosen(site?.getId() ?? '');
     const limits = [maxSize, site?.getInfo()?.usermaxuploadfilesize ?? 0].filter((bytes) => bytes > 0);
 
-    if (chosen instanceof File) {
+    // On a device `File` is the plugin's.
+    if (!('url' in chosen)) {
       this.check(chosen.name, chosen.type, chosen.size, limits, mimetypes);
 
       return this.file.writeFile(`${folder}/${chosen.name}`, chosen);

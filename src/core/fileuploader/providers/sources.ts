@@ -109,9 +109,10 @@ export class CoreFileSources {
   }
 
   private async record(capture: () => Promise<unknown>): Promise<CoreChosenFile> {
-    const [recording] = (await capture().catch(treatCancel)) as MediaFile[];
+    const [recording] = (await capture().catch(treatCancel)) as (MediaFile & { localURL?: string })[];
 
-    return { url: recording.fullPath, name: recording.name };
+    // On iOS the full path is no address.
+    return { url: recording.localURL ?? recording.fullPath, name: recording.name };
   }
 
   private async takeSharedFile(mimetypes: string[]): Promise<CoreChosenFile> {

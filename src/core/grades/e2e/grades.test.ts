@@ -4,10 +4,11 @@ import { expect, test } from '../../../testing/e2e';
 test('every grade is reached by keyboard, stands under its heading and is there offline', async ({
   app,
   signIn,
+  openFromMenu,
   context,
 }) => {
   await signIn();
-  await app.getByRole('tab', { name: 'Grades' }).press('Enter');
+  await openFromMenu('Grades');
   await app.getByRole('button', { name: /^A year of chemistry/ }).press('Enter');
   const table = app.getByRole('table');
   await expect(table.getByRole('button', { name: 'Examination' })).toHaveCount(15);

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { Platform } from '@ionic/angular/platform';
+import { merge } from 'rxjs';
 
 import { hashText } from '@classes/hash';
 import type { CorePageName } from '@classes/pages';
@@ -130,11 +131,11 @@ export class CoreLoginLaunchProvider {
       : new URL('assets/return.html', document.baseURI).href;
   }
 
-  /** Not every desktop system hands addresses of the scheme over, so the window is watched for it. */
+  /** The window keeps addresses of the scheme to itself, so it is watched for them. A phone's has an event for that. */
   private openInApp(address: string): void {
     const browser = this.inAppBrowser.create(address, '_blank', { location: 'yes', clearsessioncache: 'yes' });
 
-    browser.on('loadstart').subscribe(({ url }) => {
+    merge(browser.on('loadstart'), browser.on('customscheme')).subscribe(({ url }) => {
       if (url.startsWith(`${CoreConfigConstants.customurlscheme}://`)) {
         browser.close();
         void this.urlSchemes.handleLaunchUrl(url);

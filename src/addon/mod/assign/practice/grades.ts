@@ -274,6 +274,17 @@ export function saveGrade(
     grade.grader = user.id;
     grade.editid = values.editid;
     grade.timemodified = Math.max(world.time, grade.timemodified + 1);
+    if (isReleased(grade, place)) {
+      world.notify(member, {
+        useridfrom: user.id,
+        subject: `${place.module.name} has been graded`,
+        mobiletext: grade.comment,
+        component: 'mod_assign',
+        eventtype: 'assign_notification',
+        contexturl: `/module?id=${place.module.id}`,
+        courseid: place.course.id,
+      });
+    }
   }
   if (values.addattempt && gradingOf(userId, place, context).canaddattempt) {
     openSubmission(userId, place, world, { status: 'reopened', timemodified: world.time });

@@ -29,6 +29,8 @@ export interface AddonModForumDiscussionChange {
   forumId: number;
   discussionId: number;
   changes: Partial<AddonModForumDiscussionRecord>;
+  /** It was deleted. */
+  isGone?: boolean;
 }
 
 const SORT_ORDER = 'AddonModForumSortOrder';
@@ -80,12 +82,19 @@ export class AddonModForumProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
+    const params = { forumid: forumId, sortorder: sortOrder, from, count };
     try {
-      return await site.read(
-        'mod_forum_get_discussions',
-        { forumid: forumId, sortorder: sortOrder, from, count },
-        preSets,
-      );
+      const [part, views] = await Promise.all([
+        site.read('mod_forum_get_discussions', params, preSets),
+        this.views.getItems(forumId, site.getId()),
+      ]);
+      // What the user has read without a connection isn't new any more.
+      const read = new Set(views.map(({ work }) => work.discussionid));
+      part.discussions
+        .filter(({ discussion }) => read.has(discussion))
+        .forEach((discussion) => (discussion.numunread = 0));
+
+      return part;
     } catch (error) {
       const all = isRefusal(error)
         ? undefined
@@ -186,17 +195,19 @@ export class AddonModForumProvider {
     await this.views.save({ forumid: forumId, discussionid: discussionId, lastpostid }, {}, siteId);
   }
 
+  /** With the first post the whole discussion goes. */
   async deletePost(
-    postId: number,
+    { id: postId, parent }: AddonModForumPostRecord,
     { forum, discussion }: Pick<AddonModForumDiscussionRecord, 'forum' | 'discussion'>,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('mod_forum_delete_post', { postid: postId });
+    await site.write('mod_forum_delete_post', { postid: postId! });
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
     await this.invalidateDiscussion(forum, discussion, siteId);
+    this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: !parent }, siteId);
   }
 
   /** Whether a discussion for all participants reaches everybody: older sites hid it from groups. */

@@ -18,7 +18,7 @@ import type {
 } from '../server';
 import { AddonModQuizAccessRuleDelegate } from './access-rules-delegate';
 import type { AddonModQuizWork } from './offline';
-import { AddonModQuizProvider } from './quiz';
+import { AddonModQuizProvider, PATIENCE } from './quiz';
 import { AddonModQuizSyncProvider } from './sync';
 
 /** A quiz with what the screens say of it. */
@@ -48,6 +48,15 @@ export interface AddonModQuizShownAttempt extends AddonModQuizAttemptRecord {
   finishedOffline: boolean;
 }
 
+/** What has to be known before an attempt. */
+export interface AddonModQuizOpening {
+  quiz: AddonModQuizRecord;
+  /** The access rules that are in force. */
+  rules: string[];
+  /** The attempt that goes on. */
+  open?: AddonModQuizAttemptRecord;
+}
+
 /** What happens around an attempt: what has to be asked before it, and how it is put into words. */
 @Injectable({ providedIn: 'root' })
 export class AddonModQuizHelperProvider {
@@ -59,6 +68,22 @@ export class AddonModQuizHelperProvider {
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
+
+  async getOpening(courseId: number, quizId: number, siteId?: string): Promise<AddonModQuizOpening> {
+    const fresh = { getFromCache: false, timeout: PATIENCE };
+    const [quiz, access, attempts] = await Promise.all([
+      this.quizzes.getQuizById(courseId, quizId, siteId),
+      this.quizzes.getAccessInformation(quizId, siteId, fresh),
+      // Whether one is open has to be known for certain: the answer to an earlier start may have been lost.
+      this.quizzes.getUserAttempts(quizId, siteId, fresh),
+    ]);
+
+    return {
+      quiz: { ...quiz, isSequential: quiz.navmethod === 'sequential' },
+      rules: access.activerulenames,
+      open: attempts.find(({ state }) => /^(inprogress|overdue)$/.test(state)),
+    };
+  }
 
   /**
    * Lets the access rules say what they need before an attempt, and hands it to `use`. Rejects with the cancellation

@@ -92,6 +92,11 @@ export class CoreQuestionComponent implements OnInit {
   /** The new values stand in the form when it returns. */
   updateSequenceCheck(map: Record<number, CoreQuestionSequenceCheck | undefined>): void {
     this.seqCheck = map[this.question.slot] ?? this.seqCheck;
+    this.draw();
+  }
+
+  /** Brings the screen up to date at once. */
+  draw(): void {
     this.changes.detectChanges();
   }
 }

@@ -1,4 +1,4 @@
-import { Component, ViewChild, inject } from '@angular/core';
+import { Component, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -76,27 +76,27 @@ const ABOUT: Entry = {
   ],
   templateUrl: 'list.html',
 })
-export class CoreSettingsListPage {
+export class CoreSettingsListPage implements OnInit {
   @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
 
   private readonly pages = inject(CorePagesProvider);
   /** Page of the entry that was opened last. */
   selectedPage?: string = inject(CoreNavParams<'CoreSettingsListPage'>).get('page');
   /** Entries of features. */
-  readonly handlers: Entry[] = inject(CoreSettingsDelegate).getHandlers();
+  handlers: Entry[] = [];
   /** Only there do other applications leave their files for the user to look after. */
   readonly isIOS = inject(CoreAppProvider).isIOS();
 
-  protected readonly entries = [
-    GENERAL,
-    SPACE_USAGE,
-    SYNCHRONISATION,
-    ...(this.isIOS ? [SHARED_FILES] : []),
-    ...this.handlers,
-    ABOUT,
-  ].filter(({ page }) => this.pages.has(page));
+  protected entries = this.getEntries();
 
+  private readonly delegate = inject(CoreSettingsDelegate);
   private isNew = true;
+
+  async ngOnInit(): Promise<void> {
+    await this.delegate.handlersLoaded();
+    this.handlers = this.delegate.getHandlers();
+    this.entries = this.getEntries();
+  }
 
   ionViewWillEnter(): void {
     if (this.isNew) {
@@ -112,5 +112,18 @@ export class CoreSettingsListPage {
   openHandler(page: string, params?: object): void {
     this.selectedPage = page;
     void this.splitView.pushByName(page, params);
+  }
+
+  private getEntries(): Entry[] {
+    const entries = [
+      GENERAL,
+      SPACE_USAGE,
+      SYNCHRONISATION,
+      ...(this.isIOS ? [SHARED_FILES] : []),
+      ...this.handlers,
+      ABOUT,
+    ];
+
+    return entries.filter(({ page }) => this.pages.has(page));
   }
 }

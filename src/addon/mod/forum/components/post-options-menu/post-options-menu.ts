@@ -24,7 +24,7 @@ declare module '@classes/pages' {
 })
 export class AddonForumPostOptionsMenuComponent {
   readonly post: AddonModForumShownPost = inject(CoreNavParams<'AddonForumPostOptionsMenuComponent'>).get('post');
-  readonly canEdit = this.post.item ? this.post.item.work.kind === 'reply' : false;
+  readonly canEdit = !!this.post.item || !!this.post.canedit;
   readonly canDelete = !!this.post.item || !!this.post.candelete;
   readonly wordCount = this.post.wordcount;
   readonly url = this.post.url;

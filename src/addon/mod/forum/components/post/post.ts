@@ -3,12 +3,16 @@ import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
+import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
+import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreOfflineQueue } from '@providers/offline/queue';
+import { type CoreOfflineItem, type CoreOfflineOptions, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -16,9 +20,14 @@ import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
+import type { AddonModForumEditedPost } from '../../pages/edit-post/edit-post';
 import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
-import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
+import {
+  AddonModForumOfflineProvider,
+  type AddonModForumOfflineReplyRecord,
+  type AddonModForumWork,
+} from '../../providers/offline';
 import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModForumRecord } from '../../server';
 import { AddonModForumPostFieldsComponent } from '../post-fields/post-fields';
 
@@ -36,6 +45,8 @@ let lastId = 0;
     CoreDirectivesModule,
     CoreOfflineItemComponent,
     CorePipesModule,
+    CoreRatingComponentsModule,
+    CoreTagComponentsModule,
     CoreUserComponentsModule,
     FormsModule,
   ],
@@ -54,6 +65,8 @@ export class AddonModForumPostComponent {
   @Input() trackPosts = false;
   @Input() forum: Partial<AddonModForumRecord> = {};
   @Input() accessInfo: AddonModForumAccessInfoRecord = {};
+  /** How all posts of the discussion are rated. */
+  @Input() ratingInfo?: CoreRatingInfoRecord;
   @Input() parentSubject?: string;
   /** Whom it answers, where its place doesn't show that. */
   @Input() parentName?: string;
@@ -63,6 +76,7 @@ export class AddonModForumPostComponent {
   @Output() readonly onPostChange = new EventEmitter<void>();
 
   readonly uniqueId = String(++lastId);
+  readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly forums = inject(AddonModForumProvider);
@@ -119,29 +133,22 @@ export class AddonModForumPostComponent {
       return;
     }
     this.isStoring = true;
-    try {
-      const item = await this.offline.keep(
-        {
-          kind: 'reply',
-          forumid: this.forum.id!,
-          discussionid: this.discussionId,
-          parent: replyingTo,
-          subject: this.textUtils.escapeHTML(subject.trim()),
-          message: this.textUtils.formatHtmlLines(message),
-          isprivatereply,
-        },
-        { localId, files },
-        this.siteId,
-      );
-      // It is safe now. Should the site refuse it, it stays among the posts, with the reason.
-      this.uploader.clearTmpFiles(files);
+    const item = await this.keep(
+      {
+        kind: 'reply',
+        forumid: this.forum.id!,
+        discussionid: this.discussionId,
+        parent: replyingTo,
+        subject: this.textUtils.escapeHTML(subject.trim()),
+        message: this.textUtils.formatHtmlLines(message),
+        isprivatereply,
+      },
+      { localId, files },
+    );
+    this.isStoring = false;
+    if (item) {
       this.replyData.close();
-      this.onPostChange.emit();
-      await this.queue.retry(item);
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
-    } finally {
-      this.isStoring = false;
+      await this.send(item);
     }
   }
 
@@ -152,7 +159,7 @@ export class AddonModForumPostComponent {
   }
 
   /** Opens an unsent reply again. */
-  async editUnsent(): Promise<void> {
+  private async editUnsent(): Promise<void> {
     const { item, parent } = this.post;
     if (item?.work.kind === 'reply' && !this.isFormOpen && (await this.giveUpForm())) {
       const { subject, message, isprivatereply } = item.work;
@@ -168,21 +175,88 @@ export class AddonModForumPostComponent {
     }
   }
 
+  /** Changes what the user has written, wherever it is by now. */
+  async edit(): Promise<void> {
+    const { post, component, componentId, forum } = this;
+    if (post.item?.work.kind === 'reply') {
+      await this.editUnsent();
+
+      return;
+    }
+    let edited: AddonModForumEditedPost | undefined;
+    do {
+      const params = { post, component, componentId, forum, edited };
+      ({ data: edited } = await this.navigator.openModal('AddonModForumEditPostPage', params));
+      // What could not even be stored stands in the form again.
+    } while (edited && !(await this.saveChanges(edited)));
+  }
+
   async showOptionsMenu(event: Event): Promise<void> {
     const { post } = this;
     const { data } = await this.navigator.openPopover('AddonForumPostOptionsMenuComponent', { post }, event);
     if (data === 'edit') {
-      await this.editUnsent();
+      await this.edit();
     } else if (data === 'delete') {
       await this.delete();
     }
   }
 
+  private async saveChanges({ id, subject, message, files }: AddonModForumEditedPost): Promise<boolean> {
+    const { post } = this;
+    // What nobody has touched stays as it was written, with its markup.
+    const isSame = subject === toPlainText(post.subject);
+    const item = await this.keep(
+      {
+        kind: 'edit',
+        forumid: this.forum.id!,
+        discussionid: this.discussionId,
+        postid: id,
+        subject: isSame ? post.subject : this.textUtils.escapeHTML(subject.trim()),
+        message: this.textUtils.formatHtmlLines(message),
+      },
+      { files },
+    );
+    void this.send(item);
+
+    return !!item;
+  }
+
+  private async keep(
+    work: AddonModForumWork,
+    options: CoreOfflineOptions,
+  ): Promise<CoreOfflineItem<AddonModForumWork> | undefined> {
+    try {
+      const item = await this.offline.keep(work, options, this.siteId);
+      this.uploader.clearTmpFiles(options.files);
+
+      return item;
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
+
+      return undefined;
+    }
+  }
+
+  /** Nothing can be lost any more. Should the site refuse it, it stays among the posts, with the reason. */
+  private async send(item?: CoreOfflineItem<AddonModForumWork>): Promise<void> {
+    if (item) {
+      this.onPostChange.emit();
+      try {
+        await this.queue.retry(item);
+      } catch (error) {
+        this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
+      }
+    }
+  }
+
   private async delete(): Promise<void> {
-    const { item, id } = this.post;
+    const { post } = this;
+    const { item } = post;
     try {
       await this.domUtils.showConfirm(
-        this.translate.instant(item ? 'core.areyousure' : 'addon.mod_forum.deletesure'),
+        this.translate.instant(
+          item ? 'core.areyousure' : `addon.mod_forum.${post.parent ? 'deletesure' : 'deletealldiscussion'}`,
+        ),
         undefined,
         this.translate.instant(item ? 'core.discard' : 'core.delete'),
       );
@@ -191,7 +265,7 @@ export class AddonModForumPostComponent {
       } else {
         const loading = this.domUtils.showModalLoading();
         await this.forums
-          .deletePost(id!, { forum: this.forum.id!, discussion: this.discussionId }, this.siteId)
+          .deletePost(post, { forum: this.forum.id!, discussion: this.discussionId }, this.siteId)
           .finally(() => loading.dismiss());
       }
       this.onPostChange.emit();

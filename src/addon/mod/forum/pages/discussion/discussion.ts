@@ -6,6 +6,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFormDraft } from '@directives/form-draft';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
@@ -14,6 +16,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -27,7 +30,6 @@ import { AddonModForumPostComponent, type AddonModForumShownPost } from '../../c
 import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
 import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
-import { AddonModForumSyncProvider } from '../../providers/sync';
 import type {
   AddonModForumAccessInfoRecord,
   AddonModForumDiscussionRecord,
@@ -56,6 +58,7 @@ interface Content extends AddonModForumPostsRecord {
   forum: AddonModForumRecord;
   access: AddonModForumAccessInfoRecord;
   items: AddonModForumOfflineReplyRecord[];
+  hasRatings: boolean;
 }
 
 /** A reply in its place. The record stays the same for as long as the page is open, and the form in it too. */
@@ -108,7 +111,10 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   sort: AddonModForumSort = 'nested';
   readonly originalData: AddonModForumOriginalData = {};
   readonly replyData = new AddonModForumReplyForm(this.originalData);
+  /** How the posts are rated. */
+  ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
+  hasOfflineRatings = false;
   availabilityMessage = '';
   refreshIcon = 'refresh';
   syncIcon = 'sync';
@@ -122,7 +128,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly sync = inject(AddonModForumSyncProvider);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
   private readonly syncProvider = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
@@ -130,17 +136,24 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
 
   readonly discussionStr = this.translate.instant('addon.mod_forum.discussion');
   isOnline = this.app.isOnline();
-  readonly isSplitViewOn = !!inject(CoreSplitViewComponent, { optional: true })?.isOn();
+  private readonly nav = inject(CoreNavController);
+  private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
+  readonly isSplitViewOn = !!this.splitView?.isOn();
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
       const whole = this.forums.getDiscussion(this.discussionId, siteId, preSets);
       const cmId = this.cmId ?? (await whole).cmid;
-      const [info, posts] = await Promise.all([this.forums.getForum(cmId, siteId, preSets), whole]);
+      const [info, posts, hasRatings] = await Promise.all([
+        this.forums.getForum(cmId, siteId, preSets),
+        whole,
+        this.ratings.hasRatings('module', cmId, this.discussionId, siteId),
+      ]);
 
       return {
         ...info,
         ...posts,
+        hasRatings,
         items: await this.offline.getReplies(posts.discussion.forum, this.discussionId, siteId),
       };
     },
@@ -165,13 +178,18 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private readonly observers = [
     this.events.on(
       CoreOfflineQueue.CHANGED,
-      ({ component, syncId }) => component === this.component && syncId === this.forumId && void this.content.reload(),
+      ({ component, syncId }) =>
+        ((component === this.component && syncId === this.forumId) ||
+          (component === this.ratings.component && syncId === `module ${this.cmId}`)) &&
+        void this.content.reload(),
       this.siteId,
     ),
     this.events.on(
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
-      ({ discussionId, changes }) => {
-        if (discussionId === this.discussionId && this.discussion) {
+      ({ discussionId, changes, isGone }) => {
+        if (discussionId === this.discussionId && isGone) {
+          void this.leave();
+        } else if (discussionId === this.discussionId && this.discussion) {
           this.content.change(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
         }
@@ -179,6 +197,11 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       this.siteId,
     ),
   ];
+
+  /** Something of the discussion waits on the device. */
+  get hasWaiting(): boolean {
+    return this.postHasOffline || this.hasOfflineRatings;
+  }
 
   get discussionLoaded(): boolean {
     return this.content.loaded;
@@ -229,7 +252,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this[icon] = 'spinner';
     if (sync) {
       try {
-        const { warnings } = await this.sync.sync(this.forumId!, this.siteId);
+        const { warnings } = await this.helper.synchronise(this.forumId!, this.cmId!, this.siteId);
         warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
       } catch (error) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
@@ -269,14 +292,16 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     return (this.sort !== 'nested' && !!parent?.parent) || depth > MAX_INDENT;
   }
 
-  private show({ forum, access, courseid, cmid, discussion, posts, items }: Content): void {
+  private show({ forum, access, courseid, cmid, discussion, posts, items, ratinginfo, hasRatings }: Content): void {
     this.forum = forum;
     this.accessInfo = access;
     this.courseId ??= courseid;
     this.cmId ??= cmid;
     this.forumId ??= forum.id;
     this.trackPosts ||= forum.istracked;
+    this.ratingInfo = ratinginfo;
     this.postHasOffline = items.length > 0;
+    this.hasOfflineRatings = hasRatings;
     this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
@@ -322,7 +347,12 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private changesOf(postId: number, items: AddonModForumOfflineReplyRecord[]): Partial<AddonModForumShownPost> {
     const item = items.find(({ work }) => work.kind === 'edit' && work.postid === postId);
 
-    return item ? { item, subject: item.work.subject, message: item.work.message, attachments: item.files } : {};
+    if (!item) {
+      return {};
+    }
+    const { subject, message } = item.work;
+
+    return { item, subject, message, written: message, attachments: item.files };
   }
 
   private getUnsent(items: AddonModForumOfflineReplyRecord[]): AddonModForumShownPost[] {
@@ -362,6 +392,14 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       replyData.advanced ||= form.advanced;
     }
     this.hasRecovered = true;
+  }
+
+  private async leave(): Promise<void> {
+    if (this.splitView?.isOn()) {
+      this.splitView.emptyDetails();
+    } else {
+      await this.nav.pop();
+    }
   }
 
   private goToPost(): void {

@@ -48,6 +48,10 @@ export class AddonModQuizQuestionComponent implements OnInit {
     return Number((mark ?? 0).toFixed(this.quiz.decimalpoints ?? 2));
   }
 
+  draw(): void {
+    this.host?.draw();
+  }
+
   updateSequenceCheck(map: Record<number, CoreQuestionSequenceCheck | undefined>): void {
     this.host?.updateSequenceCheck(map);
   }

@@ -7,10 +7,10 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import {
   AddonModQuizHelperProvider,
@@ -45,26 +45,34 @@ export class AddonModQuizAttemptPage implements OnInit {
   readonly quizId = this.params.quizId;
   readonly attemptId = this.params.attemptId;
   readonly component = AddonModQuizProvider.COMPONENT;
-  componentId?: number;
-  quiz?: AddonModQuizQuizRecord;
-  attempt?: AddonModQuizShownAttempt;
-  loaded = false;
 
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly helper = inject(AddonModQuizHelperProvider);
   private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
-  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
-  async ngOnInit(): Promise<void> {
-    await this.fetchQuizData();
-    this.loaded = true;
+  readonly content = new CoreLoader<{ quiz: AddonModQuizQuizRecord; attempt?: AddonModQuizShownAttempt }>({
+    fetch: (load) => this.getContent(load),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.quizProvider.invalidateQuizData(this.courseId, siteId),
+        this.quizProvider.invalidateUserData(this.quizId, siteId),
+      ]),
+    isEmpty: ({ attempt }) => !attempt,
+    reloadOn: [AddonModQuizProvider.ATTEMPT_FINISHED_EVENT, CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.mod_quiz.errorgetattempt',
+  });
+
+  get quiz(): AddonModQuizQuizRecord | undefined {
+    return this.content.value?.quiz;
   }
 
-  async doRefresh(refresher: { complete(): void }): Promise<void> {
-    await this.refreshData();
-    refresher.complete();
+  get attempt(): AddonModQuizShownAttempt | undefined {
+    return this.content.value?.attempt;
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
   }
 
   openReview(): void {
@@ -72,29 +80,17 @@ export class AddonModQuizAttemptPage implements OnInit {
     void this.nav.push('AddonModQuizReviewPage', { courseId, quizId, attemptId });
   }
 
-  async fetchQuizData(): Promise<void> {
-    const { courseId, quizId, attemptId, siteId } = this;
-    try {
-      const [record, options, attempts, item] = await Promise.all([
-        this.quizProvider.getQuizById(courseId, quizId, siteId),
-        this.quizProvider.getCombinedReviewOptions(quizId, siteId),
-        this.quizProvider.getUserAttempts(quizId, siteId),
-        this.offline.getItem(quizId, attemptId, siteId),
-      ]);
-      const attempt = attempts.find(({ id }) => id === attemptId);
-      this.quiz = this.helper.describeQuiz(record, options);
-      this.componentId = record.coursemodule;
-      this.attempt = attempt && this.helper.describeAttempt(this.quiz, attempt, item?.work);
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetattempt', true);
-    }
-  }
+  private async getContent({ siteId, preSets }: CoreLoad) {
+    const { courseId, quizId, attemptId } = this;
+    const [record, options, attempts, item] = await Promise.all([
+      this.quizProvider.getQuizById(courseId, quizId, siteId, preSets),
+      this.quizProvider.getCombinedReviewOptions(quizId, siteId, preSets),
+      this.quizProvider.getUserAttempts(quizId, siteId, preSets),
+      this.offline.getItem(quizId, attemptId, siteId),
+    ]);
+    const quiz = this.helper.describeQuiz(record, options);
+    const attempt = attempts.find(({ id }) => id === attemptId);
 
-  async refreshData(): Promise<void> {
-    await Promise.all([
-      this.quizProvider.invalidateQuizData(this.courseId, this.siteId),
-      this.quizProvider.invalidateUserData(this.quizId, this.siteId),
-    ]).catch(() => undefined);
-    await this.fetchQuizData();
+    return { quiz, attempt: attempt && this.helper.describeAttempt(quiz, attempt, item?.work) };
   }
 }

@@ -8,8 +8,8 @@ import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -34,12 +34,21 @@ declare module '@classes/pages' {
 }
 
 type Reviewed = AddonModQuizAttemptRecord & {
-  readableState?: string;
+  readableState: string;
+  showCompleted?: boolean;
   timeTaken?: string;
   overTime?: string;
   readableMark?: string;
   readableGrade?: string;
 };
+
+interface Review {
+  quiz: AddonModQuizRecord;
+  attempt: Reviewed;
+  additionalData: { title: string; content: string }[];
+  all: CoreQuestionRecord[];
+  navigation: AddonModQuizNavigationEntry[];
+}
 
 const ALL = -1;
 const NO_PAGE = -2;
@@ -69,91 +78,45 @@ export class AddonModQuizReviewPage implements OnInit {
   readonly quizId = this.params.quizId;
   readonly attemptId = this.params.attemptId;
   readonly component = AddonModQuizProvider.COMPONENT;
-  componentId?: number;
-  quiz?: AddonModQuizRecord;
-  attempt?: Reviewed;
-  options?: AddonModQuizCombinedReviewOptionsRecord;
-  showCompleted = false;
-  additionalData: { title: string; content: string }[] = [];
+  /** Those of the page that is shown. */
   questions: CoreQuestionRecord[] = [];
-  navigation: AddonModQuizNavigationEntry[] = [];
   showAll = false;
   previousPage = NO_PAGE;
   nextPage = NO_PAGE;
-  loaded = false;
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonModQuizHelperProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
-  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
-  private all: CoreQuestionRecord[] = [];
 
-  async ngOnInit(): Promise<void> {
-    await this.fetchData();
-    this.loaded = true;
+  readonly review = new CoreLoader<Review>({
+    fetch: (load) => this.getReview(load),
+    invalidate: (siteId) =>
+      Promise.all([
+        this.quizProvider.invalidateQuizData(this.courseId, siteId),
+        this.quizProvider.invalidateCombinedReviewOptionsForUser(this.quizId, siteId),
+        this.quizProvider.invalidateAttemptReview(this.attemptId, siteId),
+      ]),
+    show: () => this.loadPage(this.page),
+    errorMessage: 'addon.mod_quiz.errorgetattempt',
+  });
+  private page = 0;
+
+  get quiz(): AddonModQuizRecord | undefined {
+    return this.review.value?.quiz;
   }
 
-  async refreshData(refresher: { complete(): void }): Promise<void> {
-    await Promise.all([
-      this.quizProvider.invalidateQuizData(this.courseId, this.siteId),
-      this.quizProvider.invalidateCombinedReviewOptionsForUser(this.quizId, this.siteId),
-      this.quizProvider.invalidateAttemptReview(this.attemptId, this.siteId),
-    ]).catch(() => undefined);
-    await this.fetchData();
-    refresher.complete();
+  get attempt(): Reviewed | undefined {
+    return this.review.value?.attempt;
   }
 
-  async fetchData(): Promise<void> {
-    try {
-      const [quiz, options, review] = await Promise.all([
-        this.quizProvider.getQuizById(this.courseId, this.quizId, this.siteId),
-        this.quizProvider.getCombinedReviewOptions(this.quizId, this.siteId),
-        this.quizProvider.getAttemptReview(this.attemptId, ALL, this.siteId),
-      ]);
-      const currentpage = this.attempt?.currentpage ?? 0;
-      this.quiz = quiz;
-      this.componentId = quiz.coursemodule;
-      this.options = options;
-      this.attempt = { ...review.attempt, currentpage };
-      this.all = review.questions;
-      this.navigation = review.questions.map((question) => ({
-        ...question,
-        stateClass: question.state && `core-question-${question.state}`,
-      }));
-      this.setSummaryCalculatedData(review);
-      this.loadPage(this.showAll ? ALL : currentpage);
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetattempt', true);
-    }
+  get navigation(): AddonModQuizNavigationEntry[] {
+    return this.review.value?.navigation ?? [];
   }
 
-  setSummaryCalculatedData(data: AddonModQuizAttemptReviewRecord): void {
-    const { quiz, options } = this;
-    const attempt = this.attempt!;
-    attempt.readableState = this.quizProvider.getAttemptReadableStateName(attempt.state);
-    if (attempt.state !== AddonModQuizProvider.ATTEMPT_FINISHED) {
-      return;
-    }
-    this.showCompleted = true;
-    this.additionalData = (data.additionaldata ?? []).map((entry) => ({
-      ...entry,
-      content: this.domUtils.removeElementFromHtml(entry.content, '.helptooltip'),
-    }));
-
-    const timeTaken = attempt.timefinish - attempt.timestart;
-    const timelimit = quiz!.timelimit ?? 0;
-    if (timeTaken) {
-      attempt.timeTaken = this.timeUtils.formatTime(timeTaken);
-      if (timelimit && timeTaken > timelimit + GRACE) {
-        attempt.overTime = this.timeUtils.formatTime(timeTaken - timelimit);
-      }
-    }
-    const mayKnow = options!.someoptions.marks >= AddonModQuizProvider.QUESTION_OPTIONS_MARK_AND_MAX;
-    if (mayKnow && this.quizProvider.quizHasGrades(quiz!)) {
-      Object.assign(attempt, this.helper.describeGrade(quiz!, attempt, data));
-    }
+  ngOnInit(): void {
+    void this.review.load();
   }
 
   changePage(page: number, _fromModal = false, slot?: number): void {
@@ -174,9 +137,10 @@ export class AddonModQuizReviewPage implements OnInit {
 
   /** All of them are there: a review is read from page to page, also on the train. */
   loadPage(page: number): void {
-    const last = Math.max(...this.all.map((question) => question.page));
-    this.questions = this.all.filter((question) => page === ALL || question.page === page);
-    this.attempt!.currentpage = page;
+    const { attempt, all } = this.review.value!;
+    const last = Math.max(...all.map((question) => question.page));
+    this.questions = all.filter((question) => page === ALL || question.page === page);
+    this.page = attempt.currentpage = page;
     this.previousPage = page > 0 ? page - 1 : NO_PAGE;
     this.nextPage = page !== ALL && page < last ? page + 1 : NO_PAGE;
   }
@@ -187,5 +151,55 @@ export class AddonModQuizReviewPage implements OnInit {
 
   openNavigation(): void {
     void this.helper.openNavigation(this, true);
+  }
+
+  private async getReview({ siteId, preSets }: CoreLoad): Promise<Review> {
+    const [quiz, options, review] = await Promise.all([
+      this.quizProvider.getQuizById(this.courseId, this.quizId, siteId, preSets),
+      this.quizProvider.getCombinedReviewOptions(this.quizId, siteId, preSets),
+      this.quizProvider.getAttemptReview(this.attemptId, ALL, siteId, preSets),
+    ]);
+
+    const attempt = this.describe(quiz, options, review);
+
+    return {
+      quiz,
+      attempt,
+      additionalData: ((attempt.showCompleted && review.additionaldata) || []).map((entry) => ({
+        ...entry,
+        content: this.domUtils.removeElementFromHtml(entry.content, '.helptooltip'),
+      })),
+      all: review.questions,
+      navigation: review.questions.map((question) => ({
+        ...question,
+        stateClass: question.state && `core-question-${question.state}`,
+      })),
+    };
+  }
+
+  private describe(
+    quiz: AddonModQuizRecord,
+    { someoptions }: AddonModQuizCombinedReviewOptionsRecord,
+    review: AddonModQuizAttemptReviewRecord,
+  ): Reviewed {
+    const { attempt } = review;
+    const readableState = this.quizProvider.getAttemptReadableStateName(attempt.state);
+    if (attempt.state !== AddonModQuizProvider.ATTEMPT_FINISHED) {
+      return { ...attempt, readableState };
+    }
+    const timeTaken = attempt.timefinish - attempt.timestart;
+    const { timelimit = 0 } = quiz;
+    const isLate = !!timelimit && timeTaken > timelimit + GRACE;
+    const mayKnow =
+      someoptions.marks >= AddonModQuizProvider.QUESTION_OPTIONS_MARK_AND_MAX && this.quizProvider.quizHasGrades(quiz);
+
+    return {
+      ...attempt,
+      readableState,
+      showCompleted: true,
+      timeTaken: timeTaken ? this.timeUtils.formatTime(timeTaken) : '',
+      overTime: isLate ? this.timeUtils.formatTime(timeTaken - timelimit) : '',
+      ...(mayKnow && this.helper.describeGrade(quiz, attempt, review)),
+    };
   }
 }

@@ -1,0 +1,67 @@
+import { inject } from '@angular/core';
+
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { type CoreFeature, lazyService } from '@providers/features';
+import { CoreInitDelegate } from '@providers/init';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreUpdateManagerProvider } from '@providers/update-manager';
+
+import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from './constants';
+
+export const AddonCalendarModule: CoreFeature = {
+  pages: {
+    AddonCalendarDayPage: () => import('./pages/day/day').then((m) => m.AddonCalendarDayPage),
+    AddonCalendarEditEventPage: () => import('./pages/edit-event/edit-event').then((m) => m.AddonCalendarEditEventPage),
+    AddonCalendarEventPage: () => import('./pages/event/event').then((m) => m.AddonCalendarEventPage),
+    AddonCalendarFilterPopoverComponent: () =>
+      import('./components/filter/filter').then((m) => m.AddonCalendarFilterPopoverComponent),
+    AddonCalendarIndexPage: () => import('./pages/index/index').then((m) => m.AddonCalendarIndexPage),
+    AddonCalendarReminderPopoverComponent: () =>
+      import('./components/reminder/reminder').then((m) => m.AddonCalendarReminderPopoverComponent),
+    AddonCalendarSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonCalendarSettingsPage),
+  },
+  handlers: {
+    CoreMainMenuDelegate: {
+      name: 'AddonCalendar',
+      priority: 900,
+      isEnabled: (site) => site.wsAvailable('core_calendar_get_month'),
+      getDisplayData: () => ({
+        title: 'addon.calendar.calendarevents',
+        icon: 'calendar',
+        page: 'AddonCalendarIndexPage',
+      }),
+    },
+  },
+  offline: {
+    AddonCalendar: () => import('./providers/sync').then((m) => m.AddonCalendarSyncProvider),
+  },
+  start: () => {
+    const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
+    const reminders = lazyService(() => import('./providers/reminders').then((m) => m.AddonCalendarReminders));
+
+    inject(CoreUpdateManagerProvider).registerCalendar({
+      defaultNotificationTime: DEFAULT_NOTIFICATION_TIME,
+      getAllEventsFromLocalDb: async (siteId) => (await calendar()).getAllEventsFromLocalDb(siteId),
+      getEventReminders: async (eventId, siteId) => (await calendar()).getEventReminders(eventId, siteId),
+      addEventReminder: async (event, time, siteId) => (await calendar()).addEventReminder(event, time, siteId),
+    });
+    const loginHelper = lazyService(() =>
+      import('@core/login/providers/helper').then((m) => m.CoreLoginHelperProvider),
+    );
+    const notifications = inject(CoreLocalNotificationsProvider);
+    const schemes = inject(CoreCustomURLSchemesProvider);
+    // The tap may have started the application.
+    notifications.registerTap(COMPONENT, ({ siteId, data }) => {
+      void schemes
+        .applicationIsOpen()
+        .then(async () =>
+          (await loginHelper()).redirect('AddonCalendarIndexPage', { eventId: data['eventId'] }, siteId),
+        );
+    });
+    // Some reminders were due since the last start: later ones move up.
+    void inject(CoreInitDelegate)
+      .ready()
+      .then(async () => (await reminders()).schedule())
+      .catch(() => undefined);
+  },
+};

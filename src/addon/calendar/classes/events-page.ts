@@ -1,0 +1,93 @@
+import { Directive, type OnInit, inject } from '@angular/core';
+
+import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
+import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreAppProvider } from '@providers/app';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { AddonCalendarProvider } from '../providers/calendar';
+import { AddonCalendarOfflineProvider } from '../providers/offline';
+import { type AddonCalendarSyncSource, AddonCalendarSyncProvider } from '../providers/sync';
+import { newFilter } from './events';
+
+interface Options {
+  courses: CoreCourseRecord[];
+  canCreate: boolean;
+  hasWork: boolean;
+}
+
+/** What the pages with many events have in common: the filter, new events, and sending what waits. */
+@Directive()
+export abstract class AddonCalendarEventsPage implements OnInit {
+  protected readonly app = inject(CoreAppProvider);
+  protected readonly calendar = inject(AddonCalendarProvider);
+  protected readonly nav = inject(CoreNavController);
+  private readonly coursesHelper = inject(CoreCoursesHelperProvider);
+  private readonly offline = inject(AddonCalendarOfflineProvider);
+  private readonly syncProvider = inject(AddonCalendarSyncProvider);
+
+  /** The events stand there without it, so the page doesn't wait for it. */
+  readonly options = new CoreLoader<Options>({
+    fetch: async ({ siteId, preSets }) => {
+      const [courses, access, waiting] = await Promise.all([
+        this.coursesHelper.getUserCourses('all', 'fullname', siteId, preSets).catch(() => []),
+        this.calendar.getAccess(siteId, preSets).catch(() => undefined),
+        this.offline.getItems(undefined, siteId),
+      ]);
+
+      return { courses, canCreate: !!access?.types.length, hasWork: waiting.length > 0 };
+    },
+    invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
+    reloadOn: [CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.calendar.errorloadevents',
+  });
+
+  readonly notificationsEnabled = inject(CoreLocalNotificationsProvider).isAvailable();
+  filter = newFilter();
+  syncIcon = 'sync';
+
+  /** Named in what the page tells the others once it has sent something. */
+  protected abstract readonly source: AddonCalendarSyncSource;
+  /** What the page shows is not on the site as it stands there. */
+  abstract get hasOffline(): boolean;
+
+  get isOnline(): boolean {
+    return this.app.isOnline();
+  }
+
+  get canCreate(): boolean {
+    return !!this.options.value?.canCreate;
+  }
+
+  ngOnInit(): void {
+    void this.options.load();
+    // Nobody waits for it, and nobody has asked for it.
+    void this.sync(false);
+  }
+
+  openSettings(): void {
+    void this.nav.push('AddonCalendarSettingsPage');
+  }
+
+  /** @param done Closes the menu, which shows until then that something is at work. */
+  async synchronize(done: () => void): Promise<void> {
+    this.syncIcon = 'spinner';
+    await this.sync(true);
+    this.syncIcon = 'sync';
+    done();
+  }
+
+  /** What the form of an event begins with. */
+  protected describeEvent(eventId?: number): { eventId?: number; courseId?: string } {
+    const { courseId } = this.filter;
+
+    return { ...(eventId && { eventId }), ...(courseId && { courseId }) };
+  }
+
+  protected sync(showErrors: boolean): Promise<void> {
+    return this.syncProvider.syncFrom(this.source, showErrors, this.options.siteId);
+  }
+}

@@ -1,0 +1,44 @@
+import type { AddonCalendarServerEvent } from '../server';
+import type { AddonCalendarWork } from '../providers/offline';
+import { addWeeks, moveAlong, withForm } from './events';
+
+export type AddonCalendarPendingEvent = AddonCalendarServerEvent & { offline?: boolean; deleted?: boolean };
+
+/** The site's events as they will be with what the user has done meanwhile, in the order in which it was done. */
+export function applyPending(
+  events: AddonCalendarServerEvent[],
+  pending: AddonCalendarWork[],
+): AddonCalendarPendingEvent[] {
+  return pending.reduce<AddonCalendarPendingEvent[]>(applyOne, events);
+}
+
+function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarWork): AddonCalendarPendingEvent[] {
+  const { eventid, original } = work;
+  const isMeant = ({ id, repeatid }: AddonCalendarServerEvent, all: boolean): boolean =>
+    id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
+
+  if (work.kind === 'delete') {
+    return events.map((event) => (isMeant(event, work.all) ? { ...event, deleted: true } : event));
+  }
+
+  const { data } = work;
+  const others = events
+    .filter(({ id }) => id !== eventid)
+    .map((event) =>
+      isMeant(event, !!data.repeateditall)
+        ? {
+            ...withForm(event, data),
+            timestart: moveAlong(event.timestart, original!.timestart, data.timestart),
+            offline: true,
+          }
+        : event,
+    );
+  const changed = { ...withForm({ ...original, id: eventid }, data), offline: true };
+  // A series that is new has one id until the site gives each of its events their own.
+  const count = eventid < 0 && data.repeat ? data.repeats! : 1;
+
+  return [
+    ...others,
+    ...Array.from({ length: count }, (_, week) => ({ ...changed, timestart: addWeeks(data.timestart, week) })),
+  ];
+}

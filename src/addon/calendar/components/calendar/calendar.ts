@@ -1,0 +1,176 @@
+import { Component, type DoCheck, ElementRef, EventEmitter, Input, type OnInit, Output, inject } from '@angular/core';
+import dayjs from 'dayjs';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { type AddonCalendarEventRecord, type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
+import {
+  type AddonCalendarDayRecord,
+  type AddonCalendarWeekRecord,
+  dayNamesOf,
+  weekRuleOf,
+  weeksOf,
+} from '../../classes/month';
+import { AddonCalendarProvider } from '../../providers/calendar';
+import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import { AddonCalendarPeriodComponent } from '../period/period';
+
+/** How many events a day lists where there is room. One more would take the line that says how many there are. */
+const MAX_LINES = 4;
+
+/** A month of the calendar. */
+@Component({
+  selector: 'addon-calendar-calendar',
+  imports: [AddonCalendarPeriodComponent, CoreComponentsModule, CorePipesModule],
+  templateUrl: 'calendar.html',
+  styleUrl: 'calendar.scss',
+})
+export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
+  @Input() startYear?: number;
+  /** Counts from 1. */
+  @Input() startMonth?: number;
+  @Input() filter: AddonCalendarFilterRecord = newFilter();
+  @Input() canNavigate = true;
+  @Input() displayNavButtons = true;
+
+  @Output() readonly onDayClicked = new EventEmitter<{ day: number; month: number; year: number }>();
+  @Output() readonly onEventClicked = new EventEmitter<number>();
+
+  private readonly calendar = inject(AddonCalendarProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly helper = inject(AddonCalendarHelperProvider);
+  private readonly locale = inject(CoreTranslateProvider).locale;
+  private readonly rule = weekRuleOf(this.locale);
+
+  readonly content = new CoreLoader<AddonCalendarPeriod>({
+    fetch: ({ siteId, preSets }) => {
+      const { firstDay } = this;
+
+      return this.helper.getPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
+    },
+    invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
+    show: () => this.layOut(),
+    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
+    errorMessage: 'addon.calendar.errorloadevents',
+  });
+
+  readonly weekDays = dayNamesOf(this.locale, this.rule);
+  weeks: AddonCalendarWeekRecord[] = [];
+  year = dayjs().year();
+  month = dayjs().month() + 1;
+  /** The day that the keyboard is on. */
+  focusedDay = dayjs().date();
+  private seen = '';
+
+  get periodName(): string {
+    return new Intl.DateTimeFormat(this.locale, { month: 'long', year: 'numeric' }).format(this.firstDay.toDate());
+  }
+
+  get isCurrentMonth(): boolean {
+    return this.firstDay.isSame(dayjs(), 'month');
+  }
+
+  get isPastMonth(): boolean {
+    return this.firstDay.isBefore(dayjs(), 'month');
+  }
+
+  private get firstDay(): dayjs.Dayjs {
+    return dayjs(new Date(this.year, this.month - 1, 1));
+  }
+
+  ngOnInit(): void {
+    if (this.startYear && this.startMonth) {
+      this.year = this.startYear;
+      this.month = this.startMonth;
+      this.focusedDay = this.isCurrentMonth ? this.focusedDay : 1;
+    }
+    void this.content.load();
+  }
+
+  /** The host changes the filter in place, and another day may have begun since. */
+  ngDoCheck(): void {
+    if (this.seen && this.seen !== this.describeState()) {
+      this.layOut();
+    }
+  }
+
+  refreshData(): Promise<void> {
+    return this.content.refresh();
+  }
+
+  goToCurrentMonth(): void {
+    void this.showMonth(dayjs());
+  }
+
+  loadPrevious(): void {
+    void this.showMonth(this.firstDay.subtract(1, 'month'));
+  }
+
+  loadNext(): void {
+    void this.showMonth(this.firstDay.add(1, 'month'));
+  }
+
+  dayClicked(day: number): void {
+    this.focusedDay = day;
+    this.onDayClicked.emit({ day, month: this.month, year: this.year });
+  }
+
+  eventClicked({ id }: AddonCalendarEventRecord, click: Event): void {
+    click.stopPropagation();
+    this.onEventClicked.emit(id);
+  }
+
+  /** The events that a day lists; the rest is a number. */
+  linesOf({ filteredEvents }: AddonCalendarDayRecord): AddonCalendarEventRecord[] {
+    return filteredEvents.length > MAX_LINES ? filteredEvents.slice(0, MAX_LINES - 1) : filteredEvents;
+  }
+
+  /** Steps by days and weeks, also into the next month. */
+  protected async keyPressed(event: KeyboardEvent): Promise<void> {
+    const forward = getComputedStyle(this.element).direction === 'rtl' ? -1 : 1;
+    const steps: Record<string, number> = { ArrowRight: forward, ArrowLeft: -forward, ArrowDown: 7, ArrowUp: -7 };
+    const step = steps[event.key];
+    if (!step) {
+      return;
+    }
+    event.preventDefault();
+    const day = this.firstDay.date(this.focusedDay).add(step, 'day');
+    if (!day.isSame(this.firstDay, 'month')) {
+      if (!this.canNavigate) {
+        return;
+      }
+      await this.showMonth(day);
+    }
+    this.focusedDay = day.date();
+    // The day may only now be drawn.
+    setTimeout(() => this.element.querySelector<HTMLElement>(`[data-day="${this.focusedDay}"]`)?.focus());
+  }
+
+  private showMonth(day: dayjs.Dayjs): Promise<void> {
+    this.year = day.year();
+    this.month = day.month() + 1;
+    this.focusedDay = this.isCurrentMonth ? dayjs().date() : 1;
+
+    return this.content.restart();
+  }
+
+  private layOut(): void {
+    const { events, categories } = this.content.value!;
+    this.seen = this.describeState();
+    this.weeks = weeksOf(
+      this.year,
+      this.month,
+      this.helper.getFilteredEvents(events, this.filter, categories),
+      this.locale,
+      this.rule,
+    );
+  }
+
+  private describeState(): string {
+    return JSON.stringify([this.filter, new Date().toDateString()]);
+  }
+}

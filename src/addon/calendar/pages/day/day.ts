@@ -1,0 +1,140 @@
+import { Component, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import dayjs from 'dayjs';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
+import { AddonCalendarEventsPage } from '../../classes/events-page';
+import { AddonCalendarEventListComponent } from '../../components/event-list/event-list';
+import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarPeriodComponent } from '../../components/period/period';
+import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
+import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import type { AddonCalendarSyncSource } from '../../providers/sync';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    /** With the filter of the page that opens it. */
+    AddonCalendarDayPage: {
+      day: number;
+      /** Counts from 1. */
+      month: number;
+      year: number;
+      [filter: string]: string | number | boolean | undefined;
+    };
+  }
+}
+
+/** The events of one day. */
+@Component({
+  selector: 'page-addon-calendar-day',
+  imports: [
+    AddonCalendarEventListComponent,
+    AddonCalendarFilterButtonComponent,
+    AddonCalendarPeriodComponent,
+    AddonCalendarWaitingComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonFab,
+    IonFabButton,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'day.html',
+  styles: `
+    .addon-calendar-heading {
+      padding-inline: var(--space-4);
+    }
+  `,
+})
+export class AddonCalendarDayPage extends AddonCalendarEventsPage {
+  private readonly helper = inject(AddonCalendarHelperProvider);
+  private readonly params = inject(CoreNavParams<'AddonCalendarDayPage'>).data;
+
+  readonly content = new CoreLoader<AddonCalendarPeriod>({
+    fetch: ({ siteId, preSets }) => {
+      const start = this.moment.startOf('day');
+
+      return this.helper.getPeriod(start.unix(), start.add(1, 'day').unix(), siteId, preSets);
+    },
+    invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
+    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
+    errorMessage: 'addon.calendar.errorloadevents',
+  });
+
+  /** The shown day. */
+  moment = dayjs(new Date(this.params.year, this.params.month - 1, this.params.day));
+
+  constructor() {
+    super();
+    const { day: _day, month: _month, year: _year, ...filter } = this.params;
+    this.filter = { ...newFilter(), ...filter } as AddonCalendarFilterRecord;
+  }
+
+  get hasOffline(): boolean {
+    return !!this.content.value?.hasOffline;
+  }
+
+  get isCurrentDay(): boolean {
+    return this.moment.isSame(dayjs(), 'day');
+  }
+
+  protected get source(): AddonCalendarSyncSource {
+    const { moment } = this;
+
+    return { source: 'day', day: moment.date(), month: moment.month() + 1, year: moment.year() };
+  }
+
+  override ngOnInit(): void {
+    void this.content.load();
+    super.ngOnInit();
+  }
+
+  loadPrevious(): void {
+    this.showDay(this.moment.subtract(1, 'day'));
+  }
+
+  loadNext(): void {
+    this.showDay(this.moment.add(1, 'day'));
+  }
+
+  goToCurrentDay(): void {
+    this.showDay(dayjs());
+  }
+
+  async gotoEvent(eventId: number): Promise<void> {
+    if (eventId < 0) {
+      await this.openEdit(eventId);
+    } else {
+      await this.nav.push('AddonCalendarEventPage', { id: eventId });
+    }
+  }
+
+  async openEdit(eventId?: number): Promise<void> {
+    const now = new Date();
+    const start = this.moment.hour(now.getHours()).minute(now.getMinutes()).second(now.getSeconds());
+    await this.nav.push('AddonCalendarEditEventPage', {
+      ...this.describeEvent(eventId),
+      ...(!eventId && { timestamp: start.unix() * 1000 }),
+    });
+  }
+
+  private showDay(day: dayjs.Dayjs): void {
+    this.moment = day;
+    void this.content.restart();
+  }
+}

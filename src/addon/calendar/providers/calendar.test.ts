@@ -1,0 +1,150 @@
+import type { Injector } from '@angular/core';
+import dayjs from 'dayjs';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+
+import { CoreAppProvider } from '@providers/app';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { AddonCalendarModule } from '../calendar.module';
+import type { AddonCalendarEventRecord } from '../classes/events';
+import type { AddonCalendarSubmitEventData } from '../server';
+import { AddonCalendarProvider } from './calendar';
+import { AddonCalendarSyncProvider } from './sync';
+
+let site: PracticeSite;
+let services: Injector;
+let calendar: AddonCalendarProvider;
+
+beforeAll(async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin');
+  site = await PracticeSite.start({ content: ['addon/calendar'] });
+});
+afterAll(() => site.stop());
+
+beforeEach(async () => {
+  site.faults.clear();
+  site.calls.length = 0;
+  await signIn('mina');
+});
+
+async function signIn(username: string): Promise<void> {
+  services = createServices();
+  useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([AddonCalendarModule]);
+  calendar = services.get(AddonCalendarProvider);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');
+  await sites.newSite(siteUrl, token);
+}
+
+const at = (text: string): number => dayjs(text).unix();
+
+function form(name: string, start: string, more: Partial<AddonCalendarSubmitEventData> = {}) {
+  return {
+    name,
+    eventtype: 'user',
+    timestart: at(start),
+    description: { text: '', format: 1 },
+    location: '',
+    duration: 0,
+    repeat: false,
+    ...more,
+  } as AddonCalendarSubmitEventData;
+}
+
+async function eventsIn(month: number): Promise<AddonCalendarEventRecord[]> {
+  const start = dayjs(`2030-${month}-01`);
+
+  return (await calendar.getEvents(start.unix(), start.add(1, 'month').unix())).events;
+}
+
+/** Days and times of the events with a name, in a month of 2030. */
+async function timesIn(month: number, name: string): Promise<string[]> {
+  return (await eventsIn(month))
+    .filter((event) => event.name === name)
+    .map(({ timestart }) => dayjs.unix(timestart).format('DD HH:mm'));
+}
+
+test('a moved event leaves its old month and stands in the new one, also without a connection', async () => {
+  const { event, sent } = await calendar.submitEvent(undefined, form('Exam', '2030-05-31 23:30'));
+  expect(sent).toBe(true);
+  expect(await timesIn(5, 'Exam')).toEqual(['31 23:30']);
+  expect(await timesIn(6, 'Exam')).toEqual([]);
+
+  await calendar.submitEvent(event.id, form('Exam', '2030-06-01 00:00'));
+  site.faults.set('core_calendar_get_month', { kind: 'lost' });
+  expect(await timesIn(5, 'Exam')).toEqual([]);
+  expect(await timesIn(6, 'Exam')).toEqual(['01 00:00']);
+});
+
+test('an event whose answer was lost is changed by its first id, and the site has it once', async () => {
+  site.faults.set('core_calendar_save_event', { kind: 'lost' });
+  const { event, sent } = await calendar.submitEvent(undefined, form('Trip', '2030-07-01 10:00'));
+  expect(sent).toBe(false);
+  expect(event.id).toBeLessThan(0);
+
+  site.faults.clear();
+  await calendar.submitEvent(event.id, form('Trip', '2030-07-02 10:00'));
+  // The form was still open, and knows the event by its first id only.
+  await calendar.submitEvent(event.id, form('Trip', '2030-07-03 10:00'));
+  expect(await timesIn(7, 'Trip')).toEqual(['03 10:00']);
+  const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 7 });
+  expect(events.map(({ name }) => name)).toEqual(['Trip']);
+});
+
+test('a series keeps its time of day across summer time, and is changed and deleted as a whole', async () => {
+  const series = form('Choir', '2030-03-18 18:00', { repeat: true, repeats: 4 });
+  const { event } = await calendar.submitEvent(undefined, series);
+  expect(await timesIn(3, 'Choir')).toEqual(['18 18:00', '25 18:00']);
+  expect(await timesIn(4, 'Choir')).toEqual(['01 18:00', '08 18:00']);
+
+  site.faults.set('core_calendar_save_event', { kind: 'lost' });
+  const change = { repeatid: event.repeatid, repeateditall: 1 } as const;
+  await calendar.submitEvent(event.id, form('Choir', '2030-03-19 19:30', change));
+  const moved = ['02 19:30', '09 19:30'];
+  expect(await timesIn(4, 'Choir')).toEqual(moved);
+  site.faults.clear();
+  await services.get(AddonCalendarSyncProvider).sync(event.id);
+  expect(await timesIn(4, 'Choir')).toEqual(moved);
+
+  expect(await calendar.deleteEvent(event.id, true)).toBe(true);
+  site.faults.set('core_calendar_get_month', { kind: 'lost' });
+  expect([...(await timesIn(3, 'Choir')), ...(await timesIn(4, 'Choir'))]).toEqual([]);
+});
+
+test('an event deleted without a connection can be restored, and a deletion is sent once', async () => {
+  const { event } = await calendar.submitEvent(undefined, form('Party', '2030-08-05 20:00'));
+  const app = services.get(CoreAppProvider);
+  const marks = async (): Promise<unknown[]> => (await eventsIn(8)).map(({ name, deleted }) => [name, !!deleted]);
+  await marks();
+
+  app.isOnline = () => false;
+  expect(await calendar.deleteEvent(event.id)).toBe(false);
+  expect(await marks()).toEqual([['Party', true]]);
+  expect(await calendar.undeleteEvent(event.id)).toBe(true);
+  expect(await marks()).toEqual([['Party', false]]);
+  await calendar.deleteEvent(event.id);
+
+  app.isOnline = () => true;
+  await services.get(AddonCalendarSyncProvider).sync(event.id);
+  expect(await marks()).toEqual([]);
+});
+
+test('users see and make the events that are theirs to see and make', async () => {
+  const access = await Promise.all(
+    ['mina', 'ada', 'admin'].map((name) => site.callAs(name, 'core_calendar_get_access', {})),
+  );
+  expect(access.map(({ types }) => types.length)).toEqual([1, 3, 5]);
+
+  const [course] = access[1].courses;
+  const rehearsal = form('Extra rehearsal', '2030-09-01 10:00', { eventtype: 'course', courseid: course.id });
+  await expect(
+    site.callAs('mina', 'core_calendar_save_event', { event: rehearsal, timezone: 'UTC' }),
+  ).rejects.toMatchObject({ errorcode: 'nopermissions' });
+  await site.callAs('ada', 'core_calendar_save_event', { event: rehearsal, timezone: 'UTC' });
+  await calendar.invalidateEvents();
+  expect(await timesIn(9, 'Extra rehearsal')).toEqual(['01 10:00']);
+});

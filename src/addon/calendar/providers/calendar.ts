@@ -1,0 +1,354 @@
+import { Injectable, inject } from '@angular/core';
+import dayjs from 'dayjs';
+
+import { isRefusal } from '@classes/errors';
+import type { CoreEvent, CoreSiteEvent } from '@classes/events';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
+import { CoreLoggerProvider } from '@providers/logger';
+import { CoreSitesProvider } from '@providers/sites';
+
+import {
+  type AddonCalendarEventRecord,
+  type AddonCalendarFilterRecord,
+  byTime,
+  isWithin,
+  toRecord,
+  withForm,
+} from '../classes/events';
+import { applyPending } from '../classes/pending';
+import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
+import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
+import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
+import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './reminders';
+import { AddonCalendarSentEvents } from './sent-events';
+
+/** The longest series that a site makes has one event a week for about two years. */
+const SERIES_MONTHS = 24;
+const DAY = 86400;
+
+/** What lies between two times. */
+export interface AddonCalendarEvents {
+  events: AddonCalendarEventRecord[];
+  /** Something that the user has changed there is not on the site yet. */
+  hasOffline: boolean;
+}
+
+/** The events of the calendar, as the site has them and as the user has left them. */
+@Injectable({ providedIn: 'root' })
+export class AddonCalendarProvider {
+  static readonly COMPONENT = COMPONENT;
+  static readonly TYPE_COURSE = 'course';
+  static readonly TYPE_GROUP = 'group';
+  static readonly TYPE_CATEGORY = 'category';
+  /** How much a list loads in one step. */
+  static readonly DAYS_INTERVAL = 30;
+  static readonly DEFAULT_NOTIFICATION_TIME = DEFAULT_NOTIFICATION_TIME;
+
+  static readonly NEW_EVENT_EVENT = 'addon_calendar_new_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
+  static readonly EDIT_EVENT_EVENT = 'addon_calendar_edit_event' as CoreSiteEvent<{ event: AddonCalendarEventRecord }>;
+  static readonly NEW_EVENT_DISCARDED_EVENT = 'addon_calendar_new_event_discarded' as CoreSiteEvent<object>;
+  static readonly DELETE_EVENT_EVENT = 'addon_calendar_delete_event' as CoreSiteEvent<{
+    eventId: number;
+    /** False while the site doesn't know of it. */
+    sent: boolean;
+  }>;
+  static readonly UNDELETE_EVENT_EVENT = 'addon_calendar_undelete_event' as CoreSiteEvent<{ eventId: number }>;
+  static readonly DEFAULT_NOTIFICATION_TIME_CHANGED = 'addon_calendar_default_time_changed' as CoreSiteEvent<{
+    /** In minutes. */
+    time: number;
+  }>;
+  static readonly FILTER_CHANGED = 'addon_calendar_filter_changed' as CoreEvent<AddonCalendarFilterRecord>;
+
+  private readonly modules = inject(CoreCourseModuleDelegate);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('AddonCalendarProvider');
+  private readonly offline = inject(AddonCalendarOfflineProvider);
+  private readonly reminders = inject(AddonCalendarReminders);
+  private readonly sentEvents = inject(AddonCalendarSentEvents);
+  private readonly sites = inject(CoreSitesProvider);
+  private lastNewId = 0;
+
+  canEditEventsInSite(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_calendar_save_event');
+  }
+
+  canDeleteEventsInSite(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_calendar_delete_event');
+  }
+
+  /**
+   * What lies between two times, in their order, each event once. All views read the same months, so they agree, and what
+   * one has loaded the others have without a connection.
+   */
+  async getEvents(
+    from: number,
+    to: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonCalendarEvents> {
+    const site = await this.sites.getSite(siteId);
+    const answers = await Promise.all(
+      monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
+    );
+    const known = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+    const events = applyPending([...known.values()], await this.getPending(siteId));
+    // The screen doesn't wait for it.
+    void this.reminders
+      .learn(
+        events.filter(({ deleted }) => !deleted),
+        siteId,
+        [from, to],
+      )
+      .catch((error) => this.logger.error('Events could not be remembered', error));
+
+    const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
+    const shown = events.filter((event) => isWithin(event, from, to)).sort(byTime);
+
+    return {
+      events: shown.map((event) => this.present(event)),
+      // An event may have left this time.
+      hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
+    };
+  }
+
+  /** An event that the site has, with what the user has changed. */
+  async getEvent(
+    eventId: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonCalendarEventRecord> {
+    const event = await this.readEvent(eventId, siteId, preSets);
+    const pending = await this.getPending(siteId);
+
+    return this.present(applyPending([event], pending).find(({ id }) => id === eventId)!);
+  }
+
+  /**
+   * What the form of an event begins with.
+   *
+   * @param eventId May be the one that the event had before it reached the site.
+   * @returns With what the user has written, while the site doesn't have it.
+   */
+  async getEventToEdit(
+    eventId: number,
+    siteId: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<{ event: AddonCalendarEventRecord; data?: AddonCalendarSubmitEventData }> {
+    const form = await this.offline.getForm(eventId, siteId);
+    if (form) {
+      const { data, original } = form.work;
+
+      return { event: toRecord(withForm({ ...original, id: eventId }, data)), data };
+    }
+
+    return { event: await this.getEvent(await this.sentEvents.getRealId(eventId, siteId), siteId, preSets) };
+  }
+
+  async getAccess(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonCalendarAccess> {
+    return (await this.sites.getSite(siteId)).read('core_calendar_get_access', {}, preSets);
+  }
+
+  /** Name of the format in which the user wants to read times. */
+  async getTimeFormat(siteId?: string, preSets?: CoreSiteWSPreSets): Promise<string> {
+    // Times can be read all the same.
+    const access = await this.getAccess(siteId, preSets).catch(() => undefined);
+
+    return `strftimetime${access?.timeformat ?? ''}`;
+  }
+
+  async invalidateTimeFormat(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_calendar_get_access');
+  }
+
+  async invalidateEvent(eventId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_calendar_get_event', { eventid: eventId });
+  }
+
+  /** An event may have stood anywhere before, with others of its series, so all months are read again. */
+  async invalidateEvents(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.invalidate('core_calendar_get_month');
+    await site.invalidate('core_calendar_get_event');
+  }
+
+  /**
+   * Saves what the user has written in an event's form, on the device first.
+   *
+   * @param eventId Nothing for a new event; below 0 for one that was not on the site when its form was opened.
+   * @returns Whether the site has it, and the event as it is now.
+   */
+  async submitEvent(
+    eventId: number | undefined,
+    data: AddonCalendarSubmitEventData,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ sent: boolean; event: AddonCalendarEventRecord }> {
+    const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
+    // It may have reached the site since.
+    const id = (waiting ? eventId : eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
+    const original = waiting?.work.original ?? (id > 0 ? await this.getStoredEvent(id, siteId) : undefined);
+    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+
+    const answer = await this.offline.save(
+      { kind: 'save', eventid: id, data, timezone, original },
+      { localId: id < 0 ? waiting?.localId : undefined },
+      siteId,
+    );
+
+    if (answer) {
+      return { sent: true, event: toRecord(answer.events![0]) };
+    }
+    const event = withForm({ ...original, id }, data);
+    await this.reminders.learn([event], siteId);
+
+    return { sent: false, event: { ...toRecord(event), offline: true } };
+  }
+
+  /**
+   * @param all With the others of its series.
+   * @returns Whether the site knows of it.
+   */
+  async deleteEvent(eventId: number, all = false, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
+    let id = await this.sentEvents.getRealId(eventId, siteId);
+    if (id < 0) {
+      if (await this.offline.deleteEvent(id, siteId)) {
+        return true;
+      }
+      // It has reached the site in this moment.
+      id = await this.sentEvents.getRealId(eventId, siteId);
+    }
+    const original = await this.getStoredEvent(id, siteId);
+
+    return !!(await this.offline.save({ kind: 'delete', eventid: id, all, original }, {}, siteId));
+  }
+
+  /** @returns False when the site has deleted it already. */
+  async undeleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
+    const deletion = await this.offline.getDeletion(eventId, siteId);
+
+    return !!deletion && this.offline.remove(deletion);
+  }
+
+  getEventReminders(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<AddonCalendarReminderRecord[]> {
+    return this.reminders.getOf(eventId, siteId);
+  }
+
+  /** @param time In seconds; -1 for the usual time before the event. */
+  addEventReminder(
+    event: { id: number; timestart: number },
+    time: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    return this.reminders.add(event, time, siteId);
+  }
+
+  deleteEventReminder(id: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    return this.reminders.remove(id, siteId);
+  }
+
+  /** In minutes; 0 for never. */
+  getDefaultNotificationTime(siteId = this.sites.getCurrentSiteId()): Promise<number> {
+    return this.reminders.getDefaultTime(siteId);
+  }
+
+  setDefaultNotificationTime(time: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    return this.reminders.setDefaultTime(time, siteId);
+  }
+
+  /** With the time that earlier versions kept for the reminder of each. */
+  getAllEventsFromLocalDb(siteId: string): Promise<{ id: number; timestart: number; notificationtime?: number }[]> {
+    return this.reminders.getEvents(siteId);
+  }
+
+  /** Takes what the site has accepted into the months that were stored before, so that they are right offline too. */
+  async takeIn(site: CoreSite, work: AddonCalendarWork, { events = [], eventids = [] }: AddonCalendarSent) {
+    const gone = new Set([...eventids, ...events.map(({ id }) => id)]);
+    const places = [...events, ...(work.original ? [work.original] : [])];
+    const reach = places.some(({ repeatid }) => repeatid) ? SERIES_MONTHS : 0;
+    const from = Math.min(...places.map(({ timestart }) => timestart));
+    const to = Math.max(...places.map(({ timestart, timeduration }) => timestart + timeduration));
+
+    for (const month of monthsBetween(
+      dayjs
+        .unix(from - DAY)
+        .subtract(reach, 'month')
+        .unix(),
+      dayjs
+        .unix(to + DAY)
+        .add(reach, 'month')
+        .unix() + 1,
+    )) {
+      const [start, end] = timesOf(month);
+      await site.amendWsCache('core_calendar_get_month', month, (answer) => {
+        answer.events = [
+          ...answer.events.filter(({ id }) => !gone.has(id)),
+          ...events.filter((event) => isWithin(event, start, end)),
+        ].sort(byTime);
+      });
+    }
+    await this.reminders.forget(
+      eventids.filter((id) => !events.some((event) => event.id === id)),
+      site.getId(),
+    );
+    await this.reminders.learn(events, site.getId());
+    for (const event of events) {
+      await site.amendWsCache('core_calendar_get_event', { eventid: event.id }, (stored) =>
+        Object.assign(stored, event),
+      );
+    }
+  }
+
+  private present(event: AddonCalendarServerEvent): AddonCalendarEventRecord {
+    const { modulename } = event;
+
+    return { ...toRecord(event), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
+  }
+
+  private async getPending(siteId: string): Promise<AddonCalendarWork[]> {
+    return (await this.offline.getItems(undefined, siteId)).map(({ work }) => work);
+  }
+
+  /** As the site had it last, which is what a change is measured by. */
+  private async getStoredEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent> {
+    return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { acceptStale: true });
+  }
+
+  /** What was seen in a month is there without a connection. */
+  private async readEvent(
+    eventId: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<AddonCalendarServerEvent> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read('core_calendar_get_event', { eventid: eventId }, { heedsRefusal: true, ...preSets });
+    } catch (error) {
+      const known = isRefusal(error) ? undefined : await this.reminders.getEvent(eventId, siteId);
+      if (!known) {
+        throw error;
+      }
+
+      return known;
+    }
+  }
+
+  private newId(): number {
+    this.lastNewId = Math.min(-Date.now(), this.lastNewId - 1);
+
+    return this.lastNewId;
+  }
+}
+
+/** The user's months that lie between two times. */
+function monthsBetween(from: number, to: number): { year: number; month: number }[] {
+  const months = [];
+  for (let month = dayjs.unix(from).startOf('month'); month.unix() < to; month = month.add(1, 'month')) {
+    months.push({ year: month.year(), month: month.month() + 1 });
+  }
+
+  return months;
+}
+
+/** What the site's answer for a month covers: every time zone's month. */
+function timesOf({ year, month }: { year: number; month: number }): [from: number, to: number] {
+  return [Date.UTC(year, month - 1, 1) / 1000 - DAY, Date.UTC(year, month, 1) / 1000 + DAY];
+}

@@ -1,0 +1,79 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import type { CoreCourseCategoryRecord } from '@core/courses/server';
+
+import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../classes/events';
+import { type AddonCalendarEvents, AddonCalendarProvider } from './calendar';
+
+type Categories = Record<number, CoreCourseCategoryRecord>;
+
+/** The events between two times, with what it takes to filter and write them. */
+export interface AddonCalendarPeriod extends AddonCalendarEvents {
+  categories: Categories;
+  /** Name of the format of their times. */
+  timeFormat: string;
+}
+
+/** What several screens do with events. */
+@Injectable({ providedIn: 'root' })
+export class AddonCalendarHelperProvider {
+  private readonly calendar = inject(AddonCalendarProvider);
+  private readonly courses = inject(CoreCoursesProvider);
+
+  async getPeriod(from: number, to: number, siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonCalendarPeriod> {
+    const [found, timeFormat] = await Promise.all([
+      this.calendar.getEvents(from, to, siteId, preSets),
+      this.calendar.getTimeFormat(siteId, preSets),
+    ]);
+    const categories = found.events.some(({ categoryid }) => categoryid)
+      ? // The filter goes on without them.
+        await this.courses.getCategories(0, true, siteId, preSets).catch(() => [])
+      : [];
+
+    return { ...found, timeFormat, categories: Object.fromEntries(categories.map((one) => [one.id, one])) };
+  }
+
+  /**
+   * The events that a filter lets through, in their order. Those of other courses, and of categories that the chosen
+   * course doesn't stand in, don't pass.
+   *
+   * @param categories The site's categories by id. Without them events of all categories pass.
+   */
+  getFilteredEvents(
+    events: AddonCalendarEventRecord[],
+    filter: AddonCalendarFilterRecord,
+    categories: Categories = {},
+  ): AddonCalendarEventRecord[] {
+    const courseId = Number(filter.courseId) || 0;
+    const around = this.getCategoriesAround(Number(filter.categoryId), categories);
+
+    return events.filter(
+      ({ eventtype, formattedType, courseid, categoryid }) =>
+        // Types that the filter doesn't know are shown.
+        filter[eventtype] !== false &&
+        filter[formattedType] !== false &&
+        (!courseId || !courseid || Number(courseid) === courseId) &&
+        (!courseId || !categoryid || !around.length || around.includes(Number(categoryid))),
+    );
+  }
+
+  /** Whether a form holds other values than at first. */
+  hasEventDataChanged(current: object, initial?: object): boolean {
+    const textOf = (data: object): string =>
+      JSON.stringify(Object.entries(data).map(([name, value]) => [name, value ?? null]));
+
+    return !!initial && textOf(current) !== textOf(initial);
+  }
+
+  /** A category and all above it. */
+  private getCategoriesAround(categoryId: number, categories: Categories): number[] {
+    const around: number[] = [];
+    for (let id = categoryId; categories[id] && !around.includes(id); id = categories[id].parent ?? 0) {
+      around.push(id);
+    }
+
+    return around;
+  }
+}

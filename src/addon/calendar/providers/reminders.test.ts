@@ -1,0 +1,90 @@
+import type { Injector } from '@angular/core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+
+import { CoreLocalNotificationsProvider, type CoreLocalNotificationRecord } from '@providers/local-notifications';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../../testing/services';
+import type { AddonCalendarServerEvent } from '../server';
+import { AddonCalendarReminders } from './reminders';
+
+const HOUR = 3600;
+const now = Math.floor(Date.now() / 1000);
+
+let site: PracticeSite;
+let services: Injector;
+let reminders: AddonCalendarReminders;
+/** What the device would show, by account and id. */
+let device: Map<string, CoreLocalNotificationRecord>;
+
+beforeAll(async () => {
+  site = await PracticeSite.start({ content: [] });
+});
+afterAll(() => site.stop());
+
+beforeEach(() => {
+  device = new Map();
+  services = createServices([
+    {
+      provide: CoreLocalNotificationsProvider,
+      useValue: {
+        isAvailable: () => true,
+        schedule: async (record: CoreLocalNotificationRecord, _component: string, siteId: string) =>
+          device.set(`${siteId} ${record.id}`, record),
+        cancel: async (id: number, _component: string, siteId: string) => device.delete(`${siteId} ${id}`),
+      },
+    },
+  ]);
+  useKeysAsTexts(services);
+  reminders = services.get(AddonCalendarReminders);
+});
+
+async function signIn(username: string): Promise<string> {
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');
+
+  return sites.newSite(siteUrl, token) as Promise<string>;
+}
+
+const makeEvent = (id: number, hours: number): AddonCalendarServerEvent =>
+  ({ id, name: `Event ${id}`, timestart: now + hours * HOUR, timeduration: 0 }) as AddonCalendarServerEvent;
+const shown = (): string[] =>
+  [...device.values()].sort((a, b) => a.at - b.at).map(({ title, at }) => `${title} ${(at / 1000 - now) / HOUR}`);
+
+test('a coming event gets its usual reminder once, which follows the event and the usual time', async () => {
+  const siteId = await signIn('mina');
+  await reminders.learn([makeEvent(1, 5), makeEvent(2, -5), makeEvent(3, 8)], siteId);
+  expect(shown()).toEqual(['Event 1 4', 'Event 3 7']);
+
+  const [reminder] = await reminders.getOf(3, siteId);
+  await reminders.remove(reminder.id, siteId);
+  await reminders.learn([makeEvent(1, 6), makeEvent(3, 9)], siteId);
+  expect(shown()).toEqual(['Event 1 5']);
+
+  await reminders.setDefaultTime(120, siteId);
+  expect(shown()).toEqual(['Event 1 4']);
+  await reminders.setDefaultTime(0, siteId);
+  expect(shown()).toEqual([]);
+  await reminders.setDefaultTime(60, siteId);
+  await reminders.replaceId(1, 100, siteId);
+  await reminders.learn([makeEvent(100, 6)], siteId);
+  expect(shown()).toEqual(['Event 100 5']);
+  // Somebody else deletes it, and thinks better of it.
+  await reminders.learn([], siteId, [now, now + 10 * HOUR]);
+  expect(shown()).toEqual([]);
+  await reminders.learn([makeEvent(100, 6)], siteId, [now, now + 10 * HOUR]);
+  expect(shown()).toEqual(['Event 100 5']);
+  await reminders.forget([100], siteId);
+  expect(shown()).toEqual([]);
+});
+
+test('of a thousand events in two accounts the device has the next sixty', async () => {
+  const siteIds = [await signIn('mina'), await signIn('omar')];
+  for (const [index, siteId] of siteIds.entries()) {
+    const events = Array.from({ length: 500 }, (_, number) => makeEvent(number + 1, 1000 - 2 * number + index));
+    await reminders.learn(events, siteId);
+  }
+  expect(device.size).toBe(60);
+  expect(shown().map((text) => Number(text.split(' ')[2]))).toEqual(Array.from({ length: 60 }, (_, hour) => hour + 1));
+});

@@ -1,0 +1,247 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { SQLiteDBStatement } from '@classes/sqlitedb';
+import { CoreConfigProvider } from '@providers/config';
+import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+import { toPlainText } from '@providers/utils/html';
+
+import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
+import type { AddonCalendarServerEvent } from '../server';
+
+const EVENTS_TABLE: CoreSiteTableSchema = {
+  name: 'addon_calendar_events',
+  columns: [
+    { name: 'id', type: 'INTEGER', primaryKey: true },
+    { name: 'timestart', type: 'INTEGER', notNull: true },
+    // In minutes. Only events of earlier versions have it.
+    { name: 'notificationtime', type: 'INTEGER' },
+    // It was deleted, so nobody is reminded of it. It may come back.
+    { name: 'gone', type: 'INTEGER', notNull: true, default: 0 },
+    // The event as it was seen last.
+    { name: 'data', type: 'TEXT', notNull: true, default: "''" },
+  ],
+};
+const REMINDERS_TABLE: CoreSiteTableSchema = {
+  name: 'addon_calendar_reminders',
+  columns: [
+    { name: 'id', type: 'INTEGER', primaryKey: true, autoIncrement: true },
+    { name: 'eventid', type: 'INTEGER', notNull: true },
+    { name: 'time', type: 'INTEGER', notNull: true },
+    // What the device was told of it last; empty when it wasn't.
+    { name: 'scheduled', type: 'TEXT', notNull: true, default: "''" },
+  ],
+};
+/** Devices hold few notifications, and other features have theirs. */
+const MAX_SCHEDULED = 60;
+
+export interface AddonCalendarReminderRecord {
+  id: number;
+  /** In seconds; -1 for the usual time before the event. */
+  time: number;
+}
+
+interface StoredEvent {
+  id: number;
+  timestart: number;
+  notificationtime?: number;
+  gone: number;
+  data: string;
+}
+
+interface PlannedReminder extends AddonCalendarReminderRecord {
+  siteId: string;
+  eventid: number;
+  at: number;
+  data: string;
+  scheduled: string;
+}
+
+/** Remembers events, and reminds the user of them. */
+@Injectable({ providedIn: 'root' })
+export class AddonCalendarReminders {
+  private readonly config = inject(CoreConfigProvider);
+  private readonly notifications = inject(CoreLocalNotificationsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private planning: Promise<void> = Promise.resolve();
+
+  constructor() {
+    this.sites.registerSiteTableSchemas([EVENTS_TABLE, REMINDERS_TABLE]);
+  }
+
+  /**
+   * Takes in what is known of events. Coming ones that are new get the usual reminder, once.
+   *
+   * @param span The times between which there are no other events.
+   */
+  async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+    const known = new Map((await db.getAllRecords<StoredEvent>(EVENTS_TABLE.name)).map((event) => [event.id, event]));
+    // A new series has one id for all its events until the site gives each its own: the first one counts.
+    const first = new Map([...events].reverse().map((event) => [event.id, event]));
+    const rows = [...first.values()].map((event) => ({
+      id: event.id,
+      timestart: event.timestart,
+      data: JSON.stringify(event),
+    }));
+    const changed = rows.filter(({ id, data }) => known.get(id)?.data !== data || known.get(id)?.gone);
+    const ids = new Set(rows.map(({ id }) => id));
+    const gone = [...known.values()].filter(
+      ({ id, timestart, gone: isGone }) =>
+        span && !isGone && id > 0 && !ids.has(id) && timestart >= span[0] && timestart < span[1],
+    );
+    const now = this.timeUtils.timestamp();
+
+    if (changed.length || gone.length) {
+      // Together: an event that is known without its reminder would never get one.
+      await db.executeBatch([
+        ...gone.map(({ id }): SQLiteDBStatement => [`UPDATE ${EVENTS_TABLE.name} SET gone = 1 WHERE id = ?`, [id]]),
+        ...changed.flatMap(({ id, timestart, data }): SQLiteDBStatement[] => [
+          [
+            `INSERT INTO ${REMINDERS_TABLE.name} (eventid, time) SELECT ?, -1
+              WHERE ? > ? AND NOT EXISTS (SELECT 1 FROM ${EVENTS_TABLE.name} WHERE id = ?)`,
+            [id, timestart, now, id],
+          ],
+          [`INSERT OR REPLACE INTO ${EVENTS_TABLE.name} (id, timestart, data) VALUES (?, ?, ?)`, [id, timestart, data]],
+        ]),
+      ]);
+      await this.schedule();
+    }
+  }
+
+  /** The site has given an event its own id: its reminders go with it. */
+  async replaceId(localId: number, eventId: number, siteId: string): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+    await db.executeBatch([
+      [
+        `DELETE FROM ${REMINDERS_TABLE.name} WHERE eventid = ? AND EXISTS
+        (SELECT 1 FROM ${REMINDERS_TABLE.name} WHERE eventid = ?)`,
+        [eventId, localId],
+      ],
+      [`UPDATE ${REMINDERS_TABLE.name} SET eventid = ? WHERE eventid = ?`, [eventId, localId]],
+      [`UPDATE OR REPLACE ${EVENTS_TABLE.name} SET id = ? WHERE id = ?`, [eventId, localId]],
+    ]);
+  }
+
+  async forget(eventIds: number[], siteId: string): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+    for (const eventId of eventIds) {
+      for (const { id } of await this.getOf(eventId, siteId)) {
+        await this.remove(id, siteId);
+      }
+      await db.deleteRecords(EVENTS_TABLE.name, { id: eventId });
+    }
+  }
+
+  async getEvents(siteId: string): Promise<StoredEvent[]> {
+    return (await this.sites.getSiteDb(siteId)).getAllRecords(EVENTS_TABLE.name);
+  }
+
+  async getEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent | undefined> {
+    const db = await this.sites.getSiteDb(siteId);
+    const [event] = await db.getRecords<StoredEvent>(EVENTS_TABLE.name, { id: eventId });
+
+    return event?.data ? JSON.parse(event.data) : undefined;
+  }
+
+  async getOf(eventId: number, siteId: string): Promise<AddonCalendarReminderRecord[]> {
+    const db = await this.sites.getSiteDb(siteId);
+
+    return (await db.getRecords<AddonCalendarReminderRecord>(REMINDERS_TABLE.name, { eventid: eventId })).map(
+      ({ id, time }) => ({ id, time }),
+    );
+  }
+
+  async add({ id, timestart }: { id: number; timestart: number }, time: number, siteId: string): Promise<void> {
+    const db = await this.sites.getSiteDb(siteId);
+    await db.executeBatch([
+      [`INSERT OR IGNORE INTO ${EVENTS_TABLE.name} (id, timestart) VALUES (?, ?)`, [id, timestart]],
+      [`INSERT INTO ${REMINDERS_TABLE.name} (eventid, time) VALUES (?, ?)`, [id, time]],
+    ]);
+    await this.schedule();
+  }
+
+  async remove(id: number, siteId: string): Promise<void> {
+    await (await this.sites.getSiteDb(siteId)).deleteRecords(REMINDERS_TABLE.name, { id });
+    await this.notifications.cancel(id, COMPONENT, siteId);
+    await this.schedule();
+  }
+
+  getDefaultTime(siteId: string): Promise<number> {
+    return this.config.get(`addon_calendar_default_time_${siteId}`, DEFAULT_NOTIFICATION_TIME);
+  }
+
+  async setDefaultTime(minutes: number, siteId: string): Promise<void> {
+    await this.config.set(`addon_calendar_default_time_${siteId}`, minutes);
+    await this.schedule();
+  }
+
+  /** Gives the device the next reminders of all accounts. Later ones move up when it is called again. */
+  schedule(): Promise<void> {
+    const planned = this.planning.catch(() => undefined).then(() => this.plan());
+    this.planning = planned;
+
+    return planned;
+  }
+
+  private async plan(): Promise<void> {
+    if (!this.notifications.isAvailable()) {
+      return;
+    }
+    const siteIds = await this.sites.getSitesIds();
+    const reminders = (await Promise.all(siteIds.map((siteId) => this.getComing(siteId)))).flat();
+    const next = new Set(
+      reminders
+        .filter(({ at }) => at > this.timeUtils.timestamp())
+        .sort((a, b) => a.at - b.at)
+        .slice(0, MAX_SCHEDULED),
+    );
+
+    // Room is made first: the device may refuse what is too much.
+    for (const { id, siteId } of reminders.filter((reminder) => reminder.scheduled && !next.has(reminder))) {
+      await this.notifications.cancel(id, COMPONENT, siteId);
+      await this.note(id, '', siteId);
+    }
+    for (const { id, siteId, eventid, at, data, scheduled } of next) {
+      const { name = '', timestart } = data ? (JSON.parse(data) as AddonCalendarServerEvent) : { timestart: at };
+      const wanted = `${eventid} ${at} ${timestart} ${name}`;
+      if (scheduled !== wanted) {
+        await this.notifications.schedule(
+          {
+            id,
+            title: toPlainText(name),
+            text: this.timeUtils.formatDate(timestart * 1000),
+            at: at * 1000,
+            data: { eventId: eventid },
+          },
+          COMPONENT,
+          siteId,
+        );
+        await this.note(id, wanted, siteId);
+      }
+    }
+  }
+
+  /** The next reminders of an account, and those that the device has been told of. */
+  private async getComing(siteId: string): Promise<PlannedReminder[]> {
+    const minutes = await this.getDefaultTime(siteId);
+    const rows = await (
+      await this.sites.getSiteDb(siteId)
+    ).getRecordsSql<PlannedReminder>(
+      `SELECT * FROM (
+        SELECT r.id, r.eventid, r.time, r.scheduled, e.data,
+          CASE WHEN e.gone THEN 0 WHEN r.time > 0 THEN r.time WHEN ? > 0 THEN e.timestart - ? * 60 ELSE 0 END AS at
+        FROM ${REMINDERS_TABLE.name} r JOIN ${EVENTS_TABLE.name} e ON e.id = r.eventid
+      ) WHERE scheduled != '' OR at > ?`,
+      [minutes, minutes, this.timeUtils.timestamp()],
+    );
+
+    return rows.map((row) => ({ ...row, siteId }));
+  }
+
+  private async note(id: number, scheduled: string, siteId: string): Promise<void> {
+    await (await this.sites.getSiteDb(siteId)).updateRecords(REMINDERS_TABLE.name, { scheduled }, { id });
+  }
+}

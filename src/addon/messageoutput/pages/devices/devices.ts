@@ -1,0 +1,101 @@
+import { Component, type OnInit, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { AddonMessageOutputLaterUpdate } from '../../classes/later-update';
+import { AddonMessageOutputAirnotifierProvider } from '../../providers/airnotifier';
+import type { AddonMessageOutputAirnotifierDeviceRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonMessageOutputAirnotifierDevicesPage: {};
+  }
+}
+
+interface ShownDevice extends AddonMessageOutputAirnotifierDeviceRecord {
+  enable: boolean;
+  /** The application runs on it. */
+  current: boolean;
+  updating?: boolean;
+}
+
+/** The devices that get the user's notifications. */
+@Component({
+  selector: 'page-addon-message-output-airnotifier-devices',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonList,
+    IonSpinner,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+  ],
+  templateUrl: 'devices.html',
+})
+export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
+  private readonly provider = inject(AddonMessageOutputAirnotifierProvider);
+  private readonly push = inject(CorePushNotificationsProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+
+  readonly devices = new CoreLoader<ShownDevice[]>({
+    fetch: async ({ siteId, preSets }) => {
+      const devices = await this.provider.getUserDevices(siteId, preSets);
+      const pushId = this.push.getPushId();
+
+      return devices.map((device) => ({
+        ...device,
+        enable: !!device.enable,
+        current: !!pushId && device.pushid === pushId,
+      }));
+    },
+    invalidate: (siteId) => this.provider.invalidateUserDevices(siteId),
+    isEdited: (): boolean => this.laterUpdate.isWaiting || !!this.devices.value?.some(({ updating }) => updating),
+    errorMessage: 'addon.messageoutput_airnotifier.errorgetdevices',
+  });
+
+  private readonly laterUpdate = new AddonMessageOutputLaterUpdate(async () => {
+    const { siteId } = this.devices;
+    await this.provider.invalidateUserDevices(siteId).catch(() => undefined);
+    await this.provider.getUserDevices(siteId);
+  });
+
+  ngOnInit(): void {
+    void this.devices.load();
+  }
+
+  async enableDevice(device: ShownDevice, enable: boolean): Promise<void> {
+    device.enable = enable;
+    device.updating = true;
+
+    try {
+      await this.provider.enableDevice(device.id, enable, this.devices.siteId);
+      this.laterUpdate.start();
+    } catch (error) {
+      device.enable = !enable;
+      this.domUtils.showErrorModal(error);
+    } finally {
+      device.updating = false;
+      // Also after a failure: the site may have saved the change before the connection was lost.
+      await this.provider.invalidateUserDevices(this.devices.siteId).catch(() => undefined);
+      this.devices.change(() => undefined);
+    }
+  }
+}

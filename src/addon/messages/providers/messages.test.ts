@@ -1,0 +1,154 @@
+// @vitest-environment jsdom
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { AddonMessagesModule } from '../messages.module';
+import { AddonMessagesProvider } from './messages';
+import { AddonMessagesOfflineProvider } from './offline';
+import { AddonMessagesSyncProvider, type AddonMessagesSynced } from './sync';
+
+let site: PracticeSite;
+let services: Injector;
+let siteId: string;
+let messages: AddonMessagesProvider;
+let offline: AddonMessagesOfflineProvider;
+const idOf = (name: string): number => site.world.getUser(name)!.id;
+
+beforeEach(async () => {
+  site = await PracticeSite.start({ content: ['addon/messages'] });
+  services = createServices();
+  useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([AddonMessagesModule]);
+  const sites = services.get(CoreSitesProvider);
+  siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  messages = services.get(AddonMessagesProvider);
+  offline = services.get(AddonMessagesOfflineProvider);
+});
+afterEach(() => site.stop());
+
+const sendAll = () =>
+  services
+    .get(CoreOfflineQueue)
+    .sendAll()
+    .catch(() => undefined);
+
+const textsFor = async (reader: string, other: string): Promise<string[]> =>
+  (await site.callAs(reader, 'core_message_get_messages', { userid: idOf(other), before: 0, count: 50 })).messages.map(
+    ({ text }) => text,
+  );
+
+test.each(['drop', 'lost'] as const)(
+  'messages arrive once and in order when a connection breaks (%s)',
+  async (kind) => {
+    const place = { userid: idOf('omar') };
+    const before = await textsFor('omar', 'mina');
+    await messages.getMessages(place, 0, siteId);
+
+    site.faults.set('core_message_send_message', { kind });
+    expect(await messages.sendMessage(place, 'a < b\n& c', siteId)).toBeUndefined();
+    // The screen can tell which of those that wait are on the site already.
+    const waiting = (await offline.getMessages(place, siteId)).map(({ work }) => work.clientid);
+    const arrived = (await messages.getMessages(place, 0, siteId, { getFromCache: 0 })).messages;
+    expect(arrived.filter(({ clientid }) => waiting.includes(clientid!))).toHaveLength(kind === 'lost' ? 1 : 0);
+
+    await messages.sendMessage(place, 'two', siteId);
+    site.faults.clear();
+    await sendAll();
+    expect(await textsFor('omar', 'mina')).toEqual([...before, 'a &lt; b<br>&amp; c', 'two']);
+    expect(await offline.getItems()).toEqual([]);
+  },
+);
+
+test('a message that is refused keeps its text and holds up no other conversation', async () => {
+  const changed: number[] = [];
+  const remember = ({ userId }: { userId: number }) => changed.push(userId);
+  services.get(CoreEventsProvider).on(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, remember, siteId);
+  expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(true);
+  await site.callAs('omar', 'core_message_set_blocked', { userid: idOf('mina'), blocked: true });
+  await expect(messages.sendMessage({ userid: idOf('omar') }, 'Still there?', siteId)).rejects.toThrow(
+    'You can no longer write to this user.',
+  );
+  await messages.sendMessage({ userid: idOf('lea') }, 'Hello', siteId);
+
+  expect(await textsFor('lea', 'mina')).toEqual(['Hello']);
+  expect(await offline.getItems()).toMatchObject([{ isRefused: true, work: { smallmessage: 'Still there?' } }]);
+  expect(changed).toEqual([idOf('omar')]);
+  expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(false);
+});
+
+test('the background tells of each conversation once', async () => {
+  const told: AddonMessagesSynced[] = [];
+  services.get(CoreEventsProvider).on(AddonMessagesSyncProvider.AUTO_SYNCED, (data) => told.push(data), siteId);
+  const [group] = (await messages.getConversations('group', 0, 10, siteId)).conversations;
+  site.faults.set('core_message_send_message', { kind: 'drop' });
+  for (const text of ['one', 'two']) {
+    await messages.sendMessage({ userid: idOf('omar') }, text, siteId);
+    await messages.sendMessage({ conversationid: group.id }, text, siteId, group);
+  }
+  site.faults.clear();
+  await sendAll();
+
+  expect(told.map(({ userId, conversationId }) => ({ userId, conversationId }))).toEqual([
+    { userId: idOf('omar') },
+    { conversationId: group.id },
+  ]);
+});
+
+test('nobody reads, changes or writes in a conversation of others', async () => {
+  const place = { userid: idOf('lea') };
+  const { conversation } = await site.callAs('ada', 'core_message_get_conversation', place);
+  const { messages: secret } = await site.callAs('ada', 'core_message_get_messages', { ...place, before: 0, count: 1 });
+  const conversationid = conversation!.id;
+  const call = site.callAs.bind(site, 'mina') as (name: string, params: object) => Promise<unknown>;
+
+  for (const [name, params] of Object.entries({
+    core_message_get_conversation: { conversationid },
+    core_message_get_messages: { conversationid, before: 0, count: 50 },
+    core_message_get_members: { conversationid, from: 0, count: 50 },
+    core_message_send_message: { conversationid, text: 'Hi', clientid: 'x' },
+    core_message_mark_read: { conversationid, messageid: 1 },
+    core_message_set_favourite: { conversationid, favourite: true },
+    core_message_delete_conversation: { conversationid },
+    core_message_delete_message: { messageid: secret[0].id },
+  })) {
+    await expect(
+      Promise.resolve().then(() => call(name, params)),
+      name,
+    ).rejects.toMatchObject({
+      errorcode: 'nosuchconversation',
+    });
+  }
+  const found = await site.callAs('mina', 'core_message_search_messages', { search: 'essay', from: 0, count: 50 });
+  expect(found.messages).toEqual([]);
+});
+
+test('the privacy setting, contact requests and blocks decide who may write', async () => {
+  const [mina, jonas] = [idOf('mina'), idOf('jonas')];
+  const canWrite = async () => (await site.callAs('mina', 'core_message_get_user', { userid: jonas })).user.canmessage;
+  const write = () =>
+    Promise.resolve().then(() =>
+      site.callAs('mina', 'core_message_send_message', { userid: jonas, text: 'Hi', clientid: 'x' }),
+    );
+  const onlyContacts = { preferences: [{ name: 'message_blocknoncontacts', value: '1' }] };
+
+  await site.callAs('jonas', 'core_user_update_preferences', onlyContacts);
+  expect(await canWrite()).toBe(false);
+  await expect(write()).rejects.toMatchObject({ errorcode: 'cannotmessage' });
+
+  await messages.createContactRequest(jonas, siteId);
+  expect(await site.callAs('jonas', 'core_message_get_counts', {})).toMatchObject({ requests: 1 });
+  await site.callAs('jonas', 'core_message_answer_contact_request', { userid: mina, accept: true });
+  expect(await canWrite()).toBe(true);
+  await write();
+
+  await site.callAs('jonas', 'core_message_set_blocked', { userid: mina, blocked: true });
+  expect(await canWrite()).toBe(false);
+  await expect(write()).rejects.toMatchObject({ errorcode: 'cannotmessage' });
+});

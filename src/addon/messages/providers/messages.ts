@@ -1,0 +1,348 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteEvent } from '@classes/events';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import type {
+  AddonMessagesConversationMemberRecord,
+  AddonMessagesConversationRecord,
+  AddonMessagesCountsRecord,
+  AddonMessagesMessagesRecord,
+  AddonMessagesPlace,
+  AddonMessagesPreferencesRecord,
+  AddonMessagesSection,
+} from '../server';
+import { AddonMessagesOfflineProvider, type AddonMessagesSentMessage } from './offline';
+
+export interface AddonMessagesMemberChange {
+  userId: number;
+  userBlocked?: boolean;
+  userUnblocked?: boolean;
+}
+
+/** Names a conversation for lists, which may know it by either id. With neither, it may be any. */
+export interface AddonMessagesConversationChange {
+  conversationId?: number;
+  userId?: number;
+}
+
+/** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
+const NEWEST = { before: 0, count: 50 };
+
+/** Conversations, and the people one talks to. */
+@Injectable({ providedIn: 'root' })
+export class AddonMessagesProvider {
+  static readonly POLL_INTERVAL = 10000;
+
+  static readonly MESSAGE_PRIVACY_COURSEMEMBER = 0;
+  static readonly MESSAGE_PRIVACY_ONLYCONTACTS = 1;
+  static readonly MESSAGE_PRIVACY_SITE = 2;
+  static readonly MESSAGE_CONVERSATION_TYPE_INDIVIDUAL = 1;
+  static readonly MESSAGE_CONVERSATION_TYPE_GROUP = 2;
+  static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_messages_newmessage';
+
+  /** The user has blocked somebody, asked them to be a contact, and the like. */
+  static readonly MEMBER_INFO_CHANGED_EVENT =
+    'addon_messages_member_changed' as CoreSiteEvent<AddonMessagesMemberChange>;
+  static readonly CONTACT_REQUESTS_COUNT_EVENT = 'addon_messages_contact_requests_count' as CoreSiteEvent<{
+    count: number;
+  }>;
+  /** A conversation has another last message, mark or read state, or is gone. */
+  static readonly CONVERSATION_CHANGED_EVENT =
+    'addon_messages_conversation_changed' as CoreSiteEvent<AddonMessagesConversationChange>;
+
+  private readonly events = inject(CoreEventsProvider);
+  private readonly offline = inject(AddonMessagesOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  /** By site, as they were when the site was asked whether there is something new. */
+  private readonly lastCounts = new Map<string, string>();
+
+  /** Without it the site has only discussions between two users. */
+  isGroupMessagingEnabled(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_message_get_conversations');
+  }
+
+  isMuteConversationEnabled(site = this.sites.getCurrentSite()): boolean {
+    return !!site?.wsAvailable('core_message_set_muted');
+  }
+
+  async getConversations(
+    section: AddonMessagesSection,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ conversations: AddonMessagesConversationRecord[]; canloadmore: boolean }> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read('core_message_get_conversations', { section, from, count }, preSets);
+  }
+
+  async getCounts(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesCountsRecord> {
+    return (await this.sites.getSite(siteId)).read('core_message_get_counts', {}, preSets);
+  }
+
+  async invalidateConversations(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([site.invalidate('core_message_get_conversations'), site.invalidate('core_message_get_counts')]);
+  }
+
+  /** Asks the site whether others have written, and tells the screens when they have. */
+  async checkForChanges(siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.invalidate('core_message_get_counts');
+    const counts = JSON.stringify(await this.getCounts(siteId));
+    if (counts !== this.lastCounts.get(siteId)) {
+      this.lastCounts.set(siteId, counts);
+      await site.invalidate('core_message_get_conversations');
+      this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
+    }
+  }
+
+  /** @returns Nothing when the two users have no conversation yet. */
+  async getConversation(
+    place: AddonMessagesPlace,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesConversationRecord | undefined> {
+    const site = await this.sites.getSite(siteId);
+
+    return (await site.read('core_message_get_conversation', place, preSets)).conversation;
+  }
+
+  async getMembers(
+    conversationid: number,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ members: AddonMessagesConversationMemberRecord[]; canloadmore: boolean }> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read('core_message_get_members', { conversationid, from, count }, preSets);
+  }
+
+  async invalidateMembers(conversationid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_message_get_members', { conversationid }),
+      site.invalidate('core_message_get_conversation', { conversationid }),
+    ]);
+  }
+
+  /** @param before Id of the oldest message that is known; 0 for the newest ones. */
+  async getMessages(
+    place: AddonMessagesPlace,
+    before = 0,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesMessagesRecord> {
+    const site = await this.sites.getSite(siteId);
+
+    return site.read('core_message_get_messages', { ...place, ...NEWEST, before }, preSets);
+  }
+
+  /** The newest ones, which others may have added to. */
+  async invalidateMessages(place: AddonMessagesPlace, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_message_get_messages', { ...place, ...NEWEST });
+  }
+
+  /** What belongs to a conversation, and the lists that name it. */
+  async invalidateConversation(place: AddonMessagesPlace, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_message_get_messages', place),
+      // The same one may be stored under the other id.
+      site.invalidate('core_message_get_conversation'),
+      'userid' in place && site.invalidate('core_message_get_user', place),
+      this.invalidateConversations(site.getId()),
+    ]);
+  }
+
+  /**
+   * Sends a message, or keeps it until it can be sent. The page shows what is kept from the moment this is called.
+   *
+   * @param text As it was typed.
+   * @returns Nothing while it has to wait. Rejects when the site refuses it; the text stays then.
+   */
+  async sendMessage(
+    place: AddonMessagesPlace,
+    text: string,
+    siteId = this.sites.getCurrentSiteId(),
+    conversation?: AddonMessagesConversationRecord,
+  ): Promise<AddonMessagesSentMessage | undefined> {
+    const clientid = crypto.randomUUID();
+
+    return this.offline.save(
+      'userid' in place
+        ? { clientid, touserid: place.userid, smallmessage: text }
+        : { clientid, conversationid: place.conversationid, text, conversation },
+      {},
+      siteId,
+    );
+  }
+
+  /** Takes a message that the site has accepted into what is stored of its conversation. */
+  async keepSent(place: AddonMessagesPlace, { message }: AddonMessagesSentMessage, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, ({ messages }) => {
+      if (!messages.some(({ id }) => id === message.id)) {
+        messages.push(message);
+      }
+    });
+    await this.conversationChanged(place, site);
+  }
+
+  async deleteMessage(messageid: number, place: AddonMessagesPlace, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_delete_message', { messageid });
+    await this.dropDeleted(messageid, place, site.getId());
+  }
+
+  async dropDeleted(messageId: number, place: AddonMessagesPlace, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => {
+      answer.messages = answer.messages.filter(({ id }) => id !== messageId);
+    });
+    await this.conversationChanged(place, site);
+  }
+
+  /** @param messageid The last message that the user has seen. */
+  async markRead(place: AddonMessagesPlace, messageid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_mark_read', { ...place, messageid });
+    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => (answer.unreadfrom = 0));
+    await this.conversationChanged(place, site);
+  }
+
+  async setFavourite(conversationid: number, favourite: boolean, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_set_favourite', { conversationid, favourite });
+    await this.conversationChanged({ conversationid }, site);
+  }
+
+  async setMuted(conversationid: number, muted: boolean, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_set_muted', { conversationid, muted });
+    await this.conversationChanged({ conversationid }, site);
+  }
+
+  /** Others keep it. What they write later begins it again. */
+  async deleteConversation({ id, otherUser }: AddonMessagesConversationRecord, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_delete_conversation', { conversationid: id });
+    const place = otherUser ? { userid: otherUser.id } : { conversationid: id };
+    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => {
+      Object.assign(answer, { messages: [], canloadmore: false });
+    });
+    await this.conversationChanged(place, site);
+  }
+
+  async getUser(
+    userid: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesConversationMemberRecord> {
+    return (await (await this.sites.getSite(siteId)).read('core_message_get_user', { userid }, preSets)).user;
+  }
+
+  async blockUser(userid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_set_blocked', { userid, blocked: true });
+    await this.memberChanged({ userId: userid, userBlocked: true }, site);
+  }
+
+  async unblockUser(userid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_set_blocked', { userid, blocked: false });
+    await this.memberChanged({ userId: userid, userUnblocked: true }, site);
+  }
+
+  async createContactRequest(userid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_request_contact', { userid });
+    await this.memberChanged({ userId: userid }, site);
+  }
+
+  async answerContactRequest(userid: number, accept: boolean, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_answer_contact_request', { userid, accept });
+    await this.memberChanged({ userId: userid }, site);
+    // Whoever shows the number hears of it by an event.
+    await this.getContactRequestsCount(site.getId()).catch(() => undefined);
+  }
+
+  async removeContact(userid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.write('core_message_remove_contact', { userid });
+    await this.memberChanged({ userId: userid }, site);
+  }
+
+  async getContactRequestsCount(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<number> {
+    const site = await this.sites.getSite(siteId);
+    const { requests: count } = await this.getCounts(site.getId(), preSets);
+    this.events.trigger(AddonMessagesProvider.CONTACT_REQUESTS_COUNT_EVENT, { count }, site.getId());
+
+    return count;
+  }
+
+  /** Each call gives a record of its own, which a form may change. */
+  async getMessagePreferences(
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesPreferencesRecord> {
+    return (await (await this.sites.getSite(siteId)).read('core_message_get_preferences', {}, preSets)).preferences;
+  }
+
+  async invalidateMessagePreferences(siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('core_message_get_preferences');
+  }
+
+  /** What the user calls a conversation; also without a connection. */
+  async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
+    const preSets = { acceptStale: true };
+    const name = await this.getConversation(place, siteId, preSets)
+      .then(
+        async (conversation) =>
+          conversation?.name ?? ('userid' in place ? (await this.getUser(place.userid, siteId, preSets)).fullname : ''),
+      )
+      .catch(() => '');
+
+    return name || this.translate.instant('addon.messages.messages');
+  }
+
+  /** The site has refused a message: screens have to ask again how the user stands to the other one. */
+  async checkPlace(place: AddonMessagesPlace, siteId: string): Promise<void> {
+    if ('userid' in place) {
+      await this.memberChanged({ userId: place.userid }, await this.sites.getSite(siteId));
+    } else {
+      await this.invalidateConversation(place, siteId);
+    }
+  }
+
+  private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {
+    await this.invalidateConversation(place, site.getId());
+    this.events.trigger(
+      AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
+      'userid' in place ? { userId: place.userid } : { conversationId: place.conversationid },
+      site.getId(),
+    );
+  }
+
+  private async memberChanged(change: AddonMessagesMemberChange, site: CoreSite): Promise<void> {
+    await Promise.all([
+      this.invalidateConversation({ userid: change.userId }, site.getId()),
+      // They may write in groups, too.
+      site.invalidate('core_message_get_messages'),
+      site.invalidate('core_message_get_members'),
+      site.invalidate('core_message_get_contacts'),
+      site.invalidate('core_message_get_contact_requests'),
+      site.invalidate('core_message_search_users'),
+    ]);
+    this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
+  }
+}

@@ -1,0 +1,163 @@
+import type { Page } from '@playwright/test';
+
+import { expectAccessible } from '../../../../testing/accessibility';
+import { expect, test } from '../../../../testing/e2e';
+
+const COURSE = 'Kitchen chemistry';
+const FORUM = 'Questions about week 3';
+const SALT = 'Why does salt draw water out?';
+
+const open = (app: Page, name: string) => app.getByRole('button', { name, exact: true }).click();
+const page = (app: Page) => app.locator('page-addon-mod-forum-discussion');
+const post = (app: Page, text: string) => page(app).locator('addon-mod-forum-post', { hasText: text });
+const editor = (app: Page) => page(app).getByRole('textbox', { name: 'Write your reply' });
+const answer = (app: Page, text: string) => post(app, text).getByRole('button', { name: 'Reply', exact: true }).click();
+const menu = async (app: Page, item: string): Promise<void> => {
+  await page(app).getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: item }).click();
+};
+
+test('a half-written reply survives scrolling, another order, a refresh and a crash, and is never given up unasked', async ({
+  app,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await open(app, 'Count the bubbles');
+  await answer(app, 'Bubble 3');
+  await editor(app).fill('I saw it too');
+  await page(app).getByRole('textbox', { name: 'Subject' }).fill('Number three');
+  for (const part of [0.5, 1, 0]) {
+    await page(app)
+      .locator('ion-content')
+      .evaluate(async (content: HTMLIonContentElement, to) => {
+        const scroller = await content.getScrollElement();
+        scroller.scrollTop = to * scroller.scrollHeight;
+      }, part);
+  }
+  await expect(editor(app)).toHaveText('I saw it too');
+  await menu(app, 'Oldest replies first');
+  await expect(editor(app)).toHaveText('I saw it too');
+
+  await answer(app, 'One post for each bubble.');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  await expect(editor(app)).toHaveText('I saw it too');
+
+  await expect.poll(() => app.evaluate(() => document.visibilityState)).toBe('visible');
+  await app.reload();
+  await open(app, COURSE);
+  await open(app, 'Without end');
+  await open(app, 'Count the bubbles');
+  await expect(editor(app)).toHaveText('I saw it too');
+  await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number three');
+});
+
+test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {
+  await openCourse(COURSE, 'ada');
+  await open(app, FORUM);
+  await open(app, SALT);
+  await answer(app, 'We tried it');
+  await app.context().setOffline(true);
+  await editor(app).fill('You get a star');
+  await page(app).getByText('Reply privately').click();
+  await open(app, 'Post to forum');
+  await expect(post(app, 'You get a star').getByText('Not sent yet')).toBeVisible();
+
+  await post(app, 'You get a star')
+    .getByRole('button', { name: /^Options/ })
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await expect(page(app).getByLabel('Reply privately')).toBeChecked();
+  await editor(app).fill('You get two stars');
+  await open(app, 'Post to forum');
+  await app.context().setOffline(false);
+  await expect(post(app, 'You get two stars').locator('core-offline-item')).toHaveCount(0);
+  await expect(post(app, 'You get two stars').getByText(/^Private reply/)).toBeVisible();
+
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
+    forumid: instance,
+    sortorder: 1,
+    from: 0,
+    count: 5,
+  });
+  const { discussion: discussionid } = discussions.find(({ subject }) => subject === SALT)!;
+  const readers = await Promise.all(
+    ['omar', 'lea'].map(async (user) => (await site.callAs(user, 'mod_forum_get_discussion', { discussionid })).posts),
+  );
+  expect(readers.map((posts) => posts.some(({ message }) => message.includes('two stars')))).toEqual([true, false]);
+});
+
+test('a teacher changes a post as it was written, and learners see that, the lock and the pin', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE, 'ada');
+  await open(app, FORUM);
+  await open(app, SALT);
+  await expectAccessible(app, 'Discussion');
+  await post(app, 'Mostly osmosis')
+    .getByRole('button', { name: /^Options/ })
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  const form = app.locator('addon-mod-forum-edit-post');
+  const message = form.getByRole('textbox', { name: 'Write your reply' });
+  await expect(message.getByRole('link')).toHaveCount(0);
+  await message.fill('Nothing but osmosis.');
+  await form.getByRole('button', { name: 'Close' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  await open(app, 'Save changes');
+  await expect(post(app, 'Nothing but osmosis.')).toBeVisible();
+  await menu(app, 'Lock this discussion');
+  await expect(page(app).getByText('This discussion is locked')).toBeVisible();
+  await app.goBack();
+  const entry = app.locator('addon-mod-forum-index article', { hasText: SALT });
+  await entry.getByRole('button', { name: 'Options for this discussion' }).click();
+  await app.getByRole('menuitem', { name: 'Pin this discussion' }).click();
+  await expect(entry.getByRole('img', { name: 'Pinned' })).toBeVisible();
+
+  const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
+  const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
+    forumid: instance,
+    sortorder: 1,
+    from: 0,
+    count: 1,
+  });
+  expect(discussions[0]).toMatchObject({ subject: SALT, locked: true, pinned: true, canreply: false });
+});
+
+test('a link to a post opens its discussion there, also without a connection after a download', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { instance: forumid } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
+  const list = { forumid, sortorder: 1, from: 0, count: 5 };
+  const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+  const { discussion: discussionid } = discussions.find(({ numreplies }) => numreplies === 40)!;
+  const { posts } = await site.callAs('ada', 'mod_forum_get_discussion', { discussionid });
+  await site.callAs('ada', 'mod_forum_save_discussions', {
+    forumid,
+    groupids: [0],
+    subject: 'Look',
+    message: `<a href="${posts[30].url}">Who wrote this?</a>`,
+    itemid: 0,
+    subscribe: false,
+    pinned: false,
+  });
+
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await app.locator('page-addon-mod-forum-index').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download' }).click();
+  // It closes once everything is there.
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await app.context().setOffline(true);
+  await open(app, 'Look');
+  await page(app).getByRole('link', { name: 'Who wrote this?' }).click();
+  const linked = page(app).last().locator('addon-mod-forum-post', { hasText: 'Word number 32' });
+  await expect(linked).toBeInViewport();
+  await expect(linked.getByText('In reply to', { exact: false })).toBeVisible();
+  await expect(page(app).last().getByText('Word number 2', { exact: true })).not.toBeInViewport();
+});

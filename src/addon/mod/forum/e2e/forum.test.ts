@@ -1,0 +1,78 @@
+import type { Page } from '@playwright/test';
+
+import { expectAccessible } from '../../../../testing/accessibility';
+import { expect, test } from '../../../../testing/e2e';
+
+const COURSE = 'Kitchen chemistry';
+
+const open = (app: Page, name: string) => app.getByRole('button', { name, exact: true }).click();
+const list = (app: Page) => app.locator('addon-mod-forum-index');
+const form = (app: Page) => app.locator('page-addon-mod-forum-new-discussion');
+const write = async (app: Page, subject: string, message: string): Promise<void> => {
+  await form(app).getByPlaceholder('Subject').fill(subject);
+  await form(app).getByRole('textbox', { name: 'What is it about?' }).fill(message);
+};
+
+test('a discussion for three groups stands there once for each, with its file, whatever breaks', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE, 'ada');
+  await open(app, 'Plans of the groups');
+  await open(app, 'Start a discussion');
+  await expectAccessible(app, 'New discussion');
+  // Nobody writes to everybody by mistake.
+  await expect(form(app).getByLabel('Group', { exact: true })).toHaveValue(/Salt|0/);
+  await write(app, 'Lab coats', 'Bring one.');
+  await form(app).getByText('Post a copy to each group').click();
+  const chooser = app.waitForEvent('filechooser');
+  await open(app, 'Add file');
+  await (await chooser).setFiles({ name: 'sizes.txt', mimeType: 'text/plain', buffer: Buffer.from('S M L') });
+  await expect(form(app).getByText('sizes.txt')).toBeVisible();
+
+  const letGo = site.hold('mod_forum_save_discussions');
+  await open(app, 'Post to forum');
+  await expect.poll(() => site.calls).toContain('mod_forum_save_discussions');
+  // The application is killed while it sends.
+  await app.reload();
+  letGo();
+  await open(app, COURSE);
+  await open(app, 'Plans of the groups');
+  await expect(list(app).getByRole('button', { name: 'Lab coats' })).toHaveCount(3);
+  await expect(list(app).getByText('Not sent yet')).toHaveCount(0);
+  for (const group of ['Salt', 'Sugar', 'Acid']) {
+    await list(app).locator('article', { hasText: 'Lab coats' }).filter({ hasText: group }).click();
+    await expect(app.locator('page-addon-mod-forum-discussion').getByText('sizes.txt')).toBeVisible();
+    await app.goBack();
+  }
+});
+
+test('a discussion that comes too late stays on the device, to be read, copied and discarded', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const forum = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await expect(list(app).getByText('Count the bubbles')).toBeVisible();
+  await app.context().setOffline(true);
+  await open(app, 'Start a discussion');
+  await write(app, 'Last words', 'Salt & <light>');
+  await open(app, 'Post to forum');
+  await expect(list(app).getByText('Not sent yet')).toBeVisible();
+
+  forum.data.cutoffdate = site.world.time - 1;
+  await app.context().setOffline(false);
+  const entry = list(app).locator('article', { hasText: 'Last words' });
+  await expect(entry.getByText('This forum has closed.')).toBeVisible();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
+  await expect(entry.getByRole('button', { name: /^Copy/ })).toBeVisible();
+  await entry.getByRole('button', { name: 'Last words' }).click();
+  await expect(form(app).getByRole('textbox', { name: 'What is it about?' })).toHaveText('Salt & <light>');
+  await expect(form(app).getByText('This forum has closed.')).toBeVisible();
+  await form(app).getByRole('button', { name: 'Discard' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(entry).toHaveCount(0);
+});

@@ -1,0 +1,198 @@
+import { DestroyRef, inject } from '@angular/core';
+
+import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
+import type { CoreQuestionBehaviourButton, CoreQuestionSequenceCheck } from '@core/question/server';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { AddonModQuizOfflineProvider, type AddonModQuizWork } from '../providers/offline';
+import { AddonModQuizProvider, PATIENCE } from '../providers/quiz';
+import { AddonModQuizSyncProvider } from '../providers/sync';
+import type {
+  AddonModQuizAttemptDataRecord,
+  AddonModQuizAttemptRecord,
+  AddonModQuizNavigationEntry,
+  AddonModQuizPreflightData,
+  AddonModQuizProgress,
+  AddonModQuizRecord,
+} from '../server';
+import { AddonModQuizAttemptAnswers } from './attempt-answers';
+import type { AddonModQuizClock } from './clock';
+
+/** Gives the element that shows a question; nothing for one that needn't be looked at. */
+export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
+
+/** What happens between an open attempt and the site: questions come from there, and answers go there. */
+export class AddonModQuizSitting {
+  /** The attempt has gone on elsewhere since its page was loaded. */
+  isOvertaken = false;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly offline = inject(AddonModQuizOfflineProvider);
+  private readonly quizProvider = inject(AddonModQuizProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly answers: AddonModQuizAttemptAnswers;
+
+  constructor(
+    readonly quiz: AddonModQuizRecord,
+    readonly attempt: AddonModQuizAttemptRecord,
+    private readonly preflightData: AddonModQuizPreflightData,
+    private readonly clock: AddonModQuizClock,
+    private readonly siteId: string,
+  ) {
+    this.answers = new AddonModQuizAttemptAnswers(
+      quiz,
+      attempt,
+      siteId,
+      inject(CoreQuestionHelperProvider),
+      this.offline,
+      () => clock.now(),
+    );
+    const overtaken = inject(CoreEventsProvider).on(
+      AddonModQuizSyncProvider.OVERTAKEN,
+      ({ attemptId }) => attemptId === attempt.id && (this.isOvertaken = true),
+      siteId,
+    );
+    inject(DestroyRef).onDestroy(() => overtaken.off());
+  }
+
+  /** The attempt goes on without a connection, as its quiz allows. */
+  get isOffline(): boolean {
+    return !!Number(this.quiz.allowofflineattempts) && !this.app.isOnline();
+  }
+
+  get hasUnsent(): boolean {
+    return !this.answers.isEmpty;
+  }
+
+  /** Whether there is an answer to a question that the site doesn't have. */
+  hasAnswer(check?: CoreQuestionSequenceCheck): boolean {
+    return this.answers.has(check);
+  }
+
+  /** What was done in the attempt and is not on the site yet. */
+  async getWaiting(): Promise<AddonModQuizWork | undefined> {
+    return (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work;
+  }
+
+  /**
+   * A page with what was answered on it, here or elsewhere.
+   *
+   * @param isNeeded A stored copy won't do.
+   */
+  async getPage(page: number, timeout: number, isNeeded = false): Promise<AddonModQuizAttemptDataRecord> {
+    const data = await this.quizProvider.getAttemptData(
+      this.attempt.id,
+      page,
+      this.preflightData,
+      !isNeeded && !this.app.isOnline(),
+      isNeeded,
+      this.siteId,
+      timeout,
+    );
+    await this.answers.show(data.questions);
+    this.isOvertaken = false;
+    this.take(data);
+
+    return data;
+  }
+
+  /** How far the user has come with each question. */
+  async getNavigation(): Promise<AddonModQuizNavigationEntry[]> {
+    const summary = await this.quizProvider.getAttemptSummary(this.attempt.id, this.siteId);
+    this.take(summary);
+
+    return summary.questions.map((question) => {
+      const isHere = this.answers.has(question.sequencecheck);
+      const state = isHere ? 'complete' : question.state;
+
+      return {
+        ...question,
+        state,
+        status: isHere ? this.translate.instant('addon.mod_quiz.answeredhere') : question.status,
+        stateClass: state && `core-question-${state}`,
+      };
+    });
+  }
+
+  /** Stores on the device what has changed. Answers whether anything has. */
+  async store(hostOf: AddonModQuizHostOf): Promise<boolean> {
+    const hasChanged = await this.answers.read(hostOf);
+    if (hasChanged) {
+      await this.answers.keep();
+    }
+
+    return hasChanged;
+  }
+
+  /**
+   * Sends what is new on the page that the user leaves.
+   *
+   * @returns Whether the site has everything. What it hasn't waits on the device.
+   */
+  async send(
+    hostOf: AddonModQuizHostOf,
+    { finish = false, timeUp = false, button }: AddonModQuizStep = {},
+  ): Promise<boolean> {
+    const { quiz, attempt, answers, preflightData, isOffline, siteId } = this;
+    await answers.read(hostOf, button);
+    answers.addSeen();
+    if (answers.isEmpty && !finish && !timeUp) {
+      return true;
+    }
+    const sent = { ...answers.unsent };
+    const data = button ? { ...sent, [button.name]: button.value } : sent;
+    const sending = this.quizProvider
+      .processAttempt(quiz, attempt, data, preflightData, finish, timeUp, isOffline, siteId, button?.name)
+      .then((progress) => progress && this.take(progress));
+    const isSent = await this.settle(sending);
+    if (isSent) {
+      answers.sent(sent);
+    }
+
+    return isSent;
+  }
+
+  /** Sends what the site doesn't have while the user goes on. Answers whether it has everything then. */
+  async saveDraft(): Promise<boolean> {
+    const { quiz, attempt, answers, preflightData, isOffline, siteId } = this;
+    const sent = { ...answers.unsent };
+    const progress = await this.quizProvider.saveAttempt(quiz, attempt, sent, preflightData, isOffline, siteId);
+    if (progress) {
+      this.take(progress);
+    }
+    const isSent = !isOffline && (!!progress || !(await this.getWaiting()));
+    if (isSent) {
+      answers.sent(sent);
+    }
+
+    return isSent || isOffline;
+  }
+
+  /** What the site says of the attempt each time: its state, its end, and what time it is. */
+  take(progress: AddonModQuizProgress): void {
+    this.attempt.state = progress.attempt.state;
+    this.clock.take(progress);
+  }
+
+  /** Waits for the site as long as a user can. The sending goes on behind it. */
+  private async settle(sending: Promise<unknown>): Promise<boolean> {
+    let timer: ReturnType<typeof setTimeout>;
+    const isAnswered = await Promise.race([
+      sending.then(() => true),
+      new Promise<boolean>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2))),
+    ]).finally(() => clearTimeout(timer));
+    sending.catch(() => undefined);
+
+    return isAnswered && !(await this.getWaiting());
+  }
+}
+
+/** What the user does with the answers of a page, beside going on. */
+export interface AddonModQuizStep {
+  finish?: boolean;
+  timeUp?: boolean;
+  /** Of a question, such as "Check". */
+  button?: CoreQuestionBehaviourButton;
+}

@@ -1,0 +1,79 @@
+import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
+import { type CoreFeature, lazyService } from '@providers/features';
+
+const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonNotificationsBadge));
+
+/** What the site tells the user, and how the user wants to be told. */
+export const AddonNotificationsModule: CoreFeature = {
+  pages: {
+    AddonNotificationsListPage: () => import('./pages/list/list').then((m) => m.AddonNotificationsListPage),
+    AddonNotificationsSettingsPage: () =>
+      import('./pages/settings/settings').then((m) => m.AddonNotificationsSettingsPage),
+  },
+  handlers: {
+    CoreMainMenuDelegate: () => {
+      const badge = badgeService();
+
+      return {
+        name: 'AddonNotifications',
+        priority: 700,
+        isEnabled: (site) => site.wsAvailable('core_notifications_get_notifications'),
+        getDisplayData: () => {
+          const entry: CoreMainMenuHandlerData = {
+            title: 'addon.notifications.notifications',
+            icon: 'notifications',
+            page: 'AddonNotificationsListPage',
+            showBadge: true,
+          };
+          void badge().then(
+            (service) => service.follow(entry),
+            () => undefined,
+          );
+
+          return entry;
+        },
+      };
+    },
+    CoreCronDelegate: () => {
+      const badge = badgeService();
+
+      return {
+        name: 'AddonNotifications',
+        // The background comes back every minute, and is to find this due each time.
+        interval: 50000,
+        isEnabled: (site) => site.wsAvailable('core_notifications_get_unread_count'),
+        execute: async () => (await badge()).check(),
+      };
+    },
+    CorePushNotificationsDelegate: () => {
+      const links = lazyService(() =>
+        import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),
+      );
+
+      return {
+        name: 'AddonNotifications',
+        // Other features know better what to do with theirs.
+        priority: -100,
+        handles: ({ appurl, contexturl }) => !appurl && !contexturl,
+        handleClick: async ({ siteId }) => (await links()).pageAction('AddonNotificationsListPage').action(siteId),
+      };
+    },
+    CoreSettingsDelegate: () => {
+      const localNotifications = lazyService(() =>
+        import('@providers/local-notifications').then((m) => m.CoreLocalNotificationsProvider),
+      );
+
+      return {
+        name: 'AddonNotifications',
+        // Without preferences the page still has the sound.
+        isEnabled: async (site) =>
+          site.wsAvailable('core_notifications_get_preferences') || (await localNotifications()).canDisableSound(),
+        getDisplayData: () => ({
+          title: 'addon.notifications.notifications',
+          icon: 'notifications',
+          page: 'AddonNotificationsSettingsPage',
+        }),
+      };
+    },
+  },
+};

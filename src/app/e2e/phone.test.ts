@@ -1,0 +1,122 @@
+import type { Locator } from '@playwright/test';
+
+import { addEvent } from '@addon/calendar/practice';
+import { submissionsAt } from '@addon/mod/assign/practice/assignments';
+
+import { expect } from '../../testing/e2e';
+import { phoneTest as test } from '../../testing/phone/e2e';
+import type { PhoneNotification } from '../../testing/phone/phone';
+
+test.use({ content: ['addon/mod/assign', 'addon/mod/resource'] });
+
+const expectPicture = (picture: Locator): Promise<void> =>
+  expect
+    .poll(() => picture.evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth))
+    .toBeGreaterThan(0);
+
+test('a download opens in another program, and everything opens again without a connection', async ({
+  phone,
+  openCourseOnPhone,
+}) => {
+  const { page } = phone;
+  const course = page.locator('page-core-course-section');
+  const open = (name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+  await openCourseOnPhone('A shelf for everything');
+  await course.locator('ion-header').getByRole('button', { name: 'More options' }).first().click();
+  await page.getByRole('menuitem', { name: 'Download course' }).click();
+  await expect(page.getByRole('menuitem')).toHaveCount(0);
+
+  await phone.setNetwork('none');
+  await phone.open();
+  await page.getByRole('article').getByRole('button', { name: 'A shelf for everything', exact: true }).first().click();
+  await open('Lighthouse');
+  await expectPicture(page.getByRole('img', { name: 'lighthouse.svg' }));
+  await phone.pressBack();
+  await open('Rules on board');
+  await open('Open the file');
+  await expect.poll(() => phone.opened).toEqual([expect.stringMatching(/^rules.*\.pdf \(application\/pdf\)$/)]);
+});
+
+test('a photo is handed in, from where there is no connection', async ({ phone, site, openCourseOnPhone }) => {
+  const { page } = phone;
+  const form = page.locator('page-addon-mod-assign-edit');
+  await openCourseOnPhone('Writing workshop');
+  await page.getByRole('button', { name: 'Reading diary', exact: true }).click();
+  await expectPicture(page.getByRole('img', { name: 'A cog under sail' }));
+  await phone.setNetwork('none');
+  await page.getByRole('button', { name: 'Edit submission' }).click();
+
+  phone.picture = phone.files.add('1766500000000.jpg', 'a picture of the diary');
+  await form.getByRole('button', { name: 'Add file' }).click();
+  await page.getByRole('button', { name: 'Take a photo' }).click();
+  await expect(form.getByText('1766500000000.jpg')).toBeVisible();
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByText('Not sent yet')).toBeVisible();
+
+  await phone.setNetwork('wifi');
+  await expect.poll(() => submissionsAt(site.world).flatMap(({ files }) => files).length).toBe(1);
+  await expect(page.getByText('Not sent yet')).toBeHidden();
+});
+
+test('the back button closes what is open, goes back page by page, and at last leaves the application', async ({
+  phone,
+  openCourseOnPhone,
+}) => {
+  const { page } = phone;
+  const course = page.locator('page-core-course-section');
+  await openCourseOnPhone('Writing workshop');
+  await course.locator('ion-header').getByRole('button', { name: 'More options' }).first().click();
+  await expect(page.getByRole('menu')).toBeVisible();
+  await phone.pressBack();
+  await expect(page.getByRole('menu')).toHaveCount(0);
+  await expect(course).toBeVisible();
+  await phone.pressBack();
+  await expect(course).toHaveCount(0);
+  expect(phone.isLeft).toBe(false);
+  await phone.pressBack();
+  expect(phone.isLeft).toBe(true);
+});
+
+test('links open the application, also while it runs', async ({ phone, site, signInOnPhone }) => {
+  const { page } = phone;
+  const linkTo = (course: string): string => {
+    const { id } = site.world.courses.find(({ fullname }) => fullname === course)!;
+
+    return `calvenor://open?url=${encodeURIComponent(`${site.url}/course?id=${id}`)}`;
+  };
+  const courseOf = (name: string): Locator => page.locator('page-core-course-section').getByRole('heading', { name });
+  await signInOnPhone();
+  await phone.openLink(linkTo('Cell biology'));
+  await expect(courseOf('Cell biology')).toBeVisible();
+  await phone.open(linkTo('Writing workshop'));
+  await expect(courseOf('Writing workshop')).toBeVisible();
+});
+
+test('a login in a window over the application comes back into it', async ({ phone, site }) => {
+  const { page } = phone;
+  site.publicConfig.typeoflogin = 3;
+  await phone.open();
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByPlaceholder('Site address').fill(site.url);
+  await page.getByRole('button', { name: 'Connect' }).click();
+  await page.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => phone.opened).toHaveLength(1);
+
+  const body = new URLSearchParams({ username: 'mina', password: 'practice' });
+  const { headers } = await fetch(phone.opened[0], { method: 'POST', body, redirect: 'manual' });
+  await phone.visit(headers.get('location')!);
+  await expect(page.getByRole('tab', { name: 'More' })).toBeVisible();
+});
+
+test('a reminder waits in the phone, and its tap leads to the event', async ({ phone, site, signInOnPhone }) => {
+  const { page } = phone;
+  addEvent(site.world, 'mina', { name: 'Choir', timestart: site.world.time + 2 * 86400 });
+  await signInOnPhone();
+  await page.getByRole('tab', { name: 'Calendar' }).click();
+  const getReminder = (): PhoneNotification | undefined =>
+    [...phone.notifications.values()].find(({ title }) => title.includes('Choir'));
+  await expect.poll(getReminder).toBeDefined();
+
+  await phone.tapNotification(getReminder()!.id);
+  await expect(page.locator('page-addon-calendar-event').getByText('Choir').first()).toBeVisible();
+});
