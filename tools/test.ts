@@ -51,7 +51,7 @@ const unit = run(
 );
 await build();
 buildGallery();
-makePhoneProjects(['android']);
+await makePhoneProjects(['android']);
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [
