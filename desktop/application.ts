@@ -10,7 +10,7 @@ import type { Launches } from './launches';
 import type { PageCommand, PageValues, ShellEvent } from './page';
 import { ORIGIN, START } from './server';
 import { SiteWindows } from './site-windows';
-import { openExternal } from './system';
+import { openExternal, openFile } from './system';
 import { locale } from './texts';
 
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
@@ -129,6 +129,13 @@ export class Application {
     const { browserContextId } = await browser.send('Target.createBrowserContext');
     this.windows = new SiteWindows(browser, browserContextId, (data) => this.tell({ message: 'windowChanged', data }));
     await browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS });
+    // The window has no place where the browser could show what it has saved.
+    browser.on('Browser.downloadProgress', ({ state, filePath }) => {
+      if (state === 'completed' && filePath) {
+        openFile(filePath).catch(() => undefined);
+      }
+    });
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
     await browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,

@@ -32,6 +32,9 @@ test('a download opens in another program, and everything opens again without a 
   await open('Lighthouse');
   await expectPicture(page.getByRole('img', { name: 'lighthouse.svg' }));
   await phone.pressBack();
+  await open('Guide to the island');
+  await expect(page.frameLocator('core-iframe iframe').getByText('The first guide')).toBeVisible();
+  await phone.pressBack();
   await open('Rules on board');
   await open('Open the file');
   await expect.poll(() => phone.opened).toEqual([expect.stringMatching(/^rules.*\.pdf \(application\/pdf\)$/)]);
