@@ -187,6 +187,14 @@ test('an event waits while it is being edited, and others are sent', async () =>
   expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
 });
 
+test('an event that the site refuses stays in its form only', async () => {
+  await expect(
+    calendar.submitEvent(undefined, form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 })),
+  ).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
+  const { events } = await calendar.getEvents(at('2031-01-01'), at('2031-02-01'));
+  expect(events).toEqual([]);
+});
+
 test('users see and make the events that are theirs to see and make', async () => {
   const access = await Promise.all(
     ['mina', 'ada', 'admin'].map((name) => site.callAs(name, 'core_calendar_get_access', {})),
