@@ -50,6 +50,8 @@ export interface Practice {
   functions?: Functions;
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
+  /** Names of functions that sites of older versions lack (`PracticeOptions.older`). */
+  laterFunctions?: (keyof ServerFunctions)[];
   /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */
   rights?: Record<string, PracticeRole[]>;
   /** Pages that a browser opens, by their path below the site's address. */

@@ -31,6 +31,8 @@ export interface PracticeOptions {
   host?: string;
   /** Whose own content the site has, beside the school that every test finds: folders of features, below `src`. */
   content?: string[] | 'all';
+  /** The site is of an older version, and can't do what has come since. */
+  older?: boolean;
 }
 
 /** What an account needs to do first whatever the site demands of it. */
@@ -88,14 +90,20 @@ export class PracticeSite {
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
+  private readonly missingFunctions = new Set<string>();
   private readonly captchaAnswers = new Map<string, number>();
   private readonly answers = new Map<string, Promise<PracticeAnswer>>();
   /** The same for work that may arrive again after weeks. */
   private readonly lastingAnswers = new Map<string, Promise<PracticeAnswer>>();
 
   /** Starts a site, on a free port unless a port is given. */
-  static async start({ port = 0, host = '127.0.0.1', content = [] }: PracticeOptions = {}): Promise<PracticeSite> {
-    const site = new PracticeSite();
+  static async start({
+    port = 0,
+    host = '127.0.0.1',
+    content = [],
+    older = false,
+  }: PracticeOptions = {}): Promise<PracticeSite> {
+    const site = new PracticeSite(older);
     await site.load(content);
     await new Promise<void>((resolve, reject) => {
       site.server.once('error', reject);
@@ -106,13 +114,17 @@ export class PracticeSite {
     return site;
   }
 
+  private constructor(readonly isOlder: boolean) {}
+
   async stop(): Promise<void> {
     this.server.closeAllConnections();
     await new Promise((resolve) => this.server.close(resolve));
   }
 
   get functionNames(): string[] {
-    return this.practices.flatMap(({ functions }) => Object.keys(functions ?? {}));
+    return this.practices
+      .flatMap(({ functions }) => Object.keys(functions ?? {}))
+      .filter((name) => !this.missingFunctions.has(name));
   }
 
   /** Address of a file of the site. */
@@ -200,7 +212,10 @@ export class PracticeSite {
     }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));
-    for (const { publicFunctions, rights } of this.practices) {
+    for (const { publicFunctions, laterFunctions, rights } of this.practices) {
+      if (this.isOlder) {
+        laterFunctions?.forEach((name) => this.missingFunctions.add(name));
+      }
       publicFunctions?.forEach((name) => this.publicFunctions.add(name));
       Object.entries(rights ?? {}).forEach(([name, roles]) => this.rights.set(name, roles));
     }
@@ -316,7 +331,7 @@ export class PracticeSite {
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
 
-    if (!run) {
+    if (!run || this.missingFunctions.has(name)) {
       throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
     }
     if (!this.publicFunctions.has(name)) {

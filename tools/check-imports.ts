@@ -25,7 +25,10 @@ const ALIASES: [prefix: string, folder: string][] = [
 ];
 const FEATURE = /^src\/(core|addon\/(?:mod|block)|addon)\/[^/.]+(?=\/)/;
 /** Add-ons that build on others, by their folders. Between all others stand delegates, so that each can be taken out. */
-const BUILDS_ON: Record<string, string[]> = { 'src/addon/notifications': ['src/addon/messageoutput'] };
+const BUILDS_ON: Record<string, string[]> = {
+  'src/addon/messages': ['src/addon/messageoutput'],
+  'src/addon/notifications': ['src/addon/messageoutput'],
+};
 /** Features that still import one another. No pair may be added. */
 const OLD_CIRCLES = new Set([
   'src/core/course src/core/courses',

@@ -1,20 +1,29 @@
 import { inject } from '@angular/core';
 
+import type { CoreSite } from '@classes/site';
 import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
 const name = 'AddonMessages';
+const listPage = (site?: CoreSite) =>
+  `AddonMessages${site?.wsAvailable('core_message_get_conversations') ? 'GroupConversations' : 'Index'}Page` as const;
+const isEnabled = (site: CoreSite): boolean => site.wsAvailable('core_message_get_messages');
 const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonMessagesBadge));
 
 export const AddonMessagesModule: CoreFeature = {
   pages: {
+    AddonMessagesContactsPage: () => import('./pages/contacts/contacts').then((m) => m.AddonMessagesContactsPage),
     AddonMessagesConversationInfoPage: () =>
       import('./pages/conversation-info/conversation-info').then((m) => m.AddonMessagesConversationInfoPage),
     AddonMessagesDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonMessagesDiscussionPage),
     AddonMessagesGroupConversationsPage: () =>
       import('./pages/group-conversations/group-conversations').then((m) => m.AddonMessagesGroupConversationsPage),
+    AddonMessagesIndexPage: () => import('./pages/index/index').then((m) => m.AddonMessagesIndexPage),
+    AddonMessagesSearchPage: () => import('./pages/search/search').then((m) => m.AddonMessagesSearchPage),
+    AddonMessagesSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonMessagesSettingsPage),
   },
   offline: {
     [name]: () => import('./providers/sync').then((m) => m.AddonMessagesSyncProvider),
@@ -22,16 +31,17 @@ export const AddonMessagesModule: CoreFeature = {
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
+      const sites = inject(CoreSitesProvider);
 
       return {
         name,
         priority: 800,
-        isEnabled: (site) => site.wsAvailable('core_message_get_conversations'),
+        isEnabled,
         getDisplayData: () => {
           const entry: CoreMainMenuHandlerData = {
             title: 'addon.messages.messages',
             icon: 'chatbubbles',
-            page: 'AddonMessagesGroupConversationsPage',
+            page: listPage(sites.getCurrentSite()),
             showBadge: true,
           };
           void badge().then(
@@ -47,6 +57,45 @@ export const AddonMessagesModule: CoreFeature = {
       const badge = badgeService();
 
       return { name, interval: 60000, execute: async () => (await badge()).check() };
+    },
+    CoreContentLinksDelegate: () => {
+      const links = inject(CoreContentLinksHelperProvider);
+      const sites = inject(CoreSitesProvider);
+
+      return {
+        name,
+        pattern: /^\/message$/,
+        isEnabled,
+        getActions: ({ params: { id, userid } }) => [
+          id || userid
+            ? links.pageAction('AddonMessagesDiscussionPage', {
+                conversationId: Number(id) || undefined,
+                userId: Number(userid) || undefined,
+              })
+            : links.pageAction(listPage(sites.getCurrentSite()), {}),
+        ],
+      };
+    },
+    CorePushNotificationsDelegate: () => {
+      const links = inject(CoreContentLinksHelperProvider);
+
+      return {
+        name,
+        handles: ({ eventtype }) => eventtype === 'instantmessage',
+        handleClick: ({ siteId, conversationid, userfromid }) =>
+          links
+            .pageAction('AddonMessagesDiscussionPage', { conversationId: conversationid, userId: userfromid })
+            .action(siteId),
+      };
+    },
+    CoreSettingsDelegate: {
+      name,
+      isEnabled,
+      getDisplayData: () => ({
+        title: 'addon.messages.messagepreferences',
+        icon: 'chatbubbles',
+        page: 'AddonMessagesSettingsPage',
+      }),
     },
     CoreUserDelegate: () => {
       const sites = inject(CoreSitesProvider);

@@ -18,6 +18,7 @@ import {
   unreadMessages,
   visibleMessages,
 } from './practice/conversations';
+import { discussionFunctions, forgetLaterMessages } from './practice/discussions';
 import { areContacts, mayFind, mayWriteTo, memberRecord, privacyOf, setContacts } from './practice/people';
 import type {
   AddonMessagesConversationRecord,
@@ -31,7 +32,21 @@ const LONGEST_MESSAGE = 4096;
 const SECTIONS: AddonMessagesSection[] = ['favourites', 'group', 'individual'];
 
 export default definePractice({
+  laterFunctions: [
+    'core_message_answer_contact_request',
+    'core_message_delete_conversation',
+    'core_message_get_contact_requests',
+    'core_message_get_conversation',
+    'core_message_get_conversations',
+    'core_message_get_members',
+    'core_message_request_contact',
+    'core_message_set_favourite',
+    'core_message_set_muted',
+  ],
+
   functions: {
+    ...discussionFunctions,
+
     core_message_get_counts: (_, context) => {
       const count = (section: AddonMessagesSection) => {
         const conversations = listConversations(context, section);
@@ -182,8 +197,15 @@ export default definePractice({
       }
       if (requests.has(pair(other.id, user.id))) {
         setContacts(world, user.id, other.id, true);
-      } else if (!areContacts(world, user.id, other.id)) {
+      } else if (!areContacts(world, user.id, other.id) && !requests.has(pair(user.id, other.id))) {
         requests.add(pair(user.id, other.id));
+        world.notify(other.id, {
+          useridfrom: user.id,
+          subject: `${summaryOf(user, context).fullname} would like to contact you`,
+          component: 'core',
+          eventtype: 'messagecontactrequests',
+          contexturl: `/message?userid=${user.id}`,
+        });
       }
 
       return {};
@@ -263,7 +285,12 @@ export default definePractice({
     },
   },
 
-  content: addConversations,
+  content(world, { isOlder }) {
+    addConversations(world);
+    if (isOlder) {
+      forgetLaterMessages(world);
+    }
+  },
 });
 
 function cut<T>(all: T[], { from, count }: { from: number; count: number }): { items: T[]; canloadmore: boolean } {
@@ -349,7 +376,7 @@ function conversationRecord(
 }
 
 function preferencesOf(user: PracticeUser): AddonMessagesPreferencesRecord {
-  const preferencekey = 'message_provider_messages_newmessage';
+  const preferencekey = 'message_provider_core_instantmessage';
   const checked = (state: string, name: string): boolean =>
     (user.preferences?.[`${preferencekey}_${state}`] ?? 'popup,email').split(',').includes(name);
 
@@ -363,14 +390,16 @@ function preferencesOf(user: PracticeUser): AddonMessagesPreferencesRecord {
           {
             displayname: 'Somebody writes to me',
             preferencekey,
-            processors: Object.entries({ popup: 'On the site', email: 'Email' }).map(([name, displayname]) => ({
-              name,
-              displayname,
-              locked: false,
-              lockedmessage: '',
-              loggedin: { checked: checked('loggedin', name) },
-              loggedoff: { checked: checked('loggedoff', name) },
-            })),
+            processors: Object.entries({ popup: 'Web', email: 'Email', airnotifier: 'Mobile' }).map(
+              ([name, displayname]) => ({
+                name,
+                displayname,
+                locked: false,
+                lockedmessage: '',
+                loggedin: { checked: checked('loggedin', name) },
+                loggedoff: { checked: checked('loggedoff', name) },
+              }),
+            ),
           },
         ],
       },

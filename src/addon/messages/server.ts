@@ -111,6 +111,17 @@ export interface AddonMessagesPreferencesRecord {
   components: { displayname: string; notifications: AddonMessagesNotificationPreferenceRecord[] }[];
 }
 
+/** What the user and one other have written to each other, on a site without conversations. */
+export interface AddonMessagesDiscussionRecord {
+  fullname: string;
+  profileimageurl?: string;
+  showonlinestatus: boolean;
+  isonline: boolean;
+  unread: boolean;
+  /** The last one; `user` is the other user, `message` site text, and `timecreated` in milliseconds. */
+  message: { user: number; message: string; timecreated: number };
+}
+
 /** A conversation is favourite, else one of a group, else individual: it stands in one section. */
 export type AddonMessagesSection = 'favourites' | 'group' | 'individual';
 
@@ -193,6 +204,16 @@ declare module '@classes/server' {
     core_message_get_contact_requests: {
       params: Part;
       answer: { users: AddonMessagesConversationMemberRecord[]; canloadmore: boolean };
+    };
+    /** For sites without conversations. The one with the newest message comes first. */
+    core_message_get_discussions: {
+      params: Record<string, never>;
+      answer: { discussions: AddonMessagesDiscussionRecord[] };
+    };
+    /** The same for the people in them. Deleted users have no `profileimageurl`, not even an empty one. */
+    core_message_get_contact_lists: {
+      params: Record<string, never>;
+      answer: Record<'contacts' | 'strangers', AddonMessagesConversationMemberRecord[]>;
     };
     core_message_get_preferences: {
       params: Record<string, never>;

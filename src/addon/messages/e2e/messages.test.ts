@@ -66,3 +66,120 @@ test('two users write to each other in two browsers, and every message stands on
   }
   await other.context().close();
 });
+
+test('who is blocked hears it at the next message, which stays to be copied, and may write again later', async ({
+  app,
+  signIn,
+  openFromMenu,
+  site,
+}) => {
+  await signIn();
+  await openFromMenu('Messages');
+  await app.getByRole('button', { name: /blue book/ }).click();
+  await expect(app.getByPlaceholder('New message')).toBeVisible();
+  const userid = site.world.getUser('mina')!.id;
+  await site.callAs('omar', 'core_message_set_blocked', { userid, blocked: true });
+
+  await write(app, 'Are you there?');
+  const message = app.getByRole('listitem').filter({ hasText: 'Are you there?' });
+  await expect(message).toContainText('You can no longer write to this user.');
+  await expect(app.getByText("You can't write to this user.")).toBeVisible();
+  await expect(app.getByPlaceholder('New message')).toHaveCount(0);
+
+  await app.goBack();
+  await expect(app.getByRole('button', { name: /Are you there/ })).toBeVisible();
+  await app.getByRole('button', { name: /Mina Sato/ }).click();
+  await write(app, 'Somebody else still hears me');
+  await expect(app.getByRole('listitem').filter({ hasText: 'still hears me' }).locator('time')).toBeVisible();
+  await app.goBack();
+
+  await site.callAs('omar', 'core_message_set_blocked', { userid, blocked: false });
+  await app.getByRole('button', { name: /Are you there/ }).click();
+  await message.getByRole('button', { name: 'Try again' }).click();
+  await expect(message.locator('time')).toBeVisible();
+  await expect(app.getByPlaceholder('New message')).toBeVisible();
+});
+
+test('in a long conversation neither older pages nor new messages move what the user reads', async ({
+  app,
+  signIn,
+  openFromMenu,
+  site,
+}) => {
+  await signIn();
+  await openFromMenu('Messages');
+  await app.getByRole('button', { name: /^Groups/ }).click();
+  await app.getByRole('button', { name: /Reading circle/ }).click();
+  const newest = app.getByText('Page 10000', { exact: true });
+  await expect(newest).toBeInViewport();
+
+  const read = site.hold('core_message_get_messages');
+  const scroller = app.locator('page-addon-messages-discussion ion-content');
+  await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToTop());
+  const oldest = app.getByText('Page 9951', { exact: true });
+  await expect(oldest).toBeInViewport();
+  const { y } = (await oldest.boundingBox())!;
+  read();
+  await expect(app.getByText('Page 9950', { exact: true })).toBeAttached();
+  await expect.poll(async () => Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
+
+  const { conversations } = await site.callAs('omar', 'core_message_get_conversations', {
+    section: 'group',
+    from: 0,
+    count: 10,
+  });
+  const { id } = conversations.find(({ name }) => name === 'Reading circle')!;
+  await site.callAs('omar', 'core_message_send_message', { conversationid: id, text: 'The end!', clientid: 'x' });
+  await expect(app.locator('[aria-live]').filter({ hasText: 'The end!' })).toHaveCount(1);
+  expect(Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
+  await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToBottom());
+  await expect(app.getByText('The end!', { exact: true })).toBeInViewport();
+});
+
+test('a request leads to a contact, who is found by name and by messages', async ({
+  app,
+  signIn,
+  openFromMenu,
+  site,
+}) => {
+  await signIn();
+  await openFromMenu('Messages');
+  await app.getByRole('button', { name: 'Contacts' }).click();
+  await app.getByRole('tab', { name: 'Requests' }).click();
+  await expectAccessible(app, 'Contact requests');
+  await app.getByRole('button', { name: /Lea/ }).press('Enter');
+  await app.getByRole('button', { name: 'Accept and add to contacts' }).press('Enter');
+  await write(app, 'Hello <Lea>');
+  await expect(app.getByRole('listitem').filter({ hasText: 'Hello <Lea>' }).locator('time')).toBeVisible();
+  await app.goBack();
+  await app
+    .getByRole('tab', { name: /^Contacts/ })
+    .last()
+    .click();
+  await expect(app.getByRole('button', { name: /^Lea/ })).toBeVisible();
+
+  await app.getByRole('button', { name: 'Search people and messages' }).last().click();
+  await app.getByPlaceholder('Name or text').fill('Lea');
+  await app.getByPlaceholder('Name or text').press('Enter');
+  await expect(app.getByRole('heading', { name: 'Messages' }).last()).toBeVisible();
+  await expectAccessible(app, 'Search');
+  await expect(app.getByRole('button', { name: /Hello <Lea>/ })).toHaveCount(1);
+  expect(site.calls).not.toContain('core_user_get_profile');
+});
+
+test('preferences show what the site holds after a failure', async ({ app, signIn, openFromMenu, site }) => {
+  await signIn();
+  await openFromMenu('Messages');
+  await app.getByRole('button', { name: 'Message preferences' }).click();
+  const choice = app.getByRole('radio', { name: 'My contacts only' });
+  await expect(choice).not.toBeChecked();
+  await expectAccessible(app, 'Message preferences');
+
+  site.faults.set('core_user_update_preferences', { kind: 'lost' });
+  await choice.check();
+  await app.getByRole('button', { name: 'OK' }).click();
+  site.faults.clear();
+  await app.goBack();
+  await app.getByRole('button', { name: 'Message preferences' }).click();
+  await expect(choice).toBeChecked();
+});

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreEventsProvider } from '@providers/events';
+import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -10,6 +11,9 @@ import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
   AddonMessagesCountsRecord,
+  AddonMessagesDiscussionRecord,
+  AddonMessagesFoundUserRecord,
+  AddonMessagesMessageSearchResultRecord,
   AddonMessagesMessagesRecord,
   AddonMessagesPlace,
   AddonMessagesPreferencesRecord,
@@ -29,6 +33,8 @@ export interface AddonMessagesConversationChange {
   userId?: number;
 }
 
+type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
+
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
 
@@ -36,14 +42,23 @@ const NEWEST = { before: 0, count: 50 };
 @Injectable({ providedIn: 'root' })
 export class AddonMessagesProvider {
   static readonly POLL_INTERVAL = 10000;
+  static readonly USERS_PER_PAGE = 50;
 
   static readonly MESSAGE_PRIVACY_COURSEMEMBER = 0;
   static readonly MESSAGE_PRIVACY_ONLYCONTACTS = 1;
   static readonly MESSAGE_PRIVACY_SITE = 2;
   static readonly MESSAGE_CONVERSATION_TYPE_INDIVIDUAL = 1;
   static readonly MESSAGE_CONVERSATION_TYPE_GROUP = 2;
-  static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_messages_newmessage';
+  static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_core_instantmessage';
 
+  /** An entry of the lists that sites without conversations have is to be opened: the user's id, or nothing with 0. */
+  static readonly SPLIT_VIEW_LOAD_EVENT = 'addon_messages_split_view_load' as CoreSiteEvent<{
+    discussion: number;
+    /** A message that was found. */
+    message?: number;
+    /** The list has chosen it by itself, which only shows beside it. */
+    onlyWithSplitView?: boolean;
+  }>;
   /** The user has blocked somebody, asked them to be a contact, and the like. */
   static readonly MEMBER_INFO_CHANGED_EVENT =
     'addon_messages_member_changed' as CoreSiteEvent<AddonMessagesMemberChange>;
@@ -88,7 +103,24 @@ export class AddonMessagesProvider {
 
   async invalidateConversations(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await Promise.all([site.invalidate('core_message_get_conversations'), site.invalidate('core_message_get_counts')]);
+    await Promise.all([
+      site.invalidate('core_message_get_conversations'),
+      site.invalidate('core_message_get_discussions'),
+      site.invalidate('core_message_get_counts'),
+    ]);
+  }
+
+  /** What stands for conversations on a site that has none. */
+  async getDiscussions(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesDiscussionRecord[]> {
+    return (await (await this.sites.getSite(siteId)).read('core_message_get_discussions', {}, preSets)).discussions;
+  }
+
+  /** The people on such a site whom the user knows, by kind. */
+  async getContactLists(
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<string, AddonMessagesConversationMemberRecord[]>> {
+    return (await this.sites.getSite(siteId)).read('core_message_get_contact_lists', {}, preSets);
   }
 
   /** Asks the site whether others have written, and tells the screens when they have. */
@@ -98,7 +130,10 @@ export class AddonMessagesProvider {
     const counts = JSON.stringify(await this.getCounts(siteId));
     if (counts !== this.lastCounts.get(siteId)) {
       this.lastCounts.set(siteId, counts);
-      await site.invalidate('core_message_get_conversations');
+      await Promise.all([
+        site.invalidate('core_message_get_conversations'),
+        site.invalidate('core_message_get_discussions'),
+      ]);
       this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
     }
   }
@@ -290,6 +325,65 @@ export class AddonMessagesProvider {
     return count;
   }
 
+  async getContacts(from: number, count: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<Users> {
+    const site = await this.sites.getSite(siteId);
+    const { users, canloadmore } = await site.read('core_message_get_contacts', { from, count }, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  /** Who would like to be a contact of the user. */
+  async getContactRequests(
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Users> {
+    const site = await this.sites.getSite(siteId);
+    const { users, canloadmore } = await site.read('core_message_get_contact_requests', { from, count }, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  async invalidateContacts(siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_message_get_contacts'),
+      site.invalidate('core_message_get_contact_lists'),
+      site.invalidate('core_message_get_contact_requests'),
+      site.invalidate('core_message_get_counts'),
+    ]);
+  }
+
+  /** @param contacts Among the contacts, or among everybody else. */
+  async searchUsers(
+    search: string,
+    contacts: boolean,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonMessagesFoundUserRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const params = { search, contacts, from, count };
+    const { users, canloadmore } = await site.read('core_message_search_users', params, preSets);
+
+    return { items: users, canLoadMore: canloadmore };
+  }
+
+  async searchMessages(
+    search: string,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonMessagesMessageSearchResultRecord>> {
+    const site = await this.sites.getSite(siteId);
+    const { messages, canloadmore } = await site.read('core_message_search_messages', { search, from, count }, preSets);
+
+    return { items: messages, canLoadMore: canloadmore };
+  }
+
   /** Each call gives a record of its own, which a form may change. */
   async getMessagePreferences(
     siteId?: string,
@@ -305,12 +399,12 @@ export class AddonMessagesProvider {
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
     const preSets = { acceptStale: true };
-    const name = await this.getConversation(place, siteId, preSets)
-      .then(
-        async (conversation) =>
-          conversation?.name ?? ('userid' in place ? (await this.getUser(place.userid, siteId, preSets)).fullname : ''),
-      )
-      .catch(() => '');
+    const conversation = await this.getConversation(place, siteId, preSets).catch(() => undefined);
+    const user =
+      !conversation && 'userid' in place
+        ? await this.getUser(place.userid, siteId, preSets).catch(() => undefined)
+        : undefined;
+    const name = conversation?.name ?? user?.fullname;
 
     return name || this.translate.instant('addon.messages.messages');
   }
@@ -339,8 +433,7 @@ export class AddonMessagesProvider {
       // They may write in groups, too.
       site.invalidate('core_message_get_messages'),
       site.invalidate('core_message_get_members'),
-      site.invalidate('core_message_get_contacts'),
-      site.invalidate('core_message_get_contact_requests'),
+      this.invalidateContacts(site.getId()),
       site.invalidate('core_message_search_users'),
     ]);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());

@@ -52,6 +52,8 @@ declare module '@classes/pages' {
     AddonMessagesDiscussionPage: {
       conversationId?: number;
       userId?: number;
+      /** A message that was found. */
+      message?: number;
       showKeyboard?: boolean;
     };
   }

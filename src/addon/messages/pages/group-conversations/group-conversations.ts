@@ -16,6 +16,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader } from '@providers/loader/list-loader';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { type AddonMessagesListedConversation, withUnsent } from '../../classes/unsent';
@@ -67,12 +68,13 @@ const PAGE_SIZE = 30;
     IonToolbar,
   ],
   templateUrl: 'group-conversations.html',
-  styleUrl: 'group-conversations.scss',
+  styleUrls: ['../../rows.scss', 'group-conversations.scss'],
 })
 export class AddonMessagesGroupConversationsPage implements OnInit {
   @ViewChild(CoreSplitViewComponent) private splitView?: CoreSplitViewComponent;
 
   private readonly messages = inject(AddonMessagesProvider);
+  private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly users = inject(CoreUserProvider);
 
@@ -135,6 +137,22 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     await this.overview.refresh();
     await this.openSection?.list.refresh();
     refresher?.complete();
+  }
+
+  get contactRequestsCount(): number {
+    return this.overview.value?.requests ?? 0;
+  }
+
+  gotoContacts(): void {
+    void this.nav.push('AddonMessagesContactsPage', {});
+  }
+
+  gotoSearch(): void {
+    void this.nav.push('AddonMessagesSearchPage', {});
+  }
+
+  gotoSettings(): void {
+    void this.nav.push('AddonMessagesSettingsPage', {});
   }
 
   toggle(section: Section): void {
