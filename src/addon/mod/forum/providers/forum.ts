@@ -83,19 +83,7 @@ export class AddonModForumProvider {
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
     const params = { forumid: forumId, sortorder: sortOrder, from, count };
-    try {
-      const [part, views] = await Promise.all([
-        site.read('mod_forum_get_discussions', params, preSets),
-        this.views.getItems(forumId, site.getId()),
-      ]);
-      // What the user has read without a connection isn't new any more.
-      const read = new Set(views.map(({ work }) => work.discussionid));
-      part.discussions
-        .filter(({ discussion }) => read.has(discussion))
-        .forEach((discussion) => (discussion.numunread = 0));
-
-      return part;
-    } catch (error) {
+    const part = await site.read('mod_forum_get_discussions', params, preSets).catch(async (error) => {
       const all = isRefusal(error)
         ? undefined
         : await this.getAllDiscussions(forumId, site.getId(), { acceptStale: true }).catch(() => undefined);
@@ -107,7 +95,14 @@ export class AddonModForumProvider {
         discussions: sortDiscussions(all, sortOrder).slice(from, from + count),
         canloadmore: from + count < all.length,
       };
-    }
+    });
+    // What the user has read without a connection isn't new any more.
+    const read = new Set((await this.views.getItems(forumId, site.getId())).map(({ work }) => work.discussionid));
+    part.discussions
+      .filter(({ discussion }) => read.has(discussion))
+      .forEach((discussion) => (discussion.numunread = 0));
+
+    return part;
   }
 
   /** What a download has stored, or the site has now. */
