@@ -33,7 +33,8 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<stri
   const index = join(www, 'index.html');
   const page = readFileSync(index, 'utf8');
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
-  const start = withImports(entries, outputs);
+  // On phones the device's bridge starts between the first script, with the framework's zone, and the application.
+  const start = withImports(entries.slice(1), outputs);
   const home = withImports(findHome(outputs), outputs);
 
   const bundle = await rolldown({

@@ -351,6 +351,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         { title: open && 'addon.mod_quiz.continueattemptquiz' },
       );
     } catch (error) {
+      this.autoSave.stopCheckChangesProcess();
       this.sitting = undefined;
       if (!this.forceLeave) {
         this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetquestions', true);
