@@ -194,7 +194,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   ];
 
   get isGroup(): boolean {
-    return !!this.place && 'conversationid' in this.place;
+    return this.conversation ? !this.conversation.otherUser : !!this.place && 'conversationid' in this.place;
   }
 
   get isSelf(): boolean {
