@@ -48,7 +48,7 @@ export default definePractice({
       userhomepage: 1,
       userquota: 104857600,
       lang: user.lang ?? 'en',
-      release: '3.9.2',
+      release: site.release,
       functions: site.functionNames.map((name) => ({ name })),
       downloadfiles: true,
       uploadfiles: !user.mayNotUpload,

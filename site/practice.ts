@@ -48,6 +48,8 @@ type Functions = {
 /** What a feature adds to the practice site, from the `practice.ts` in its folder. */
 export interface Practice {
   functions?: Functions;
+  /** Functions that older sites don't have, by the version that brought them. */
+  since?: Record<string, (keyof ServerFunctions)[]>;
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
   /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */

@@ -31,6 +31,8 @@ export interface PracticeOptions {
   host?: string;
   /** Whose own content the site has, beside the school that every test finds: folders of features, below `src`. */
   content?: string[] | 'all';
+  /** An older site lacks some functions (`Practice.since`). */
+  release?: string;
 }
 
 /** What an account needs to do first whatever the site demands of it. */
@@ -84,6 +86,7 @@ export class PracticeSite {
   /** Files asked for so far, with the part that was wanted. */
   readonly fileRequests: { path: string; range?: string }[] = [];
   url = '';
+  release = '3.9.2';
 
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
   private readonly practices: Practice[] = [];
@@ -94,8 +97,14 @@ export class PracticeSite {
   private readonly lastingAnswers = new Map<string, Promise<PracticeAnswer>>();
 
   /** Starts a site, on a free port unless a port is given. */
-  static async start({ port = 0, host = '127.0.0.1', content = [] }: PracticeOptions = {}): Promise<PracticeSite> {
+  static async start({
+    port = 0,
+    host = '127.0.0.1',
+    content = [],
+    release,
+  }: PracticeOptions = {}): Promise<PracticeSite> {
     const site = new PracticeSite();
+    site.release = release ?? site.release;
     await site.load(content);
     await new Promise<void>((resolve, reject) => {
       site.server.once('error', reject);
@@ -112,7 +121,13 @@ export class PracticeSite {
   }
 
   get functionNames(): string[] {
-    return this.practices.flatMap(({ functions }) => Object.keys(functions ?? {}));
+    return this.practices.flatMap(({ functions = {}, since = {} }) => {
+      const missing: string[] = Object.entries(since).flatMap(([version, names]) =>
+        this.release.localeCompare(version, 'en', { numeric: true }) < 0 ? names : [],
+      );
+
+      return Object.keys(functions).filter((name) => !missing.includes(name));
+    });
   }
 
   /** Address of a file of the site. */
@@ -314,7 +329,7 @@ export class PracticeSite {
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
 
-    if (!run) {
+    if (!run || !this.functionNames.includes(name)) {
       throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
     }
     if (!this.publicFunctions.has(name)) {

@@ -19,6 +19,7 @@ export const AddonMessagesModule: CoreFeature = {
       import('./pages/discussion/discussion').then((m) => m.AddonMessagesDiscussionPage),
     AddonMessagesGroupConversationsPage: () =>
       import('./pages/group-conversations/group-conversations').then((m) => m.AddonMessagesGroupConversationsPage),
+    AddonMessagesIndexPage: () => import('./pages/index/index').then((m) => m.AddonMessagesIndexPage),
     AddonMessagesSearchPage: () => import('./pages/search/search').then((m) => m.AddonMessagesSearchPage),
     AddonMessagesSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonMessagesSettingsPage),
   },
@@ -29,15 +30,17 @@ export const AddonMessagesModule: CoreFeature = {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
 
-      return {
-        name,
+      // Sites without conversations have a page of their own.
+      return [true, false].map((hasConversations) => ({
+        name: hasConversations ? name : `${name}Index`,
         priority: 800,
-        isEnabled,
+        isEnabled: (site: CoreSite) =>
+          isEnabled(site) && site.wsAvailable('core_message_get_conversations') === hasConversations,
         getDisplayData: () => {
           const entry: CoreMainMenuHandlerData = {
             title: 'addon.messages.messages',
             icon: 'chatbubbles',
-            page: 'AddonMessagesGroupConversationsPage',
+            page: hasConversations ? 'AddonMessagesGroupConversationsPage' : 'AddonMessagesIndexPage',
             showBadge: true,
           };
           void badge().then(
@@ -47,7 +50,7 @@ export const AddonMessagesModule: CoreFeature = {
 
           return entry;
         },
-      };
+      }));
     },
     CoreCronDelegate: () => {
       const badge = badgeService();
@@ -69,18 +72,6 @@ export const AddonMessagesModule: CoreFeature = {
               })
             : links.pageAction('AddonMessagesGroupConversationsPage', {}),
         ],
-      };
-    },
-    CorePushNotificationsDelegate: () => {
-      const links = inject(CoreContentLinksHelperProvider);
-
-      return {
-        name,
-        handles: ({ eventtype }) => eventtype === 'instantmessage',
-        handleClick: ({ siteId, conversationid, userfromid }) =>
-          links
-            .pageAction('AddonMessagesDiscussionPage', { conversationId: conversationid, userId: userfromid })
-            .action(siteId),
       };
     },
     CoreSettingsDelegate: {

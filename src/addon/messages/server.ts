@@ -85,6 +85,18 @@ export interface AddonMessagesMessageSearchResultRecord {
   sentfromcurrentuser: boolean;
 }
 
+/** What the user has written with another one, on sites without conversations. */
+export interface AddonMessagesDiscussionRecord {
+  fullname: string;
+  profileimageurl?: string;
+  showonlinestatus: boolean;
+  isonline: boolean;
+  /** There are messages that the user hasn't read. */
+  unread: boolean;
+  /** The last one: with whom, site text, and when, in milliseconds. */
+  message: { user: number; message: string; timecreated: number };
+}
+
 /** Whether a kind of notification reaches the user on one way, while they use the site and while they don't. */
 export interface AddonMessagesProcessorRecord {
   /** Such as "email". */
@@ -144,6 +156,10 @@ declare module '@classes/server' {
     core_message_get_conversation: {
       params: AddonMessagesPlace;
       answer: { conversation?: AddonMessagesConversationRecord };
+    };
+    core_message_get_discussions: {
+      params: Record<string, never>;
+      answer: { discussions: AddonMessagesDiscussionRecord[] };
     };
     core_message_get_members: {
       params: Part & { conversationid: number };

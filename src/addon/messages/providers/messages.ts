@@ -11,6 +11,7 @@ import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
   AddonMessagesCountsRecord,
+  AddonMessagesDiscussionRecord,
   AddonMessagesFoundUserRecord,
   AddonMessagesMessageSearchResultRecord,
   AddonMessagesMessagesRecord,
@@ -37,6 +38,9 @@ type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
 
+const PART_OF_LIST = 100;
+const MOST_IN_ONE_LIST = 500;
+
 /** Conversations, and the people one talks to. */
 @Injectable({ providedIn: 'root' })
 export class AddonMessagesProvider {
@@ -55,6 +59,14 @@ export class AddonMessagesProvider {
     'addon_messages_member_changed' as CoreSiteEvent<AddonMessagesMemberChange>;
   static readonly CONTACT_REQUESTS_COUNT_EVENT = 'addon_messages_contact_requests_count' as CoreSiteEvent<{
     count: number;
+  }>;
+  /** A list wants a discussion opened beside it. */
+  static readonly SPLIT_VIEW_LOAD_EVENT = 'addon_messages_split_view_load' as CoreSiteEvent<{
+    /** The other user. */
+    discussion: number;
+    message?: number;
+    /** Not over the list. */
+    onlyWithSplitView?: boolean;
   }>;
   /** A conversation has another last message, mark or read state, or is gone. */
   static readonly CONVERSATION_CHANGED_EVENT =
@@ -94,7 +106,16 @@ export class AddonMessagesProvider {
 
   async invalidateConversations(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await Promise.all([site.invalidate('core_message_get_conversations'), site.invalidate('core_message_get_counts')]);
+    await Promise.all([
+      site.invalidate('core_message_get_conversations'),
+      site.invalidate('core_message_get_discussions'),
+      site.invalidate('core_message_get_counts'),
+    ]);
+  }
+
+  /** On sites without conversations. */
+  async getDiscussions(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesDiscussionRecord[]> {
+    return (await (await this.sites.getSite(siteId)).read('core_message_get_discussions', {}, preSets)).discussions;
   }
 
   /** Asks the site whether others have written, and tells the screens when they have. */
@@ -104,7 +125,10 @@ export class AddonMessagesProvider {
     const counts = JSON.stringify(await this.getCounts(siteId));
     if (counts !== this.lastCounts.get(siteId)) {
       this.lastCounts.set(siteId, counts);
-      await site.invalidate('core_message_get_conversations');
+      await Promise.all([
+        site.invalidate('core_message_get_conversations'),
+        site.invalidate('core_message_get_discussions'),
+      ]);
       this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
     }
   }
@@ -325,6 +349,42 @@ export class AddonMessagesProvider {
     ]);
   }
 
+  /** All of them, as sites without conversations list them. */
+  async getContactsByType(
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<'online' | 'offline', AddonMessagesConversationMemberRecord[]>> {
+    const contacts = await readAll((from, count) => this.getContacts(from, count, siteId, preSets));
+
+    return {
+      online: contacts.filter(({ isonline }) => isonline),
+      offline: contacts.filter(({ isonline }) => !isonline),
+    };
+  }
+
+  /** Contacts come first. */
+  async searchAllUsers(
+    search: string,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesFoundUserRecord[]> {
+    const found = await Promise.all(
+      [true, false].map((contacts) =>
+        readAll((from, count) => this.searchUsers(search, contacts, from, count, siteId, preSets)),
+      ),
+    );
+
+    return found.flat();
+  }
+
+  searchAllMessages(
+    search: string,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonMessagesMessageSearchResultRecord[]> {
+    return readAll((from, count) => this.searchMessages(search, from, count, siteId, preSets));
+  }
+
   /** @param contacts Among the contacts, or among everybody else. */
   async searchUsers(
     search: string,
@@ -369,12 +429,11 @@ export class AddonMessagesProvider {
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
     const preSets = { acceptStale: true };
-    const name = await this.getConversation(place, siteId, preSets)
-      .then(
-        async (conversation) =>
-          conversation?.name ?? ('userid' in place ? (await this.getUser(place.userid, siteId, preSets)).fullname : ''),
-      )
-      .catch(() => '');
+    const name = await (
+      'userid' in place
+        ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)
+        : this.getConversation(place, siteId, preSets).then((conversation) => conversation?.name)
+    ).catch(() => '');
 
     return name || this.translate.instant('addon.messages.messages');
   }
@@ -408,4 +467,16 @@ export class AddonMessagesProvider {
     ]);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
   }
+}
+
+/** Lists that are shown whole. A search that finds more than a few hundred is no help to anybody. */
+async function readAll<T>(read: (from: number, count: number) => Promise<CoreListPart<T>>): Promise<T[]> {
+  const all: T[] = [];
+  for (let canLoadMore = true; canLoadMore && all.length < MOST_IN_ONE_LIST;) {
+    const part = await read(all.length, PART_OF_LIST);
+    all.push(...part.items);
+    canLoadMore = part.canLoadMore && part.items.length > 0;
+  }
+
+  return all;
 }
