@@ -2,7 +2,7 @@ import { type Socket, connect } from 'node:net';
 
 const { env } = process;
 /** The docks know the application by the file that puts it into the menus. */
-const APPLICATION = 'application://calvenor.localhost.desktop';
+const APPLICATION = 'application://calvenor.localhost__start.desktop';
 const VERSION = 1;
 const LITTLE_ENDIAN = 'l'.charCodeAt(0);
 const CALL = 1;

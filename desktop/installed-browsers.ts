@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 
 const { env, platform } = process;
 const ON_MAC = ['Google Chrome', 'Microsoft Edge', 'Chromium'];
@@ -38,15 +38,14 @@ function candidates(): string[] {
       return [env['ProgramFiles'], env['ProgramFiles(x86)'], env['LocalAppData']].flatMap((parent) =>
         ON_WINDOWS.map((path) => join(parent ?? '', path)),
       );
-    default: {
-      const folders = (env['PATH'] ?? '').split(delimiter).filter((parent) => parent !== '/snap/bin');
-
+    default:
       // The last name leads to the snap as well, where that is installed.
-      return [
-        ...ON_LINUX.flatMap((name) => folders.map((parent) => join(parent, name))),
-        SNAP,
-        ...folders.map((parent) => join(parent, 'chromium-browser')),
-      ];
-    }
+      return [...ON_LINUX.map(findOnPath), SNAP, findOnPath('chromium-browser')];
   }
+}
+
+function findOnPath(name: string): string {
+  const folders = (env['PATH'] ?? '').split(delimiter).filter((folder) => folder !== dirname(SNAP));
+
+  return folders.map((folder) => join(folder, name)).find((path) => existsSync(path)) ?? '';
 }

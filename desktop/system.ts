@@ -1,22 +1,34 @@
 import { spawn } from 'node:child_process';
+import { dirname } from 'node:path';
 
 import { text } from './texts';
 
-/** Schemes whose programs take any address without harm. */
-const HARMLESS = /^(https?|mailto|tel):/i;
+/** Files that programs only read. Others could run: the user sees where they are. */
+const DOCUMENT =
+  /\.(pdf|epub|rtf|txt|csv|md|(doc|xls|ppt)x?|od[tspg]|pages|numbers|key|(png|jpe?g|gif|webp|avif|bmp|tiff?|heic)|(mp[34]|m4[av]|ogg|og[av]|opus|wav|flac|webm|mov|avi|mkv)|zip)$/i;
 
-/** Opens an address in the program that the system has for it. */
+/** Opens a page in the user's own browser. */
 export function openExternal(address: string): Promise<void> {
-  if (!HARMLESS.test(address)) {
-    return Promise.reject(new Error('The shell opens no such address'));
+  if (!/^https?:/i.test(address)) {
+    return Promise.reject(new Error('Only pages of the web open in the browser'));
   }
+
+  return openInSystem(address);
+}
+
+/** Opens a saved file in the program that the system has for it, or its folder. */
+export function openFile(path: string): Promise<void> {
+  return openInSystem(DOCUMENT.test(path) ? path : dirname(path));
+}
+
+function openInSystem(target: string): Promise<void> {
   switch (process.platform) {
     case 'darwin':
-      return start('open', address);
+      return start('open', target);
     case 'win32':
-      return start('rundll32', 'url.dll,FileProtocolHandler', address);
+      return start('rundll32', 'url.dll,FileProtocolHandler', target);
     default:
-      return start('xdg-open', address);
+      return start('xdg-open', target);
   }
 }
 

@@ -48,7 +48,7 @@ export default definePractice({
       userhomepage: 1,
       userquota: 104857600,
       lang: user.lang ?? 'en',
-      release: site.release,
+      release: site.isOlder ? '3.5.18' : '3.9.2',
       functions: site.functionNames.map((name) => ({ name })),
       downloadfiles: true,
       uploadfiles: !user.mayNotUpload,

@@ -48,10 +48,10 @@ type Functions = {
 /** What a feature adds to the practice site, from the `practice.ts` in its folder. */
 export interface Practice {
   functions?: Functions;
-  /** Functions that older sites don't have, by the version that brought them. */
-  since?: Record<string, (keyof ServerFunctions)[]>;
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
+  /** Names of functions that sites of older versions lack (`PracticeOptions.older`). */
+  laterFunctions?: (keyof ServerFunctions)[];
   /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */
   rights?: Record<string, PracticeRole[]>;
   /** Pages that a browser opens, by their path below the site's address. */

@@ -31,8 +31,8 @@ export interface PracticeOptions {
   host?: string;
   /** Whose own content the site has, beside the school that every test finds: folders of features, below `src`. */
   content?: string[] | 'all';
-  /** An older site lacks some functions (`Practice.since`). */
-  release?: string;
+  /** The site is of an older version, and can't do what has come since. */
+  older?: boolean;
 }
 
 /** What an account needs to do first whatever the site demands of it. */
@@ -86,11 +86,11 @@ export class PracticeSite {
   /** Files asked for so far, with the part that was wanted. */
   readonly fileRequests: { path: string; range?: string }[] = [];
   url = '';
-  release = '3.9.2';
 
   private readonly server: Server = createServer((request, response) => void this.answer(request, response));
   private readonly practices: Practice[] = [];
   private readonly publicFunctions = new Set<string>();
+  private readonly missingFunctions = new Set<string>();
   private readonly captchaAnswers = new Map<string, number>();
   private readonly answers = new Map<string, Promise<PracticeAnswer>>();
   /** The same for work that may arrive again after weeks. */
@@ -101,10 +101,9 @@ export class PracticeSite {
     port = 0,
     host = '127.0.0.1',
     content = [],
-    release,
+    older = false,
   }: PracticeOptions = {}): Promise<PracticeSite> {
-    const site = new PracticeSite();
-    site.release = release ?? site.release;
+    const site = new PracticeSite(older);
     await site.load(content);
     await new Promise<void>((resolve, reject) => {
       site.server.once('error', reject);
@@ -115,19 +114,17 @@ export class PracticeSite {
     return site;
   }
 
+  private constructor(readonly isOlder: boolean) {}
+
   async stop(): Promise<void> {
     this.server.closeAllConnections();
     await new Promise((resolve) => this.server.close(resolve));
   }
 
   get functionNames(): string[] {
-    return this.practices.flatMap(({ functions = {}, since = {} }) => {
-      const missing: string[] = Object.entries(since).flatMap(([version, names]) =>
-        this.release.localeCompare(version, 'en', { numeric: true }) < 0 ? names : [],
-      );
-
-      return Object.keys(functions).filter((name) => !missing.includes(name));
-    });
+    return this.practices
+      .flatMap(({ functions }) => Object.keys(functions ?? {}))
+      .filter((name) => !this.missingFunctions.has(name));
   }
 
   /** Address of a file of the site. */
@@ -205,15 +202,20 @@ export class PracticeSite {
       .filter((entry) => entry.name === 'practice.ts')
       .map((entry) => join(entry.parentPath, entry.name))
       .sort();
-    const features = await Promise.all(
-      files.map(async (file) => ({
+    const features: { name: string; practice: Practice }[] = [];
+    // They import one another. Begun at once, some would see others half made.
+    for (const file of files) {
+      features.push({
         name: relative(SOURCES, dirname(file)).split(sep).join('/'),
-        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default as Practice,
-      })),
-    );
+        practice: (await import(/* @vite-ignore */ pathToFileURL(file).href)).default,
+      });
+    }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));
-    for (const { publicFunctions, rights } of this.practices) {
+    for (const { publicFunctions, laterFunctions, rights } of this.practices) {
+      if (this.isOlder) {
+        laterFunctions?.forEach((name) => this.missingFunctions.add(name));
+      }
       publicFunctions?.forEach((name) => this.publicFunctions.add(name));
       Object.entries(rights ?? {}).forEach(([name, roles]) => this.rights.set(name, roles));
     }
@@ -329,7 +331,7 @@ export class PracticeSite {
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
 
-    if (!run || !this.functionNames.includes(name)) {
+    if (!run || this.missingFunctions.has(name)) {
       throw new PracticeError('functionnotfound', `The site has no function "${name}".`);
     }
     if (!this.publicFunctions.has(name)) {

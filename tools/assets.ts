@@ -75,7 +75,9 @@ function findMissingTexts(texts: Record<string, string>): string[] {
   for (const file of filesBelow('src').filter(
     (path) => /\.(ts|html)$/.test(path) && !/\.test\.ts$|\/(e2e|practice|testing)\/|\/practice\.ts$/.test(path),
   )) {
-    for (const [, key] of readFileSync(join(ROOT, file), 'utf8').matchAll(/['"`]((?:core|addon)\.[\w.-]*\w)['"`]/g)) {
+    for (const [, key] of readFileSync(join(ROOT, file), 'utf8').matchAll(
+      /['"`]((?:core|addon)\.[\w.-]*[^\W_])['"`]/g,
+    )) {
       if (!(key in texts)) {
         missing.push(`${file}: there is no text for "${key}"`);
       }

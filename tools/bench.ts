@@ -5,12 +5,13 @@ import { join } from 'node:path';
 
 import { type BrowserContext, type CDPSession, type Page, chromium } from '@playwright/test';
 
+import { measureDesktopStart } from '../desktop/bench';
 import { PracticeSite } from '../site/server';
 import { findService } from '../src/testing/application';
-import { build } from './build';
+import { build, buildEmpty } from './build';
 import { findChromium } from './chromium';
 import { WWW } from './files';
-import { serveApplication } from './serve';
+import { serve, serveApplication } from './serve';
 
 /** Measures what users feel most, and fails when it has become slow. */
 const INSERTS = 1000;
@@ -18,6 +19,8 @@ const MAX_INSERT_FACTOR = 1.3;
 /** A phone of the cheaper kind. */
 const SLOW_DOWN = 4;
 const MAX_START_MS = 1500;
+/** Compared with the least that an application on the same framework can show. */
+const MAX_START_FACTOR = 2.5;
 const STARTS = 9;
 /** The browser keeps the compiled code of an application that is used again, once it has been open for a moment. */
 const WARM_UPS = 3;
@@ -112,9 +115,24 @@ async function signIn(page: Page, site: PracticeSite, username = 'mina'): Promis
   await page.locator(MAIN_MENU).first().waitFor();
 }
 
-async function measureStart(context: BrowserContext, address: string): Promise<boolean> {
-  const times: number[] = [];
-  // The page tells by itself: asking it would load a large script of the browser's driver into it first.
+/** Opens pages that say by themselves when they show something: asking would load a large script of the driver's first. */
+async function openAndTime(context: BrowserContext, address: string, isWarmUp: boolean): Promise<number> {
+  const page = await context.newPage();
+  const session = await context.newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
+  const told = page.waitForEvent('console', (message) => message.text().startsWith(SHOWN));
+  await page.goto(address, { waitUntil: 'commit' });
+  const time = Number((await told).text().slice(SHOWN.length));
+  if (isWarmUp) {
+    await page.waitForTimeout(WARM_UP_MS);
+  }
+  await page.close();
+
+  return time;
+}
+
+/** Starts the application and an empty one in turns, so that whatever else the machine does slows them alike. */
+async function measureStart(context: BrowserContext, address: string, empty: string): Promise<boolean> {
   await context.addInitScript(
     ([menu, shown]) => {
       const look = (): void => {
@@ -126,32 +144,29 @@ async function measureStart(context: BrowserContext, address: string): Promise<b
       };
       requestAnimationFrame(look);
     },
-    [MAIN_MENU, SHOWN],
+    [`${MAIN_MENU}, .empty-application`, SHOWN],
   );
 
+  const times: number[] = [];
+  const emptyTimes: number[] = [];
   for (let i = 0; i < WARM_UPS + STARTS; i++) {
     const isWarmUp = i < WARM_UPS;
-    const page = await context.newPage();
-    await (
-      await context.newCDPSession(page)
-    ).send('Emulation.setCPUThrottlingRate', { rate: isWarmUp ? 1 : SLOW_DOWN });
-    const told = page.waitForEvent('console', (message) => message.text().startsWith(SHOWN));
-    await page.goto(address, { waitUntil: 'commit' });
-    const time = Number((await told).text().slice(SHOWN.length));
-    if (isWarmUp) {
-      await page.waitForTimeout(WARM_UP_MS);
-    } else {
+    const time = await openAndTime(context, address, isWarmUp);
+    const emptyTime = await openAndTime(context, empty, isWarmUp);
+    if (!isWarmUp) {
       times.push(time);
+      emptyTimes.push(emptyTime);
     }
-    await page.close();
   }
+  const factor = median(times) / median(emptyTimes);
 
   console.log(
     `Start to the main menu: ${round(median(times))} ms of at most ${MAX_START_MS} ms, processor ${SLOW_DOWN} times slower ` +
-      `(${times.map(round).join(', ')})`,
+      `(${times.map(round).join(', ')}); ${round(factor)} times as long as an empty application ` +
+      `(${emptyTimes.map(round).join(', ')}), at most ${MAX_START_FACTOR}`,
   );
 
-  return median(times) <= MAX_START_MS;
+  return median(times) <= MAX_START_MS && factor <= MAX_START_FACTOR;
 }
 
 /** How long the page's own thread has worked, in milliseconds. A busy machine doesn't change it. */
@@ -278,7 +293,8 @@ async function withProfile(use: (context: BrowserContext) => Promise<void>): Pro
   }
 }
 
-build();
+await build();
+const empty = await serve(buildEmpty());
 const server = serveApplication(WWW).listen(0, '127.0.0.1');
 const site = await PracticeSite.start();
 
@@ -307,7 +323,7 @@ try {
     await page.waitForTimeout(2 * WARM_UP_MS);
     results.push(await measureInserts(page));
     await page.close();
-    results.push(await measureStart(context, address));
+    results.push(await measureStart(context, address, `http://127.0.0.1:${empty.port}/`));
     results.push(await measureCourse(context, address));
   });
 
@@ -331,8 +347,11 @@ try {
   });
   await exams.stop();
 
+  results.push(await measureDesktopStart());
+
   process.exitCode = results.every(Boolean) ? 0 : 1;
 } finally {
+  empty.stop();
   server.closeAllConnections();
   server.close();
   await site.stop();

@@ -5,8 +5,9 @@ import { join } from 'node:path';
 
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
-import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, featureSizes, firstLoad } from './check-size';
-import { GALLERY, ROOT, WWW, filesBelow } from './files';
+import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, type Stats, featureSizes, firstLoad } from './check-size';
+import { EMPTY, GALLERY, ROOT, WWW, filesBelow } from './files';
+import { joinScripts } from './join-scripts';
 import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
@@ -16,7 +17,7 @@ const STATS = join(WWW, 'stats.json');
 const STAMP = join(ROOT, '.cache/built');
 
 /** Builds the application for production, unless nothing has changed since the last time. */
-export function build(): void {
+export async function build(): Promise<void> {
   const sources = hashSources();
   if (existsSync(join(WWW, 'index.html')) && existsSync(STAMP) && readFileSync(STAMP, 'utf8') === sources) {
     return;
@@ -29,12 +30,17 @@ export function build(): void {
   }
   makeAssets();
   compile('production', '--stats-json');
-  const stats = JSON.parse(readFileSync(STATS, 'utf8'));
+  const stats: Stats = JSON.parse(readFileSync(STATS, 'utf8'));
   rmSync(STATS);
+  const home = await joinScripts(WWW, stats);
+  const { total, files } = firstLoad();
+  preload(
+    files.map(({ name }) => name),
+    home,
+  );
   makeServiceWorker();
   makePackageOrigin();
 
-  const { total, files } = firstLoad();
   console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
   if (total > FIRST_LOAD_BUDGET) {
     const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
@@ -57,7 +63,6 @@ export function build(): void {
     throw new Error(`What shows templates of sites is in the first load: ${compiler.name}`);
   }
 
-  preload(files.map(({ name }) => name));
   mkdirSync(join(STAMP, '..'), { recursive: true });
   writeFileSync(STAMP, sources);
 }
@@ -74,6 +79,13 @@ export function buildGallery(): void {
     makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
   }
+}
+
+/** Builds what the start is measured against, and says where it lies. */
+export function buildEmpty(): string {
+  compile('empty');
+
+  return EMPTY;
 }
 
 function compile(configuration: string, ...options: string[]): void {
@@ -103,7 +115,7 @@ function compile(configuration: string, ...options: string[]): void {
 }
 
 /** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
-function preload(names: string[]): void {
+function preload(names: string[], home: string): void {
   const page = join(WWW, 'index.html');
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
@@ -112,6 +124,12 @@ function preload(names: string[]): void {
     if (!window.cordova || window.desktopShell) {
       databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
       databaseWorker.onerror = () => delete window.databaseWorker;
+    }
+  </script>
+  <script>
+    // Where the application is stored, somebody will be signed in, and it costs no connection.
+    if (navigator.serviceWorker?.controller) {
+      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '${home}' }));
     }
   </script>`;
   const links = names
@@ -122,7 +140,6 @@ function preload(names: string[]): void {
   writeFileSync(
     page,
     readFileSync(page, 'utf8')
-      .replace(/<link rel="modulepreload"[^>]*>/g, '')
       .replace('<link rel="icon"', `${early}<link rel="icon"`)
       .replace('</head>', `${links.join('')}</head>`),
   );
@@ -141,6 +158,7 @@ function hashSources(withGallery = false): string {
     'tsconfig.json',
     'tsconfig.app.json',
     'tools/build.ts',
+    'tools/join-scripts.ts',
     'tools/packages.ts',
     'tools/service-worker.ts',
   ]) {
@@ -163,5 +181,5 @@ function commit(): string {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  build();
+  await build();
 }

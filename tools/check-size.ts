@@ -11,9 +11,18 @@ export const FEATURE_BUDGET = 1000;
 /** It stands in for the device, which the start needs. */
 const EXEMPT = 'src/core/emulator';
 
-interface Stats {
-  inputs: Record<string, { imports: { path: string; kind: string }[] }>;
-  outputs: Record<string, { inputs: Record<string, { bytesInOutput: number }> }>;
+interface Import {
+  path: string;
+  kind: string;
+}
+
+/** What the build tells of its files. */
+export interface Stats {
+  inputs: Record<string, { imports: Import[] }>;
+  outputs: Record<
+    string,
+    { entryPoint?: string; imports: Import[]; inputs: Record<string, { bytesInOutput: number }> }
+  >;
 }
 
 export function firstLoad(): { total: number; files: { name: string; size: number }[] } {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { buildSync } from 'esbuild';
 
 import { build } from './build';
+import { makeDebianPackage, makeWindowsSetup } from './desktop-packages';
 import { ROOT } from './files';
 
 /** The shell, which finds the application beside its folder. */
@@ -18,12 +19,22 @@ export function buildShell(): void {
   bundle('page.ts', { outfile: join(SHELL, 'page.js'), format: 'iife', target: 'es2022' });
 }
 
-if (import.meta.filename === process.argv[1]) {
-  build();
-  buildShell();
-  const shell = spawn(process.execPath, [join(SHELL, 'main.mjs'), ...process.argv.slice(2)], { stdio: 'inherit' });
+function run(options: string[]): void {
+  const shell = spawn(process.execPath, [join(SHELL, 'main.mjs'), ...options], { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {
     process.on(signal, () => shell.kill(signal));
   }
   shell.on('exit', (code) => process.exit(code ?? 1));
+}
+
+if (import.meta.filename === process.argv[1]) {
+  const options = process.argv.slice(2);
+  await build();
+  buildShell();
+  if (options[0] === 'package') {
+    console.log(makeDebianPackage());
+    console.log(await makeWindowsSetup());
+  } else {
+    run(options);
+  }
 }

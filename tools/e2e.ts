@@ -7,12 +7,12 @@ const files = process.argv.slice(2).filter((option) => !option.startsWith('-'));
 
 const concerns = (word: string): boolean => !files.length || files.some((file) => file.includes(word));
 
-build();
+await build();
 if (concerns('gallery')) {
   buildGallery();
 }
 if (concerns('phone')) {
-  makePhoneProjects(['android']);
+  await makePhoneProjects(['android']);
 }
 const result = spawnSync(process.execPath, ['node_modules/@playwright/test/cli.js', 'test', ...process.argv.slice(2)], {
   stdio: 'inherit',

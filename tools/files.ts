@@ -5,6 +5,8 @@ export const ROOT = join(import.meta.dirname, '..');
 export const WWW = join(ROOT, 'dist/www');
 /** The application with the gallery of its screen parts in place of its features. */
 export const GALLERY = join(ROOT, 'dist/gallery');
+/** An empty application, which ours is compared with. */
+export const EMPTY = join(ROOT, 'dist/empty');
 /** The files of the origin on which packages run, beside those of the application. */
 export const packagesOf = (www: string): string => `${www}-packages`;
 

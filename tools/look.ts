@@ -38,7 +38,7 @@ const [script, only = ''] = process.argv.slice(2).filter((option) => !option.sta
 const pictures = join(ROOT, '.cache/look');
 const walk = (await import(pathToFileURL(resolve(script)).href)).default as (look: Look) => Promise<void>;
 
-(gallery ? buildGallery : build)();
+await (gallery ? buildGallery : build)();
 mkdirSync(pictures, { recursive: true });
 const { port, stop } = await serve(gallery ? GALLERY : WWW);
 const browser = await chromium.launch({ executablePath: findChromium() });

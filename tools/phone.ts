@@ -10,6 +10,8 @@ import { installPackages } from './install.mjs';
 const PROJECTS = join(ROOT, 'dist/phone');
 /** The application as it lies in the project for Android, with the plugins' scripts. */
 export const ANDROID_WWW = join(PROJECTS, 'platforms/android/app/src/main/assets/www');
+const IOS = join(PROJECTS, 'platforms/ios');
+const BRIDGE_OF_IOS = 'packages/cordova-ios/CordovaLib/Classes/Private/Plugins/CDVWebViewEngine/CDVWebViewEngine.m';
 
 /** What only a browser asks for: on a phone the files are there anyway, and the plugin has its own database engine. */
 const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|assets[\\/]sqlite)$/;
@@ -19,8 +21,8 @@ const ONLY_FOR_BROWSERS = /[\\/](service-worker\.js|assets[\\/]manifest\.json|as
  *
  * @param platforms All of them when it is empty.
  */
-export function makePhoneProjects(platforms: string[] = []): void {
-  build();
+export async function makePhoneProjects(platforms: string[] = []): Promise<void> {
+  await build();
   takeConfiguration();
   installPackages(PROJECTS);
   takeApplication();
@@ -30,6 +32,16 @@ export function makePhoneProjects(platforms: string[] = []): void {
     // One plugin fetches the source of its engine.
     env: { ...process.env, npm_config_ignore_scripts: 'true', npm_config_audit: 'false' },
   });
+
+  if (existsSync(IOS)) {
+    // Pages that others have made stand in frames, and the bridge would take orders from them.
+    change(join(IOS, BRIDGE_OF_IOS), [
+      [
+        /if \((!message\.frameInfo\.isMainFrame \|\| )?(!\[message\.name isEqualToString:CDV_BRIDGE_NAME\])\)/,
+        'if (!message.frameInfo.isMainFrame || $2)',
+      ],
+    ]);
+  }
 }
 
 /** Projects keep what an earlier configuration has put into them, so another one begins anew. */
@@ -44,38 +56,49 @@ function takeConfiguration(): void {
     ['platforms', 'plugins'].forEach((made) => rmSync(join(PROJECTS, made), { recursive: true, force: true }));
     mkdirSync(PROJECTS, { recursive: true });
     cpSync(join(ROOT, 'phone'), PROJECTS, { recursive: true });
+    // Without the maker's account the plugin can't be built.
+    if (files.includes('phone/google-services.json')) {
+      change(join(PROJECTS, 'package.json'), [[/"plugins": {/, '$& "@havesource/cordova-plugin-push": {},']]);
+      change(join(PROJECTS, 'config.xml'), [
+        [
+          /<platform name="android">/,
+          '$&<resource-file src="google-services.json" target="app/google-services.json" />',
+        ],
+      ]);
+    }
     writeFileSync(stamp, configuration);
   }
 }
 
 function takeApplication(): void {
   const www = join(PROJECTS, 'www');
-  const page = join(www, 'index.html');
   rmSync(www, { recursive: true, force: true });
   cpSync(WWW, www, { recursive: true, filter: (path) => !ONLY_FOR_BROWSERS.test(path) });
-
-  const changes: [from: RegExp, to: string][] = [
+  change(join(www, 'index.html'), [
     [/<title>[^<]*/, '<title>Calvenor'],
     [/<link rel="manifest"[^>]*>/, ''],
     [/<script id="databases">[^]*?<\/script>/, ''],
     // The bridge replaces `addEventListener` and `FileReader`. Behind the framework's zone, what it passes on stays in
     // the zone; in front of the application, the application finds it. Deferred scripts and modules keep their order.
     [/<script src="polyfills-[^"]*" type="module"><\/script>/, '$&<script src="cordova.js" defer></script>'],
-  ];
-  const html = changes.reduce(
-    (text, [from, to]) => {
-      if (!from.test(text)) {
-        throw new Error(`The page of the application has changed: it has no ${from}`);
+  ]);
+}
+
+function change(file: string, changes: [from: RegExp, to: string][]): void {
+  const text = changes.reduce(
+    (changed, [from, to]) => {
+      if (!from.test(changed)) {
+        throw new Error(`${file} is not what it was: it has no ${from}`);
       }
 
-      return text.replace(from, to);
+      return changed.replace(from, to);
     },
-    readFileSync(page, 'utf8'),
+    readFileSync(file, 'utf8'),
   );
-  writeFileSync(page, html);
+  writeFileSync(file, text);
 }
 
 if (import.meta.filename === process.argv[1]) {
-  makePhoneProjects(process.argv.slice(2));
+  await makePhoneProjects(process.argv.slice(2));
   console.log(`The projects lie in ${join(PROJECTS, 'platforms')}`);
 }

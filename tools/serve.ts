@@ -60,7 +60,7 @@ function besides(request: IncomingMessage, port: number): string {
 export async function serveWithSite(folder: string): Promise<void> {
   const site = await onFreePort(portFrom('SITE_PORT', 8200), (port) => PracticeSite.start({ port, content: 'all' }));
   const older = await onFreePort(Number(new URL(site.url).port) + 1, (port) =>
-    PracticeSite.start({ port, content: 'all', release: '3.5' }),
+    PracticeSite.start({ port, content: 'all', older: true }),
   );
   const { username, password } = site.world.getUser(DEMO_USER)!;
   const { port } = await serve(folder, [portFrom('PORT', 8100), portFrom('PACKAGE_PORT', 8300)], {
@@ -69,7 +69,7 @@ export async function serveWithSite(folder: string): Promise<void> {
 
   console.log(`Application: http://127.0.0.1:${port}/`);
   console.log(`Practice site: ${site.url}/`);
-  console.log(`The same in an older version: ${older.url}/`);
+  console.log(`One of an older version: ${older.url}/`);
   console.log(`Sign in as: ${username} / ${password}`);
 }
 

@@ -3,7 +3,7 @@ import { WWW } from './files';
 import { serveWithSite } from './serve';
 
 try {
-  build();
+  await build();
   await serveWithSite(WWW);
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);

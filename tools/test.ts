@@ -49,9 +49,9 @@ const unit = run(
   '--reporter=json',
   `--outputFile.json=${UNIT_REPORT}`,
 );
-build();
+await build();
 buildGallery();
-makePhoneProjects(['android']);
+await makePhoneProjects(['android']);
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [

@@ -34,7 +34,7 @@ export function answerWithApplication(
   }
 
   const type = TYPES[extname(file)] ?? 'application/octet-stream';
-  const hashed = /-[A-Z0-9]{8}\.\w+$/.test(file);
+  const hashed = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/.test(file);
   const headers = {
     'Content-Type': type,
     'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',

@@ -37,9 +37,11 @@ const FOLLOWERS: Record<string, () => unknown> = {
   'the connection changes': () => services.get(CoreAppProvider).onlineChanges.subscribe(heard),
   'a window of the site is closed': async () =>
     (await services.get(CoreSiteBrowser).openInApp('https://school.example.org/')).on('exit').subscribe(heard),
-  'a reminder is tapped': () => {
+  'a reminder is tapped': async () => {
     vi.spyOn(services.get(CoreAppProvider).getDB(), 'getAllRecords').mockImplementation(heard);
     services.get(CoreLocalNotificationsProvider);
+    // The plugin is not there before.
+    await new Promise((resolve) => setTimeout(resolve));
   },
   'a notification is pushed': () => {
     vi.spyOn(services.get(CoreSitesProvider), 'createSiteId').mockImplementation(heard);

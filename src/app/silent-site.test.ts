@@ -3,6 +3,8 @@ import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
+import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
@@ -107,6 +109,14 @@ const READS: Record<string, Read> = {
       services.get(CoreGradesHelperProvider).loadCoursesGradeEntries(siteId, preSets),
       services.get(CoreGradesHelperProvider).loadCourseGradesTable(COURSE, USER, siteId, preSets),
     ]),
+  'the calendar': async (services, _, siteId, preSets) => {
+    const now = Date.now() / 1000;
+    const { events } = await services
+      .get(AddonCalendarHelperProvider)
+      .getPeriod(now - 86400, now + 864000, siteId, preSets);
+    await services.get(AddonCalendarProvider).getEvent(events[0].id, siteId, preSets);
+    await services.get(AddonCalendarProvider).getAccess(siteId, preSets);
+  },
   'recent items': (services, _, siteId, preSets) =>
     services.get(AddonBlockRecentlyAccessedItemsProvider).getRecentItems(siteId, preSets),
   notifications: (services, _, siteId, preSets) =>

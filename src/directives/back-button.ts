@@ -1,6 +1,6 @@
 import { Directive, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
 
-import { CoreEventsProvider } from '@providers/events';
+import { type CoreEventObserver, CoreEventsProvider } from '@providers/events';
 import { CoreHistoryProvider } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -19,7 +19,8 @@ export class CoreBackButtonDirective implements OnInit, OnDestroy {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly button = document.createElement('button');
   private readonly changes = this.nav?.changes.subscribe(() => this.update());
-  private readonly observer = inject(CoreEventsProvider).on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.label());
+  private readonly events = inject(CoreEventsProvider);
+  private observer?: CoreEventObserver;
 
   ngOnInit(): void {
     this.button.type = 'button';
@@ -31,12 +32,13 @@ export class CoreBackButtonDirective implements OnInit, OnDestroy {
       '<span class="core-back-button-text core-sr-only"></span>';
     this.button.addEventListener('click', () => void (this.isModal ? this.history.back() : this.nav?.pop()));
     this.label();
+    this.observer = this.events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.label());
     this.bar.prepend(this.button);
     this.update();
   }
 
   ngOnDestroy(): void {
-    this.observer.off();
+    this.observer?.off();
     this.changes?.unsubscribe();
   }
 

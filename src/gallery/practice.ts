@@ -40,15 +40,6 @@ const ANSWERS = [
   { id: 3, author: 'lea', text: 'Nothing happens at all.', ratings: {} },
 ];
 
-allowRatings(BOARD.component, BOARD.area, ({ itemid }, { world }) => ({
-  author: world.getUser(ANSWERS.find(({ id }) => id === itemid)!.author)!.id,
-  assessed: 1,
-  scale: -2,
-  rate: true,
-  viewAggregate: true,
-  viewAll: true,
-}));
-
 /** Files that the gallery shows, a board for its notes, and answers to rate. */
 export default definePractice({
   functions: {
@@ -73,6 +64,14 @@ export default definePractice({
     }),
   },
   setup(world) {
+    allowRatings(BOARD.component, BOARD.area, ({ itemid }, { world }) => ({
+      author: world.getUser(ANSWERS.find(({ id }) => id === itemid)!.author)!.id,
+      assessed: 1,
+      scale: -2,
+      rate: true,
+      viewAggregate: true,
+      viewAll: true,
+    }));
     for (const { id, ratings } of ANSWERS) {
       Object.entries(ratings).forEach(([name, rating]) =>
         addRating(world, { ...BOARD, itemid: id }, world.getUser(name)!.id, rating),

@@ -1,6 +1,6 @@
 /** What the application asks its desktop shell for. A shell that offers the same can take the place of ours. */
 export interface DesktopCommands {
-  /** Opens an address in the program that the system has for it. */
+  /** Opens a page of the web in the user's own browser. */
   openExternal(address: string): void;
   getBadgeCount(): number;
   /** Tells whether the application's icon shows the number. */

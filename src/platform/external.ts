@@ -5,6 +5,8 @@ import { desktopShell, isDevice } from './environment';
 /** Schemes that would run or show something inside the application, or start a program. */
 const DANGEROUS = /^\s*(javascript|vbscript|data|blob|file|filesystem):/i;
 
+const WEB = /^https?:/i;
+
 /** A window beside the application, made by the browser. */
 export interface ExternalWindow {
   close(): void;
@@ -20,15 +22,15 @@ export interface ExternalWindow {
 export async function openExternally(url: string | Promise<string>): Promise<void> {
   const shell = desktopShell();
 
-  if (shell || isDevice() || (typeof url === 'string' && !/^https?:/i.test(url))) {
+  if (shell || isDevice() || (typeof url === 'string' && !WEB.test(url))) {
     const address = await url;
     if (DANGEROUS.test(address)) {
       return;
     }
-    if (shell) {
-      await shell.invoke('openExternal', address);
-    } else if (isDevice()) {
+    if (isDevice()) {
       ((window as any).cordova.InAppBrowser?.open ?? window.open)(address, '_system');
+    } else if (shell && WEB.test(address)) {
+      await shell.invoke('openExternal', address);
     } else {
       // Left to the system, as "tel:" and "mailto:" are; no window stays behind.
       Object.assign(document.createElement('a'), { href: address, rel: 'noopener noreferrer' }).click();
@@ -47,7 +49,7 @@ export function openWindow(url: string | Promise<string>): ExternalWindow {
 
   opened.opener = null;
   Promise.resolve(url).then(
-    (address) => /^https?:/i.test(address) && opened.location.replace(address),
+    (address) => WEB.test(address) && opened.location.replace(address),
     () => opened.close(),
   );
 

@@ -11,6 +11,7 @@ import {
 import { CoreFileErrorCode } from '@classes/errors';
 import { isDevice } from '@platform/environment';
 import { decodePath } from '@platform/files/addresses';
+import { storageAddress } from '@platform/files/entries';
 import { FileSystemError } from '@platform/files/file-error';
 import { WebFiles, inParallel } from '@platform/files/web-files';
 
@@ -299,9 +300,9 @@ export class CoreFileProvider {
 
   /** Entries are also known by their address. */
   private withoutAddress(path: string): string {
-    const root = this.getBasePathInstant();
+    const root = [this.getBasePathInstant(), storageAddress()].find((address) => path.startsWith(address));
 
-    return path.startsWith(root) ? decodePath(path.slice(root.length)) : path;
+    return root ? decodePath(path.slice(root.length)) : path;
   }
 
   private addressOf(folder: string): string {

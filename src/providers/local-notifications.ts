@@ -1,5 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 import { type ILocalNotification, LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import { Platform } from '@ionic/angular/platform';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
@@ -86,19 +87,10 @@ export class CoreLocalNotificationsProvider {
     );
 
     const zone = inject(NgZone);
-    if (this.isAvailable()) {
-      this.plugin
-        .on('trigger')
-        .pipe(intoZone(zone))
-        .subscribe((notification) => void this.remember(notification));
-      this.plugin
-        .on('click')
-        .pipe(intoZone(zone))
-        .subscribe((notification) => void this.tapped(notification));
-      if (this.app.isMobile()) {
-        void this.plugin.fireQueuedEvents();
-      }
-    }
+    // A device has its plugins some time after the application.
+    void inject(Platform)
+      .ready()
+      .then(() => this.follow(zone));
   }
 
   /** Whether notifications can be scheduled here. */
@@ -211,6 +203,23 @@ export class CoreLocalNotificationsProvider {
   async updateComponentName(oldName: string, newName: string): Promise<void> {
     await this.ready;
     await this.db.execute(`UPDATE OR REPLACE ${COMPONENTS_TABLE.name} SET id = ? WHERE id = ?`, [newName, oldName]);
+  }
+
+  private follow(zone: NgZone): void {
+    if (!this.isAvailable()) {
+      return;
+    }
+    this.plugin
+      .on('trigger')
+      .pipe(intoZone(zone))
+      .subscribe((notification) => void this.remember(notification));
+    this.plugin
+      .on('click')
+      .pipe(intoZone(zone))
+      .subscribe((notification) => void this.tapped(notification));
+    if (this.app.isMobile()) {
+      void this.plugin.fireQueuedEvents();
+    }
   }
 
   /** Android ties the sound to a channel, which keeps what it was made with: so there are two. */

@@ -1,8 +1,9 @@
 import { addComment, allowComments } from '@core/comments/practice';
+import type { CoreCommentsArea } from '@core/comments/server';
 import type { CoreTagFeedRecord } from '@core/tag/feed-area';
 import { setTags } from '@core/tag/practice';
 import { summaryOf } from '@core/user/practice';
-import { PracticeError, type PracticeContext, definePractice, enterCourse, mayOpen } from '@site/practice';
+import { PracticeError, type PracticeContext, definePractice, enterCourse, may, mayOpen } from '@site/practice';
 import type { PracticeWorld } from '@site/world';
 
 import type { AddonBlogServerEntry } from './server';
@@ -34,16 +35,22 @@ function mayRead({ userid, courseid, publishstate }: PracticeEntry, context: Pra
   }
 }
 
-allowComments('blog', 'format_blog', ({ itemid }, context) => {
+/** Who reads an entry may comment on it. */
+function enterComments({ itemid }: CoreCommentsArea, context: PracticeContext) {
   const entry = entriesOf(context.world).find(({ id }) => id === itemid);
   if (!entry || !mayRead(entry, context)) {
     throw new PracticeError('entrygone', 'This blog entry is no longer there.');
   }
 
-  return { post: true, moderate: entry.userid === context.user.id || !!context.user.isAdmin };
-});
+  const course = context.world.getCourse(entry.courseid ?? 0);
+  const isTeacher = !!course && may('blog:moderate', { course }, context);
+
+  return { post: true, moderate: entry.userid === context.user.id || isTeacher || !!context.user.isAdmin };
+}
 
 export default definePractice({
+  rights: { 'blog:moderate': ['teacher'] },
+
   functions: {
     core_blog_get_entries: ({ userid, courseid, cmid, entryid, groupid, tagid, from, count }, context) => {
       const { site, world } = context;
@@ -77,6 +84,7 @@ export default definePractice({
     },
   },
 
+  setup: () => allowComments('blog', 'format_blog', enterComments),
   content: addBlog,
 });
 

@@ -2,7 +2,6 @@ import { inject } from '@angular/core';
 
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { type CoreFeature, lazyService } from '@providers/features';
-import { CoreInitDelegate } from '@providers/init';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
@@ -16,6 +15,7 @@ export const AddonCalendarModule: CoreFeature = {
     AddonCalendarFilterPopoverComponent: () =>
       import('./components/filter/filter').then((m) => m.AddonCalendarFilterPopoverComponent),
     AddonCalendarIndexPage: () => import('./pages/index/index').then((m) => m.AddonCalendarIndexPage),
+    AddonCalendarListPage: () => import('./pages/list/list').then((m) => m.AddonCalendarListPage),
     AddonCalendarReminderPopoverComponent: () =>
       import('./components/reminder/reminder').then((m) => m.AddonCalendarReminderPopoverComponent),
     AddonCalendarSettingsPage: () => import('./pages/settings/settings').then((m) => m.AddonCalendarSettingsPage),
@@ -31,13 +31,27 @@ export const AddonCalendarModule: CoreFeature = {
         page: 'AddonCalendarIndexPage',
       }),
     },
+    // Devices hold few reminders: later ones move up when some were due.
+    CoreCronDelegate: () => {
+      const reminders = lazyService(() => import('./providers/reminders').then((m) => m.AddonCalendarReminders));
+
+      return { name: 'AddonCalendar', usesNetwork: false, execute: async () => (await reminders()).schedule() };
+    },
+    CoreContentLinksDelegate: () => {
+      const links = lazyService(() => import('./providers/links').then((m) => m.AddonCalendarLinks));
+
+      return {
+        name: 'AddonCalendar',
+        pattern: /^\/calendar$/,
+        getActions: async ({ params }) => (await links()).getActions(params),
+      };
+    },
   },
   offline: {
     AddonCalendar: () => import('./providers/sync').then((m) => m.AddonCalendarSyncProvider),
   },
   start: () => {
     const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
-    const reminders = lazyService(() => import('./providers/reminders').then((m) => m.AddonCalendarReminders));
 
     inject(CoreUpdateManagerProvider).registerCalendar({
       defaultNotificationTime: DEFAULT_NOTIFICATION_TIME,
@@ -58,10 +72,5 @@ export const AddonCalendarModule: CoreFeature = {
           (await loginHelper()).redirect('AddonCalendarIndexPage', { eventId: data['eventId'] }, siteId),
         );
     });
-    // Some reminders were due since the last start: later ones move up.
-    void inject(CoreInitDelegate)
-      .ready()
-      .then(async () => (await reminders()).schedule())
-      .catch(() => undefined);
   },
 };

@@ -329,6 +329,11 @@ export default definePractice({
       fullname: 'Orchestra',
       groups: { Strings: ['mina', 'ada'], Winds: ['omar'] },
     });
+    world.addModule(course.id, 1, {
+      modname: 'url',
+      name: 'All our dates',
+      data: { externalurl: `@@SITE@@/calendar?view=list&course=${course.id}` },
+    });
     const [strings, winds] = course.groups;
     const at = (days: number, hour: number): number => dayjs().startOf('day').add(days, 'day').hour(hour).unix();
     const inCourse = { eventtype: 'course', courseid: course.id };

@@ -7,6 +7,8 @@ import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 
 const name = 'AddonMessages';
+const listPage = (site?: CoreSite) =>
+  `AddonMessages${site?.wsAvailable('core_message_get_conversations') ? 'GroupConversations' : 'Index'}Page` as const;
 const isEnabled = (site: CoreSite): boolean => site.wsAvailable('core_message_get_messages');
 const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonMessagesBadge));
 
@@ -29,18 +31,17 @@ export const AddonMessagesModule: CoreFeature = {
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();
+      const sites = inject(CoreSitesProvider);
 
-      // Sites without conversations have a page of their own.
-      return [true, false].map((hasConversations) => ({
-        name: hasConversations ? name : `${name}Index`,
+      return {
+        name,
         priority: 800,
-        isEnabled: (site: CoreSite) =>
-          isEnabled(site) && site.wsAvailable('core_message_get_conversations') === hasConversations,
+        isEnabled,
         getDisplayData: () => {
           const entry: CoreMainMenuHandlerData = {
             title: 'addon.messages.messages',
             icon: 'chatbubbles',
-            page: hasConversations ? 'AddonMessagesGroupConversationsPage' : 'AddonMessagesIndexPage',
+            page: listPage(sites.getCurrentSite()),
             showBadge: true,
           };
           void badge().then(
@@ -50,7 +51,7 @@ export const AddonMessagesModule: CoreFeature = {
 
           return entry;
         },
-      }));
+      };
     },
     CoreCronDelegate: () => {
       const badge = badgeService();
@@ -59,6 +60,7 @@ export const AddonMessagesModule: CoreFeature = {
     },
     CoreContentLinksDelegate: () => {
       const links = inject(CoreContentLinksHelperProvider);
+      const sites = inject(CoreSitesProvider);
 
       return {
         name,
@@ -70,8 +72,20 @@ export const AddonMessagesModule: CoreFeature = {
                 conversationId: Number(id) || undefined,
                 userId: Number(userid) || undefined,
               })
-            : links.pageAction('AddonMessagesGroupConversationsPage', {}),
+            : links.pageAction(listPage(sites.getCurrentSite()), {}),
         ],
+      };
+    },
+    CorePushNotificationsDelegate: () => {
+      const links = inject(CoreContentLinksHelperProvider);
+
+      return {
+        name,
+        handles: ({ eventtype }) => eventtype === 'instantmessage',
+        handleClick: ({ siteId, conversationid, userfromid }) =>
+          links
+            .pageAction('AddonMessagesDiscussionPage', { conversationId: conversationid, userId: userfromid })
+            .action(siteId),
       };
     },
     CoreSettingsDelegate: {

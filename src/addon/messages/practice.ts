@@ -15,10 +15,10 @@ import {
   messagingOf,
   otherMember,
   pair,
-  sectionOf,
   unreadMessages,
   visibleMessages,
 } from './practice/conversations';
+import { discussionFunctions, forgetLaterMessages } from './practice/discussions';
 import { areContacts, mayFind, mayWriteTo, memberRecord, privacyOf, setContacts } from './practice/people';
 import type {
   AddonMessagesConversationRecord,
@@ -32,28 +32,24 @@ const LONGEST_MESSAGE = 4096;
 const SECTIONS: AddonMessagesSection[] = ['favourites', 'group', 'individual'];
 
 export default definePractice({
-  since: {
-    '3.6': [
-      'core_message_get_conversations',
-      'core_message_get_conversation',
-      'core_message_get_members',
-      'core_message_delete_conversation',
-      'core_message_set_favourite',
-      'core_message_set_muted',
-      'core_message_request_contact',
-      'core_message_answer_contact_request',
-      'core_message_get_contact_requests',
-    ],
-  },
+  laterFunctions: [
+    'core_message_answer_contact_request',
+    'core_message_delete_conversation',
+    'core_message_get_contact_requests',
+    'core_message_get_conversation',
+    'core_message_get_conversations',
+    'core_message_get_members',
+    'core_message_request_contact',
+    'core_message_set_favourite',
+    'core_message_set_muted',
+  ],
 
   functions: {
+    ...discussionFunctions,
+
     core_message_get_counts: (_, context) => {
-      const hasGroups = context.site.functionNames.includes('core_message_get_conversations');
-      const own = listConversations(context).filter(({ name }) => hasGroups || name === undefined);
       const count = (section: AddonMessagesSection) => {
-        const conversations = own.filter(
-          (conversation) => (hasGroups ? sectionOf(conversation, context.user.id) : 'individual') === section,
-        );
+        const conversations = listConversations(context, section);
 
         return {
           count: conversations.length,
@@ -63,8 +59,11 @@ export default definePractice({
 
       return {
         sections: { favourites: count('favourites'), group: count('group'), individual: count('individual') },
-        newest: Math.max(0, ...own.map((all) => visibleMessages(all, context.user.id).at(-1)?.id ?? 0)),
-        requests: hasGroups ? partnersIn('requests', context).length : 0,
+        newest: Math.max(
+          0,
+          ...listConversations(context).map((all) => visibleMessages(all, context.user.id).at(-1)?.id ?? 0),
+        ),
+        requests: partnersIn('requests', context).length,
       };
     },
 
@@ -82,27 +81,6 @@ export default definePractice({
 
       return conversation ? { conversation: conversationRecord(conversation, context) } : {};
     },
-
-    core_message_get_discussions: (_, context) => ({
-      discussions: listConversations(context)
-        .filter(({ name }) => name === undefined)
-        .map((conversation) => {
-          const { fullname, profileimageurl, showonlinestatus, isonline, id } = memberRecord(
-            context.world.getUser(otherMember(conversation, context.user.id)!)!,
-            context,
-          );
-          const { text, timecreated } = visibleMessages(conversation, context.user.id).at(-1)!;
-
-          return {
-            fullname,
-            profileimageurl,
-            showonlinestatus,
-            isonline,
-            unread: unreadMessages(conversation, context.user.id).length > 0,
-            message: { user: id, message: text, timecreated: timecreated * 1000 },
-          };
-        }),
-    }),
 
     core_message_get_members: ({ conversationid, ...part }, context) => {
       const members = [...enterConversation(conversationid, context).members].filter((id) => id !== context.user.id);
@@ -307,7 +285,12 @@ export default definePractice({
     },
   },
 
-  content: addConversations,
+  content(world, { isOlder }) {
+    addConversations(world);
+    if (isOlder) {
+      forgetLaterMessages(world);
+    }
+  },
 });
 
 function cut<T>(all: T[], { from, count }: { from: number; count: number }): { items: T[]; canloadmore: boolean } {

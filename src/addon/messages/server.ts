@@ -85,18 +85,6 @@ export interface AddonMessagesMessageSearchResultRecord {
   sentfromcurrentuser: boolean;
 }
 
-/** What the user has written with another one, on sites without conversations. */
-export interface AddonMessagesDiscussionRecord {
-  fullname: string;
-  profileimageurl?: string;
-  showonlinestatus: boolean;
-  isonline: boolean;
-  /** There are messages that the user hasn't read. */
-  unread: boolean;
-  /** The last one: with whom, site text, and when, in milliseconds. */
-  message: { user: number; message: string; timecreated: number };
-}
-
 /** Whether a kind of notification reaches the user on one way, while they use the site and while they don't. */
 export interface AddonMessagesProcessorRecord {
   /** Such as "email". */
@@ -121,6 +109,17 @@ export interface AddonMessagesPreferencesRecord {
   blocknoncontacts: number | boolean;
   disableall: boolean;
   components: { displayname: string; notifications: AddonMessagesNotificationPreferenceRecord[] }[];
+}
+
+/** What the user and one other have written to each other, on a site without conversations. */
+export interface AddonMessagesDiscussionRecord {
+  fullname: string;
+  profileimageurl?: string;
+  showonlinestatus: boolean;
+  isonline: boolean;
+  unread: boolean;
+  /** The last one; `user` is the other user, `message` site text, and `timecreated` in milliseconds. */
+  message: { user: number; message: string; timecreated: number };
 }
 
 /** A conversation is favourite, else one of a group, else individual: it stands in one section. */
@@ -156,10 +155,6 @@ declare module '@classes/server' {
     core_message_get_conversation: {
       params: AddonMessagesPlace;
       answer: { conversation?: AddonMessagesConversationRecord };
-    };
-    core_message_get_discussions: {
-      params: Record<string, never>;
-      answer: { discussions: AddonMessagesDiscussionRecord[] };
     };
     core_message_get_members: {
       params: Part & { conversationid: number };
@@ -209,6 +204,16 @@ declare module '@classes/server' {
     core_message_get_contact_requests: {
       params: Part;
       answer: { users: AddonMessagesConversationMemberRecord[]; canloadmore: boolean };
+    };
+    /** For sites without conversations. The one with the newest message comes first. */
+    core_message_get_discussions: {
+      params: Record<string, never>;
+      answer: { discussions: AddonMessagesDiscussionRecord[] };
+    };
+    /** The same for the people in them. Deleted users have no `profileimageurl`, not even an empty one. */
+    core_message_get_contact_lists: {
+      params: Record<string, never>;
+      answer: Record<'contacts' | 'strangers', AddonMessagesConversationMemberRecord[]>;
     };
     core_message_get_preferences: {
       params: Record<string, never>;

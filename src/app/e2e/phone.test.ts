@@ -1,10 +1,11 @@
 import type { Locator } from '@playwright/test';
 
+import { addEvent } from '@addon/calendar/practice';
 import { submissionsAt } from '@addon/mod/assign/practice/assignments';
 
-import { findService } from '../../testing/application';
 import { expect } from '../../testing/e2e';
 import { phoneTest as test } from '../../testing/phone/e2e';
+import type { PhoneNotification } from '../../testing/phone/phone';
 
 test.use({ content: ['addon/mod/assign', 'addon/mod/resource'] });
 
@@ -30,6 +31,9 @@ test('a download opens in another program, and everything opens again without a 
   await page.getByRole('article').getByRole('button', { name: 'A shelf for everything', exact: true }).first().click();
   await open('Lighthouse');
   await expectPicture(page.getByRole('img', { name: 'lighthouse.svg' }));
+  await phone.pressBack();
+  await open('Guide to the island');
+  await expect(page.frameLocator('core-iframe iframe').getByText('The first guide')).toBeVisible();
   await phone.pressBack();
   await open('Rules on board');
   await open('Open the file');
@@ -107,17 +111,15 @@ test('a login in a window over the application comes back into it', async ({ pho
   await expect(page.getByRole('tab', { name: 'More' })).toBeVisible();
 });
 
-test('a reminder waits in the phone, and its tap is heard', async ({ phone, signInOnPhone }) => {
+test('a reminder waits in the phone, and its tap leads to the event', async ({ phone, site, signInOnPhone }) => {
+  const { page } = phone;
+  addEvent(site.world, 'mina', { name: 'Choir', timestart: site.world.time + 2 * 86400 });
   await signInOnPhone();
-  const at = Date.now() + 3600000;
-  const reminders = await findService(phone.page, 'rescheduleAll');
-  await reminders.evaluate(async (service, time) => {
-    await service.schedule({ id: 7, title: 'Essay', text: 'Due in an hour', at: time, data: { cmid: 3 } }, 'essays');
-    service.registerTap('essays', ({ data }: any) => (document.title = `Tapped ${data.cmid}`));
-  }, at);
-  await expect.poll(() => [...phone.notifications.values()]).toMatchObject([{ title: 'Essay', trigger: { at } }]);
+  await page.getByRole('tab', { name: 'Calendar' }).click();
+  const getReminder = (): PhoneNotification | undefined =>
+    [...phone.notifications.values()].find(({ title }) => title.includes('Choir'));
+  await expect.poll(getReminder).toBeDefined();
 
-  const [reminder] = phone.notifications.values();
-  await phone.tapNotification(reminder.id);
-  await expect(phone.page).toHaveTitle('Tapped 3');
+  await phone.tapNotification(getReminder()!.id);
+  await expect(page.locator('page-addon-calendar-event').getByText('Choir').first()).toBeVisible();
 });

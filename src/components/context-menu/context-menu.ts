@@ -28,18 +28,20 @@ let lastId = 0;
 @Component({
   selector: 'core-context-menu',
   imports: [CoreIconComponent, CoreTranslatePipe],
-  template: `<button
-      type="button"
-      class="core-icon-button bar-button"
-      aria-haspopup="true"
-      [hidden]="hideMenu()"
-      [attr.aria-label]="ariaLabel || ('core.info' | translate)"
-      [attr.aria-expanded]="expanded()"
-      [attr.aria-controls]="expanded() ? uniqueId : null"
-      (click)="showContextMenu($event)"
-    >
-      <core-icon [name]="icon || 'more'" />
-    </button>
+  // An icon that is moved into the header before it has its name would stay empty, so the button comes with its items.
+  template: `@if (!hideMenu()) {
+      <button
+        type="button"
+        class="core-icon-button bar-button"
+        aria-haspopup="true"
+        [attr.aria-label]="ariaLabel || ('core.info' | translate)"
+        [attr.aria-expanded]="expanded()"
+        [attr.aria-controls]="expanded() ? uniqueId : null"
+        (click)="showContextMenu($event)"
+      >
+        <core-icon [name]="icon || 'more'" />
+      </button>
+    }
     <ng-content />`,
   styles: `
     :host {

@@ -31,11 +31,7 @@ export class CoreMainTabsComponent extends CoreMainTabs {
 
   override add(tab: CoreMainTabComponent): void {
     this.tabs.push(tab);
-    // A tab that joins later stands where its element does.
-    queueMicrotask(() => {
-      const order = Array.from(this.element.querySelectorAll('core-main-tab'), ({ id }) => id);
-      this.tabs = [...this.tabs].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
-    });
+    queueMicrotask(() => (this.tabs = this.inOrder()));
   }
 
   override remove(tab: CoreMainTabComponent): void {
@@ -71,7 +67,8 @@ export class CoreMainTabsComponent extends CoreMainTabs {
   }
 
   selectFirst(): void {
-    const first = this.tabs.find((tab) => tab.enabled && tab.show);
+    // Tabs may have joined a moment ago, those of the entries after the one for more.
+    const first = this.inOrder().find((tab) => tab.enabled && tab.show);
     if (first) {
       void this.select(first);
     }
@@ -107,6 +104,13 @@ export class CoreMainTabsComponent extends CoreMainTabs {
       event.preventDefault();
       (event.target as HTMLElement).click();
     }
+  }
+
+  /** A tab stands where its element does, whenever it joined. */
+  private inOrder(): CoreMainTabComponent[] {
+    const order = Array.from(this.element.querySelectorAll('core-main-tab'), ({ id }) => id);
+
+    return [...this.tabs].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id));
   }
 
   private show(tab: CoreMainTabComponent): void {

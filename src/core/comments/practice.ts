@@ -23,7 +23,7 @@ const comments = new WeakMap<PracticeWorld, PracticeComment[]>();
 const owners = new Map<string, (area: CoreCommentsArea, context: PracticeContext) => PracticeCommentRights>();
 
 /**
- * Lets the items of a feature have comments.
+ * Lets the items of a feature have comments. Called in the `setup` of its practice.
  *
  * @param enter Refuses whoever may not see the item.
  */

@@ -83,9 +83,10 @@ describe('pushed notifications', () => {
 
     events.notification.next({
       title: 'New post',
-      additionalData: { siteurl: site.url, username: 'mina', foreground: false },
+      additionalData: { siteurl: site.url, username: 'mina', foreground: false, contexturl: `${site.url}/module?id=7` },
     });
     await vi.waitFor(() => expect(sites.getCurrentSiteId()).toBe(mina));
+    expect(redirect).toHaveBeenCalledWith('', {}, mina, `${site.url}/module?id=7`);
   });
 
   it('tells screens of what arrives, opens what is tapped in its own account, and drops what belongs to nobody here', async () => {

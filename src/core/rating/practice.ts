@@ -35,7 +35,7 @@ const ratings = new WeakMap<PracticeWorld, PracticeRating[]>();
 const owners = new Map<string, (place: CoreRatingPlace, context: PracticeContext) => PracticeRatingRules>();
 
 /**
- * Lets the items of a feature be rated.
+ * Lets the items of a feature be rated. Called in the `setup` of its practice.
  *
  * @param enter Refuses whoever may not see the item.
  */

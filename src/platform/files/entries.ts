@@ -13,12 +13,20 @@ import type {
 
 import { CoreFileErrorCode } from '@classes/errors';
 
+import { isDevice } from '../environment';
 import { STORED_PREFIX, decodePath } from './addresses';
 import { FileSystemError } from './file-error';
 import { type WebFiles, partsOf } from './web-files';
 
 type Success<T> = (value: T) => void;
 type Failure = (error: FileError) => void;
+
+/** What the device's bridge and its plugin for files put into the page. */
+interface DeviceWindow {
+  cordova: { file: { dataDirectory: string } };
+  /** Only on iOS. */
+  WkWebView?: { convertFilePath(address: string): string };
+}
 
 /** Entries that a directory reader gives at once. */
 const BATCH = 100;
@@ -270,8 +278,15 @@ export class WebFileWriter {
   }
 }
 
-/** Where the web view loads the stored files from. */
+/** Where the web view loads the stored files from. On a device its plugin serves them. */
 export function storageAddress(): string {
+  const device = isDevice() && (window as unknown as DeviceWindow);
+  if (device) {
+    return (
+      device.WkWebView?.convertFilePath(device.cordova.file.dataDirectory) ?? `${location.origin}/__cdvfile_files__/`
+    );
+  }
+
   return new URL(STORED_PREFIX, globalThis.document?.baseURI ?? 'http://localhost/').href;
 }
 

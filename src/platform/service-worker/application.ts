@@ -10,7 +10,7 @@ export interface Build {
 const BUILD_PREFIX = 'application-';
 const PAGES = 'pages-of-builds';
 /** Their names change with their content. */
-const HASHED = /-[A-Z0-9]{8}\.\w+$/;
+const HASHED = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/;
 /** Without a good connection the stored application opens after this time. */
 const PATIENCE_MS = 500;
 const PARALLEL = 6;
@@ -179,5 +179,5 @@ async function load(url: string): Promise<Response> {
 }
 
 function mainScript(page: string): string | undefined {
-  return /<script[^>]* src="(main-[A-Z0-9]{8}\.js)"/.exec(page)?.[1];
+  return /<script[^>]* src="(main-\w{8}\.js)"/.exec(page)?.[1];
 }

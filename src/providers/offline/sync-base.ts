@@ -5,6 +5,7 @@ import { CoreError } from '@classes/errors';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
+import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
 
@@ -30,6 +31,7 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   protected readonly sites = inject(CoreSitesProvider);
   protected readonly syncProvider = inject(CoreSyncProvider);
   protected readonly translate = inject(CoreTranslateProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
   protected abstract readonly offline: CoreOfflineBaseProvider<Work, Id, any>;
 
@@ -85,8 +87,6 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   async getReadableSyncTime(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<string> {
     const time = await this.syncProvider.getTime(this.offline.component, id, siteId);
 
-    return time
-      ? new Intl.DateTimeFormat(this.translate.locale, { dateStyle: 'medium', timeStyle: 'short' }).format(time)
-      : '';
+    return time ? this.timeUtils.formatDate(time) : '';
   }
 }

@@ -17,6 +17,8 @@ export interface PhoneNotification {
 }
 
 const ORIGIN = 'http://localhost';
+const USER_AGENT =
+  'Mozilla/5.0 (Linux; Android 16; Stand-in; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/140.0.0.0 Mobile Safari/537.36';
 /** What the bridge tells about a call. */
 const OK = 1;
 const UNKNOWN_PLUGIN = 2;
@@ -171,6 +173,8 @@ export class Phone {
   private async connect(): Promise<void> {
     Object.assign(this.plugins, { File: this.files.plugin, SQLitePlugin: this.databases.plugin });
 
+    const session = await this.page.context().newCDPSession(this.page);
+    await session.send('Emulation.setUserAgentOverride', { userAgent: USER_AGENT });
     // The browser takes the practice site for a machine of a network that the application has no business in.
     await this.page.context().grantPermissions(['local-network-access'], { origin: ORIGIN });
     await this.page.exposeFunction(
@@ -192,7 +196,8 @@ export class Phone {
     });
     await this.page.route(`${ORIGIN}/**`, (route) => {
       const path = decodeURIComponent(new URL(route.request().url()).pathname);
-      const stored = this.files.resolve(path);
+      // Of stored files Android takes the path for an address once more.
+      const stored = this.files.resolve(path.replace(/[?#].*/, ''));
       const file = stored ? this.files.onDisk(stored) : join(this.www, path === '/' ? 'index.html' : path);
 
       return existsSync(file) && statSync(file).isFile()

@@ -8,6 +8,8 @@ import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../
 export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
   /** The event, or its last change, has not reached the site yet. */
   offline?: boolean;
+  /** The site didn't take the last change. */
+  refused?: boolean;
   /** The user has deleted it, but the site doesn't know yet. */
   deleted?: boolean;
   ispast: boolean;
@@ -22,8 +24,6 @@ export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
 
   /** When it is, as a list writes it. */
   formattedtime?: string;
-  /** A list names the day above it. */
-  showDate?: boolean;
 }
 
 /** Which events a screen shows: of one course, and all types but those that are false. */

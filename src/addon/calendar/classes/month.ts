@@ -22,9 +22,10 @@ export interface AddonCalendarDayRecord {
 }
 
 export interface AddonCalendarWeekRecord {
-  prepadding: number[];
+  /** Blank cells, and whether each stands on a weekend. */
+  prepadding: boolean[];
   days: AddonCalendarDayRecord[];
-  postpadding: number[];
+  postpadding: boolean[];
 }
 
 /** How a region divides its weeks. Days count from 1, Monday, to 7. */
@@ -44,12 +45,13 @@ export function weekRuleOf(locale: string): AddonCalendarWeekRule {
 }
 
 export function dayNamesOf(locale: string, { firstDay }: AddonCalendarWeekRule): AddonCalendarDayNameRecord[] {
-  const nameOf = (day: number, weekday: 'short' | 'long'): string =>
+  const nameOf = (day: number, weekday: 'narrow' | 'short' | 'long'): string =>
     // The first of January 2024 was a Monday.
     new Intl.DateTimeFormat(locale, { weekday }).format(new Date(2024, 0, day));
 
   return Array.from({ length: 7 }, (_, column) => firstDay + column).map((day) => ({
-    shortname: nameOf(day, 'short'),
+    // Some languages have no short ones.
+    shortname: nameOf(day, nameOf(day, 'short').length > 4 ? 'narrow' : 'short'),
     fullname: nameOf(day, 'long'),
   }));
 }
@@ -70,12 +72,15 @@ export function weeksOf(
   const first = dayjs(new Date(year, month - 1, 1));
   const labels = new Intl.DateTimeFormat(locale, { dateStyle: 'full' });
   const before = (isoDay(first) - rule.firstDay + 7) % 7;
+  const weekends = Array.from({ length: 7 }, (_, column) =>
+    rule.weekend.includes(((rule.firstDay - 1 + column) % 7) + 1),
+  );
   const weeks: AddonCalendarWeekRecord[] = [];
 
   for (let mday = 1; mday <= first.daysInMonth(); mday++) {
     const column = (before + mday - 1) % 7;
     if (mday === 1 || !column) {
-      weeks.push({ prepadding: Array(column).fill(0), days: [], postpadding: [] });
+      weeks.push({ prepadding: weekends.slice(0, column), days: [], postpadding: [] });
     }
     const date = first.date(mday);
     const [from, to] = [date.unix(), date.add(1, 'day').unix()];
@@ -93,7 +98,7 @@ export function weeksOf(
     });
   }
   const last = weeks.at(-1)!;
-  last.postpadding = Array(7 - last.prepadding.length - last.days.length).fill(0);
+  last.postpadding = weekends.slice(last.prepadding.length + last.days.length);
 
   return weeks;
 }

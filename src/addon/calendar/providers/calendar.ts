@@ -6,6 +6,7 @@ import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 
 import {
@@ -16,10 +17,15 @@ import {
   toRecord,
   withForm,
 } from '../classes/events';
-import { applyPending } from '../classes/pending';
+import { type AddonCalendarPendingWork, applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
-import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
+import {
+  AddonCalendarOfflineProvider,
+  type AddonCalendarSaveWork,
+  type AddonCalendarSent,
+  type AddonCalendarWork,
+} from './offline';
 import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 
@@ -79,12 +85,15 @@ export class AddonCalendarProvider {
   /**
    * What lies between two times, in their order, each event once. All views read the same months, so they agree, and what
    * one has loaded the others have without a connection.
+   *
+   * @param withUnsent With earlier ones that wait to be sent, so that the user finds them.
    */
   async getEvents(
     from: number,
     to: number,
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
+    withUnsent = false,
   ): Promise<AddonCalendarEvents> {
     const site = await this.sites.getSite(siteId);
     const answers = await Promise.all(
@@ -102,7 +111,9 @@ export class AddonCalendarProvider {
       .catch((error) => this.logger.error('Events could not be remembered', error));
 
     const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
-    const shown = events.filter((event) => isWithin(event, from, to)).sort(byTime);
+    const shown = events
+      .filter((event) => isWithin(event, from, to) || (withUnsent && event.offline && event.timestart < from))
+      .sort(byTime);
 
     return {
       events: shown.map((event) => this.present(event)),
@@ -133,12 +144,12 @@ export class AddonCalendarProvider {
     eventId: number,
     siteId: string,
     preSets?: CoreSiteWSPreSets,
-  ): Promise<{ event: AddonCalendarEventRecord; data?: AddonCalendarSubmitEventData }> {
-    const form = await this.offline.getForm(eventId, siteId);
-    if (form) {
-      const { data, original } = form.work;
+  ): Promise<{ event: AddonCalendarEventRecord; item?: CoreOfflineItem<AddonCalendarSaveWork> }> {
+    const item = await this.offline.getForm(eventId, siteId);
+    if (item) {
+      const { data, original } = item.work;
 
-      return { event: toRecord(withForm({ ...original, id: eventId }, data)), data };
+      return { event: toRecord(withForm({ ...original, id: eventId }, data)), item };
     }
 
     return { event: await this.getEvent(await this.sentEvents.getRealId(eventId, siteId), siteId, preSets) };
@@ -303,8 +314,8 @@ export class AddonCalendarProvider {
     return { ...toRecord(event), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
-  private async getPending(siteId: string): Promise<AddonCalendarWork[]> {
-    return (await this.offline.getItems(undefined, siteId)).map(({ work }) => work);
+  private async getPending(siteId: string): Promise<AddonCalendarPendingWork[]> {
+    return (await this.offline.getItems(undefined, siteId)).map(({ work, isRefused }) => ({ ...work, isRefused }));
   }
 
   /** As the site had it last, which is what a change is measured by. */

@@ -22,9 +22,16 @@ export class AddonCalendarHelperProvider {
   private readonly calendar = inject(AddonCalendarProvider);
   private readonly courses = inject(CoreCoursesProvider);
 
-  async getPeriod(from: number, to: number, siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonCalendarPeriod> {
+  /** @param withUnsent See `getEvents`. */
+  async getPeriod(
+    from: number,
+    to: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+    withUnsent = false,
+  ): Promise<AddonCalendarPeriod> {
     const [found, timeFormat] = await Promise.all([
-      this.calendar.getEvents(from, to, siteId, preSets),
+      this.calendar.getEvents(from, to, siteId, preSets, withUnsent),
       this.calendar.getTimeFormat(siteId, preSets),
     ]);
     const categories = found.events.some(({ categoryid }) => categoryid)

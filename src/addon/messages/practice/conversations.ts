@@ -149,7 +149,7 @@ export function listConversations(
     .sort((a, b) => newest(b) - newest(a) || b.id - a.id);
 }
 
-export function sectionOf({ favouriteOf, name }: PracticeConversation, userId: number): AddonMessagesSection {
+function sectionOf({ favouriteOf, name }: PracticeConversation, userId: number): AddonMessagesSection {
   if (favouriteOf.has(userId)) {
     return 'favourites';
   }

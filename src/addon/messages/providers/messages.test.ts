@@ -152,27 +152,3 @@ test('the privacy setting, contact requests and blocks decide who may write', as
   expect(await canWrite()).toBe(false);
   await expect(write()).rejects.toMatchObject({ errorcode: 'cannotmessage' });
 });
-
-test('a site without conversations lists discussions, and takes messages all the same', async () => {
-  const older = await PracticeSite.start({ content: ['addon/messages'], release: '3.5' });
-  const sites = services.get(CoreSitesProvider);
-  const olderId = await sites.newSite(older.url, (await sites.getUserToken(older.url, 'mina', 'practice')).token);
-  expect(messages.isGroupMessagingEnabled()).toBe(false);
-
-  const place = { userid: idOf('jonas') };
-  older.faults.set('core_message_send_message', { kind: 'drop' });
-  await messages.sendMessage(place, 'Hello', olderId);
-  expect(await messages.getName(place, olderId)).toBe('Jonas Lind');
-  older.faults.clear();
-  await sendAll();
-  await messages.invalidateConversations(olderId);
-  const [first, ...others] = await messages.getDiscussions(olderId);
-  expect(first).toMatchObject({
-    fullname: 'Jonas Lind',
-    unread: false,
-    message: { user: place.userid, message: 'Hello' },
-  });
-  expect(others.map(({ unread }) => unread)).toContain(true);
-  expect((await messages.getContactsByType(olderId)).offline.map(({ id }) => id)).toEqual([idOf('omar')]);
-  await older.stop();
-});

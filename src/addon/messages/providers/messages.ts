@@ -6,6 +6,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { toPlainText } from '@providers/utils/html';
 
 import type {
   AddonMessagesConversationMemberRecord,
@@ -38,9 +39,6 @@ type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
 
-const PART_OF_LIST = 100;
-const MOST_IN_ONE_LIST = 500;
-
 /** Conversations, and the people one talks to. */
 @Injectable({ providedIn: 'root' })
 export class AddonMessagesProvider {
@@ -54,19 +52,19 @@ export class AddonMessagesProvider {
   static readonly MESSAGE_CONVERSATION_TYPE_GROUP = 2;
   static readonly NOTIFICATION_PREFERENCES_KEY = 'message_provider_core_instantmessage';
 
+  /** An entry of the lists that sites without conversations have is to be opened: the user's id, or nothing with 0. */
+  static readonly SPLIT_VIEW_LOAD_EVENT = 'addon_messages_split_view_load' as CoreSiteEvent<{
+    discussion: number;
+    /** A message that was found. */
+    message?: number;
+    /** The list has chosen it by itself, which only shows beside it. */
+    onlyWithSplitView?: boolean;
+  }>;
   /** The user has blocked somebody, asked them to be a contact, and the like. */
   static readonly MEMBER_INFO_CHANGED_EVENT =
     'addon_messages_member_changed' as CoreSiteEvent<AddonMessagesMemberChange>;
   static readonly CONTACT_REQUESTS_COUNT_EVENT = 'addon_messages_contact_requests_count' as CoreSiteEvent<{
     count: number;
-  }>;
-  /** A list wants a discussion opened beside it. */
-  static readonly SPLIT_VIEW_LOAD_EVENT = 'addon_messages_split_view_load' as CoreSiteEvent<{
-    /** The other user. */
-    discussion: number;
-    message?: number;
-    /** Not over the list. */
-    onlyWithSplitView?: boolean;
   }>;
   /** A conversation has another last message, mark or read state, or is gone. */
   static readonly CONVERSATION_CHANGED_EVENT =
@@ -113,9 +111,17 @@ export class AddonMessagesProvider {
     ]);
   }
 
-  /** On sites without conversations. */
+  /** What stands for conversations on a site that has none. */
   async getDiscussions(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesDiscussionRecord[]> {
     return (await (await this.sites.getSite(siteId)).read('core_message_get_discussions', {}, preSets)).discussions;
+  }
+
+  /** The people on such a site whom the user knows, by kind. */
+  async getContactLists(
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<Record<string, AddonMessagesConversationMemberRecord[]>> {
+    return (await this.sites.getSite(siteId)).read('core_message_get_contact_lists', {}, preSets);
   }
 
   /** Asks the site whether others have written, and tells the screens when they have. */
@@ -344,45 +350,10 @@ export class AddonMessagesProvider {
     const site = await this.sites.getSite(siteId);
     await Promise.all([
       site.invalidate('core_message_get_contacts'),
+      site.invalidate('core_message_get_contact_lists'),
       site.invalidate('core_message_get_contact_requests'),
       site.invalidate('core_message_get_counts'),
     ]);
-  }
-
-  /** All of them, as sites without conversations list them. */
-  async getContactsByType(
-    siteId = this.sites.getCurrentSiteId(),
-    preSets: CoreSiteWSPreSets = {},
-  ): Promise<Record<'online' | 'offline', AddonMessagesConversationMemberRecord[]>> {
-    const contacts = await readAll((from, count) => this.getContacts(from, count, siteId, preSets));
-
-    return {
-      online: contacts.filter(({ isonline }) => isonline),
-      offline: contacts.filter(({ isonline }) => !isonline),
-    };
-  }
-
-  /** Contacts come first. */
-  async searchAllUsers(
-    search: string,
-    siteId = this.sites.getCurrentSiteId(),
-    preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonMessagesFoundUserRecord[]> {
-    const found = await Promise.all(
-      [true, false].map((contacts) =>
-        readAll((from, count) => this.searchUsers(search, contacts, from, count, siteId, preSets)),
-      ),
-    );
-
-    return found.flat();
-  }
-
-  searchAllMessages(
-    search: string,
-    siteId = this.sites.getCurrentSiteId(),
-    preSets: CoreSiteWSPreSets = {},
-  ): Promise<AddonMessagesMessageSearchResultRecord[]> {
-    return readAll((from, count) => this.searchMessages(search, from, count, siteId, preSets));
   }
 
   /** @param contacts Among the contacts, or among everybody else. */
@@ -432,7 +403,7 @@ export class AddonMessagesProvider {
     const name = await (
       'userid' in place
         ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)
-        : this.getConversation(place, siteId, preSets).then((conversation) => conversation?.name)
+        : this.getConversation(place, siteId, preSets).then((conversation) => toPlainText(conversation?.name ?? ''))
     ).catch(() => '');
 
     return name || this.translate.instant('addon.messages.messages');
@@ -467,16 +438,4 @@ export class AddonMessagesProvider {
     ]);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
   }
-}
-
-/** Lists that are shown whole. A search that finds more than a few hundred is no help to anybody. */
-async function readAll<T>(read: (from: number, count: number) => Promise<CoreListPart<T>>): Promise<T[]> {
-  const all: T[] = [];
-  for (let canLoadMore = true; canLoadMore && all.length < MOST_IN_ONE_LIST;) {
-    const part = await read(all.length, PART_OF_LIST);
-    all.push(...part.items);
-    canLoadMore = part.canLoadMore && part.items.length > 0;
-  }
-
-  return all;
 }

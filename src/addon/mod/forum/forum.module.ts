@@ -1,4 +1,5 @@
 import { activityHandlers } from '@core/course/classes/activity';
+import { feedArea } from '@core/tag/feed-area';
 import { type CoreFeature, lazyService } from '@providers/features';
 
 export const AddonModForumModule: CoreFeature = {
@@ -30,6 +31,12 @@ export const AddonModForumModule: CoreFeature = {
       component: () => import('./components/index/index').then((m) => m.AddonModForumIndexComponent),
       download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModForumPrefetchHandler) },
     }),
+    CoreRatingProvider: {
+      component: 'mod_forum',
+      amend: (site, { itemsetid: discussionid }, change) =>
+        site.amendWsCache('mod_forum_get_discussion', { discussionid }, ({ ratinginfo }) => change(ratinginfo)),
+    },
+    CoreTagAreaDelegate: feedArea('mod_forum', 'forum_posts', 'addon.mod_forum.forumposts'),
     CoreContentLinksDelegate: () => {
       const helper = lazyService(() =>
         import('@providers/content-links/helper').then((m) => m.CoreContentLinksHelperProvider),

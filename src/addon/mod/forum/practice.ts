@@ -1,3 +1,4 @@
+import { allowRatings, ratingInfoOf } from '@core/rating/practice';
 import { type PracticeContext, PracticeError, definePractice, enterModule, may } from '@site/practice';
 import type { PracticeUser } from '@site/world';
 
@@ -24,6 +25,21 @@ import { addClubs } from './practice/clubs';
 import type { AddonModForumPostContent, AddonModForumPostsRecord } from './server';
 
 const MOST_AT_ONCE = 20;
+
+allowRatings('mod_forum', 'post', ({ itemid }, context) => {
+  const { place, post } = findPost(itemid, context);
+  const { assessed = 0, scale = 0 } = place.module.data;
+  const canManage = may('forum:manage', place, context);
+
+  return {
+    author: post.user,
+    assessed,
+    scale,
+    rate: canManage,
+    viewAggregate: canManage || post.user === context.user.id,
+    viewAll: canManage,
+  };
+});
 
 export default definePractice({
   rights: {
@@ -224,13 +240,22 @@ export default definePractice({
 
 function wholeOf(id: number, context: PracticeContext): AddonModForumPostsRecord {
   const { place, discussion } = findDiscussion(id, context);
-  const [, ...replies] = postsFor(discussion, place, context);
+  const posts = postsFor(discussion, place, context);
+  const [, ...replies] = posts;
+  const ratingPlace = { contextlevel: 'module', instanceid: place.module.id, component: 'mod_forum', area: 'post' };
 
   return {
     courseid: place.course.id,
     cmid: place.module.id,
     discussion: discussionRecord(discussion, place, context),
     posts: replies.map((post) => postRecord(post, discussion, place, context)),
+    ...(place.module.data.assessed && {
+      ratinginfo: ratingInfoOf(
+        ratingPlace,
+        posts.map(({ id }) => id),
+        context,
+      ),
+    }),
   };
 }
 

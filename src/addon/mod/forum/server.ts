@@ -1,4 +1,6 @@
 import type { CoreSiteFile } from '@classes/attachment';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
+import type { CoreTagRecord } from '@core/tag/server';
 
 /** A forum, and what the user may do in it. */
 export interface AddonModForumRecord {
@@ -58,6 +60,7 @@ export interface AddonModForumPostRecord {
   /** Its address on the site. */
   url?: string;
   attachments?: CoreSiteFile[];
+  tags?: CoreTagRecord[];
   /** The message as its author has written it, for those who may edit it, where the site's filters have changed it. */
   written?: string;
   /** Set by the screen: its replies. */
@@ -93,6 +96,8 @@ export interface AddonModForumPostsRecord {
   discussion: AddonModForumDiscussionRecord;
   /** All other posts that the user may read, the oldest first. */
   posts: AddonModForumPostRecord[];
+  /** Missing where posts aren't rated. */
+  ratinginfo?: CoreRatingInfoRecord;
 }
 
 /** What the user writes. `itemid` is the area with the files. */

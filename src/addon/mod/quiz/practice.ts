@@ -154,15 +154,17 @@ export default definePractice({
       };
     },
 
-    mod_quiz_save_attempt: ({ attemptid, data }, context) => {
+    mod_quiz_save_attempt: ({ attemptid, data, preflightdata }, context) => {
       const { attempt, ...place } = enterOpenAttempt(attemptid, context);
+      checkPassword(place, preflightdata);
       takeAnswers(attempt, data, false, milliseconds(context.world));
 
       return progressOf(attempt, place, context.world);
     },
 
-    mod_quiz_process_attempt: ({ attemptid, data, finishattempt, timeup }, context) => {
+    mod_quiz_process_attempt: ({ attemptid, data, preflightdata, finishattempt, timeup }, context) => {
       const { attempt, ...place } = enterOpenAttempt(attemptid, context);
+      checkPassword(place, preflightdata);
       const end = endOf(attempt, place.module.data);
       const { time } = context.world;
       takeAnswers(attempt, data, true, milliseconds(context.world));

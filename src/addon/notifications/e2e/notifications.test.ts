@@ -1,11 +1,25 @@
 import type { Page } from '@playwright/test';
 
+import type { PracticeSite } from '@site/server';
+
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
 
 /** The user comes back to the application, which then asks the site at once. */
 const comeBack = (app: Page): Promise<unknown> =>
   app.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+
+/** Omar answers something that Mina has written in a forum. */
+async function reply(site: PracticeSite, message: string): Promise<void> {
+  const mina = site.world.getUser('mina')!.id;
+  const { id: parent } = site.world
+    .getModules('forum')
+    .flatMap(({ data }) => data?.discussions ?? [])
+    .find(({ posts: [first], group, locked }) => first.user === mina && group <= 0 && !locked).posts[0];
+  await site.callAs('omar', 'mod_forum_add_post', { parent, subject: 'Re', message, itemid: 0, isprivatereply: false });
+}
+
+test.use({ content: ['addon/notifications', 'addon/mod/forum'] });
 
 test('what comes while somebody reads doesn’t move the list, opens in the application, and is read on all devices', async ({
   app,
@@ -15,13 +29,13 @@ test('what comes while somebody reads doesn’t move the list, opens in the appl
 }) => {
   await signIn();
   const tab = app.getByRole('tab', { name: 'Notifications' });
-  await expect(tab).toHaveAccessibleDescription('10');
+  await expect(tab).toHaveText('10');
   await openFromMenu('Notifications');
   const page = app.locator('page-addon-notifications-list');
   await expect(page.getByText('<img src=x onerror="alert(1)"> is no picture').first()).toBeVisible();
   await expectAccessible(app, 'Notifications');
 
-  const older = page.locator('article[aria-posinset="35"]');
+  const older = page.locator('article[aria-posinset="22"]');
   await expect(async () => {
     await page.locator('article').last().scrollIntoViewIfNeeded();
     await expect(older).toBeVisible({ timeout: 200 });
@@ -29,34 +43,26 @@ test('what comes while somebody reads doesn’t move the list, opens in the appl
   await older.scrollIntoViewIfNeeded();
   const text = await older.innerText();
   const { y } = (await older.boundingBox())!;
-  const { contexturl, courseid, customdata } = site.world.notifications.find(({ customdata }) => customdata)!;
-  site.world.notify('mina', {
-    subject: 'Just now',
-    component: 'mod_page',
-    eventtype: 'changed',
-    contexturl,
-    courseid,
-    customdata,
-  });
+  await reply(site, 'A reply to Mina');
   await comeBack(app);
-  await expect(tab).toHaveAccessibleDescription('11');
-  const moved = page.locator('article[aria-posinset="36"]');
+  await expect(tab).toHaveText('11');
+  const moved = page.locator('article[aria-posinset="23"]');
   await expect(moved).toHaveText(text, { useInnerText: true });
   expect(Math.abs((await moved.boundingBox())!.y - y)).toBeLessThan(2);
 
   await tab.press('Enter');
   await page.locator('ion-content').evaluate(async (content: HTMLIonContentElement) => content.scrollToTop());
-  const latest = page.getByRole('article').filter({ hasText: 'Just now' });
-  await latest.getByRole('button', { name: 'View' }).click();
-  await expect(app.getByText('Short.')).toBeVisible();
-  await expect(tab).toHaveAccessibleDescription('10');
+  const latest = page.getByRole('article').filter({ hasText: 'A reply to Mina' });
+  await latest.getByRole('button', { name: 'View', exact: true }).click();
+  await expect(app.locator('page-addon-mod-forum-discussion').getByText('A reply to Mina')).toBeVisible();
+  await expect(tab).toHaveText('10');
   await app.goBack();
   await expect(latest).toBeVisible();
   await expect(latest.getByLabel('Not read yet')).toHaveCount(0);
 
   await site.callAs('mina', 'core_notifications_mark_all_read', { newestid: site.world.nextId() });
   await comeBack(app);
-  await expect(tab).not.toHaveAccessibleDescription(/\d/);
+  await expect(tab).toHaveText('');
   await expect(page.getByLabel('Not read yet')).toHaveCount(0);
   await expect(page.getByRole('button', { name: 'Mark all as read' })).toHaveCount(0);
 });

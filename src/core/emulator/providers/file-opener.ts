@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
+import { desktopShell } from '@platform/environment';
 import { originalName } from '@platform/files/addresses';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -11,7 +12,7 @@ import { onlyOnDevices } from './badge';
 /** What a web view can show by itself; it hands the rest to the user's programs as a download. */
 const SHOWN = /^(application\/pdf|text\/|image\/|video\/|audio\/)/;
 
-/** Opens stored files in a tab of their own, or gives them to the user. */
+/** Opens stored files in a tab of their own, or gives them to the user. The desktop shell opens what it saves. */
 @Injectable()
 export class FileOpenerMock extends FileOpener {
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -35,7 +36,7 @@ export class FileOpenerMock extends FileOpener {
     const link = document.createElement('a');
     link.href = filePath;
     link.rel = 'noopener';
-    if (SHOWN.test(fileMIMEType)) {
+    if (SHOWN.test(fileMIMEType) && !desktopShell()) {
       link.target = '_blank';
     } else {
       link.download = name;

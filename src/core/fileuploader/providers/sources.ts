@@ -125,7 +125,7 @@ export class CoreFileSources {
       throw new CoreCanceledError();
     }
 
-    return { url: data.toURL(), name: data.name };
+    return { url: data.nativeURL, name: data.name };
   }
 }
 

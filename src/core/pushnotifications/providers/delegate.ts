@@ -55,7 +55,13 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
     this.received.next(notification);
   }
 
-  /** What no feature opens by itself is opened by its address. */
+  /** What no feature opens by itself is opened by this address. */
+  getAddress(notification: CorePushNotification): string | undefined {
+    const isOpened = this.getRegisteredHandlers().some((handler) => handler.handles(notification));
+
+    return isOpened ? undefined : notification.appurl || notification.contexturl;
+  }
+
   async clicked(notification: CorePushNotification): Promise<void> {
     await this.handlersLoaded();
     const handler = Object.values(this.getEnabledHandlers())
@@ -67,7 +73,7 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
 
       return;
     }
-    const url = notification.appurl || notification.contexturl;
+    const url = this.getAddress(notification);
     if (url) {
       await this.contentLinks.openReceived(url);
     }

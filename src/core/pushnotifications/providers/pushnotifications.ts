@@ -161,9 +161,13 @@ export class CorePushNotificationsProvider {
     await this.urlSchemes.applicationIsOpen();
 
     if (notification.siteId !== this.sites.getCurrentSiteId()) {
-      await this.loginHelper.redirect('', {}, notification.siteId);
+      // The menu of the other account opens it once it is there, and after the user has signed in again.
+      const url = this.delegate.getAddress(notification);
+      await this.loginHelper.redirect('', {}, notification.siteId, url);
+      if (url) {
+        return;
+      }
     }
-    // An account that has to sign in first opens at its start.
     if (notification.siteId === this.sites.getCurrentSiteId() && !this.sites.getCurrentSite()?.isLoggedOut()) {
       await this.delegate.clicked(notification);
     }

@@ -44,7 +44,10 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly locale = inject(CoreTranslateProvider).locale;
-  private readonly rule = weekRuleOf(this.locale);
+  /** The language says nothing of where the user lives. */
+  private readonly rule = weekRuleOf(
+    navigator.languages.find((language) => new Intl.Locale(language).region) ?? this.locale,
+  );
 
   readonly content = new CoreLoader<AddonCalendarPeriod>({
     fetch: ({ siteId, preSets }) => {

@@ -13,6 +13,13 @@ import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../pro
 import { AddonCalendarTimes } from '../../providers/times';
 import { AddonCalendarEventIconComponent } from '../event-icon/event-icon';
 
+/** An event, or the day above the events that begin then. */
+interface Row {
+  event?: AddonCalendarEventRecord;
+  /** In seconds. */
+  day: number;
+}
+
 /** The events of a period that pass a filter, one below the other. */
 @Component({
   selector: 'addon-calendar-event-list',
@@ -45,7 +52,7 @@ export class AddonCalendarEventListComponent implements DoCheck {
 
   @Output() readonly onEventClicked = new EventEmitter<number>();
 
-  protected filteredEvents: AddonCalendarEventRecord[] = [];
+  protected rows: Row[] = [];
 
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly times = inject(AddonCalendarTimes);
@@ -64,12 +71,16 @@ export class AddonCalendarEventListComponent implements DoCheck {
 
   private filterEvents(): void {
     const { events = [], categories, timeFormat } = this.period ?? {};
-    this.filteredEvents = this.helper.getFilteredEvents(events, this.filter, categories);
-    this.filteredEvents.forEach((event, index) => {
+    let previous = 0;
+
+    this.rows = this.helper.getFilteredEvents(events, this.filter, categories).flatMap((event) => {
       const start = dayjs.unix(event.timestart);
-      const previous = this.filteredEvents[index - 1];
-      event.showDate = this.withDates && !(previous && dayjs.unix(previous.timestart).isSame(start, 'day'));
+      const day = start.startOf('day').unix();
+      const isNewDay = this.withDates && day !== previous;
+      previous = day;
       event.formattedtime = this.times.describe(event, timeFormat, this.withDates ? start : this.day);
+
+      return [...(isNewDay ? [{ day }] : []), { event, day }];
     });
   }
 }

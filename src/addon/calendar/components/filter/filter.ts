@@ -31,6 +31,7 @@ declare module '@classes/pages' {
   templateUrl: 'filter.html',
   styles: `
     ion-list.md {
+      flex: none;
       margin: 0;
       border: 0;
       border-radius: 0;

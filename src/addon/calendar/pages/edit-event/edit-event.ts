@@ -17,6 +17,7 @@ import { CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -27,8 +28,8 @@ import { type AddonCalendarForm, formOfEvent, problemOf, toSubmitData } from '..
 import { AddonCalendarDateTimeComponent } from '../../components/date-time/date-time';
 import { AddonCalendarProvider } from '../../providers/calendar';
 import { AddonCalendarHelperProvider } from '../../providers/helper';
-import { AddonCalendarOfflineProvider } from '../../providers/offline';
-import type { AddonCalendarAccess, AddonCalendarSubmitEventData } from '../../server';
+import { AddonCalendarOfflineProvider, type AddonCalendarSaveWork } from '../../providers/offline';
+import type { AddonCalendarAccess } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -50,8 +51,7 @@ interface EditContent {
   eventTypes: { name: string; value: string }[];
   event?: AddonCalendarEventRecord;
   /** What the user has written, while the site doesn't have it. */
-  data?: AddonCalendarSubmitEventData;
-  hasOffline: boolean;
+  item?: CoreOfflineItem<AddonCalendarSaveWork>;
 }
 
 /** The form of an event. */
@@ -112,7 +112,6 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
         access,
         eventTypes: [...types].map((value) => ({ name: `addon.calendar.type${value}`, value })),
         ...saved,
-        hasOffline: !!saved?.data,
       };
     },
     invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
@@ -252,7 +251,7 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
   }
 
   /** What the user has written stays when the lists are read again. */
-  private fill({ eventTypes, event, data }: EditContent): void {
+  private fill({ eventTypes, event, item }: EditContent): void {
     if (this.hasChanged) {
       return;
     }
@@ -261,7 +260,7 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
       // It may have got its real id since the page that leads here was drawn.
       this.eventId = event.id;
       this.blockSync();
-      this.eventForm.patchValue(formOfEvent(event, this.timeUtils, data));
+      this.eventForm.patchValue(formOfEvent(event, this.timeUtils, item?.work.data));
     } else if (eventTypes.length === 1) {
       eventtype.setValue(eventTypes[0].value);
     }

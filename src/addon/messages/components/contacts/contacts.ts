@@ -1,90 +1,74 @@
-import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import { Component, type OnInit } from '@angular/core';
 
-import { CoreComponentsModule } from '.@components/components.module';
-import { CoreUserComponentsModule } from '.@core/user/components/components.module';
-import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 
+import { AddonMessagesOlderList } from '../../classes/older-list';
 import { AddonMessagesProvider } from '../../providers/messages';
 import type { AddonMessagesConversationMemberRecord } from '../../server';
+import { USER_LIST_PARTS } from '../users/users';
 
-/** The kinds of contacts, in their order. The last one holds what a search has found. */
-const TYPES = {
-  online: 'addon.messages.type_online',
-  offline: 'addon.messages.type_offline',
-  search: 'addon.messages.type_search',
-};
+type People = Record<string, AddonMessagesConversationMemberRecord[]>;
 
-/** The user's contacts on a site without conversations, and a search for anybody else. */
+/** So many people are found at once, of the contacts and of the others. */
+const MOST_RESULTS = 100;
+
+/** Whom the user knows on a site without conversations, and who else is there. */
 @Component({
   selector: 'addon-messages-contacts',
-  imports: [
-    CoreComponentsModule,
-    CoreDirectivesModule,
-    CorePipesModule,
-    CoreUserComponentsModule,
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-  ],
+  imports: [USER_LIST_PARTS],
   templateUrl: 'contacts.html',
 })
-export class AddonMessagesContactsComponent implements OnDestroy, OnInit {
-  private readonly events = inject(CoreEventsProvider);
-  private readonly messages = inject(AddonMessagesProvider);
-
-  readonly contactTypes = Object.entries(TYPES).map(([type, title]) => ({ type, title }));
+export class AddonMessagesContactsComponent extends AddonMessagesOlderList implements OnInit {
   readonly searchType = 'search';
+  readonly contactTypes = [this.searchType, 'contacts', 'strangers'];
   searchString = '';
-  discussionUserId?: number;
 
-  readonly contacts = new CoreLoader<Record<string, AddonMessagesConversationMemberRecord[]>>({
-    fetch: async ({ siteId, preSets }) =>
-      this.searchString
-        ? { [this.searchType]: await this.messages.searchAllUsers(this.searchString, siteId, preSets) }
-        : this.messages.getContactsByType(siteId, preSets),
+  readonly people = new CoreLoader<People>({
+    fetch: async ({ siteId, preSets }) => {
+      const { searchString } = this;
+      if (!searchString) {
+        return this.messages.getContactLists(siteId, preSets);
+      }
+      const parts = await Promise.all(
+        [true, false].map((contacts) =>
+          this.messages.searchUsers(searchString, contacts, 0, MOST_RESULTS, siteId, preSets),
+        ),
+      );
+
+      return { [this.searchType]: parts.flatMap(({ items }) => items) };
+    },
     invalidate: (siteId) => this.messages.invalidateContacts(siteId),
     reloadOn: [AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
     errorMessage: 'addon.messages.errorloadusers',
   });
 
-  private readonly observer = this.events.on(
-    AddonMessagesProvider.SPLIT_VIEW_LOAD_EVENT,
-    ({ discussion }) => (this.discussionUserId = discussion),
-    this.contacts.siteId,
-  );
+  get contacts(): People {
+    return this.people.value ?? {};
+  }
 
   get hasContacts(): boolean {
-    return Object.values(this.contacts.value ?? {}).some(({ length }) => length);
+    return Object.values(this.contacts).some(({ length }) => length);
   }
 
   ngOnInit(): void {
-    void this.contacts.load();
+    void this.people.load();
   }
 
-  ngOnDestroy(): void {
-    this.observer.off();
+  async refreshData(refresher?: { complete(): unknown } | null): Promise<void> {
+    await this.people.refresh(refresher);
   }
 
   search(query: string): void {
     this.searchString = query;
-    void this.contacts.restart();
+    void this.people.restart();
   }
 
   clearSearch(): void {
-    if (this.searchString) {
-      this.search('');
-    }
+    this.search('');
   }
 
-  gotoDiscussion(discussion: number): void {
-    this.events.trigger(AddonMessagesProvider.SPLIT_VIEW_LOAD_EVENT, { discussion }, this.contacts.siteId);
+  /** A site says nothing of the picture of a deleted user, not even that there is none. */
+  protected isDeleted({ profileimageurl }: AddonMessagesConversationMemberRecord): boolean {
+    return profileimageurl === undefined;
   }
 }

@@ -1,47 +1,25 @@
-import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
+import { Component, type OnInit, inject } from '@angular/core';
 
-import { CoreComponentsModule } from '.@components/components.module';
-import { CoreUserComponentsModule } from '.@core/user/components/components.module';
-import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
+import { AddonMessagesOlderList } from '../../classes/older-list';
 import { AddonMessagesProvider } from '../../providers/messages';
 import type { AddonMessagesDiscussionRecord, AddonMessagesMessageSearchResultRecord } from '../../server';
+import { USER_LIST_PARTS } from '../users/users';
 
-/** With whom the user has talked, on a site without conversations. */
+/** So many messages are found at once; whoever looks for another one says more of it. */
+const MOST_RESULTS = 100;
+
+/** What the user and others have written to each other, each with one entry. */
 @Component({
   selector: 'addon-messages-discussions',
-  imports: [
-    CoreComponentsModule,
-    CoreDirectivesModule,
-    CorePipesModule,
-    CoreUserComponentsModule,
-    IonContent,
-    IonItem,
-    IonLabel,
-    IonList,
-  ],
+  imports: [USER_LIST_PARTS],
   templateUrl: 'discussions.html',
   styleUrl: '../../rows.scss',
 })
-export class AddonMessagesDiscussionsComponent implements OnDestroy, OnInit {
-  private readonly events = inject(CoreEventsProvider);
-  private readonly messages = inject(AddonMessagesProvider);
-
-  readonly canSearch = !!inject(CoreSitesProvider).getCurrentSite()?.wsAvailable('core_message_search_messages');
-  /** Empty while the list shows the discussions. */
-  query = '';
-  /** Whose discussion is open. */
-  discussionUserId?: number;
-
-  readonly discussions = new CoreLoader<AddonMessagesDiscussionRecord[]>({
+export class AddonMessagesDiscussionsComponent extends AddonMessagesOlderList implements OnInit {
+  readonly list = new CoreLoader<AddonMessagesDiscussionRecord[]>({
     fetch: ({ siteId, preSets }) => this.messages.getDiscussions(siteId, preSets),
     invalidate: (siteId) => this.messages.invalidateConversations(siteId),
     isEmpty: (discussions) => !discussions.length,
@@ -49,43 +27,35 @@ export class AddonMessagesDiscussionsComponent implements OnDestroy, OnInit {
     errorMessage: 'addon.messages.errorwhileretrievingdiscussions',
   });
   readonly results = new CoreLoader<AddonMessagesMessageSearchResultRecord[]>({
-    fetch: ({ siteId, preSets }) => this.messages.searchAllMessages(this.query, siteId, preSets),
+    fetch: async ({ siteId, preSets }) =>
+      (await this.messages.searchMessages(this.search.query, 0, MOST_RESULTS, siteId, preSets)).items,
     isEmpty: (results) => !results.length,
     errorMessage: 'addon.messages.errorsearch',
   });
-
-  private readonly observer = this.events.on(
-    AddonMessagesProvider.SPLIT_VIEW_LOAD_EVENT,
-    ({ discussion }) => (this.discussionUserId = discussion),
-    this.discussions.siteId,
-  );
+  readonly search = {
+    enabled: !!inject(CoreSitesProvider).getCurrentSite()?.wsAvailable('core_message_search_messages'),
+    showResults: false,
+    query: '',
+  };
 
   async ngOnInit(): Promise<void> {
-    await this.discussions.load();
-    const [first] = this.discussions.value ?? [];
+    await this.list.load();
+    const [first] = this.list.value ?? [];
     if (first && !this.discussionUserId) {
       this.gotoDiscussion(first.message.user, undefined, true);
     }
   }
 
-  ngOnDestroy(): void {
-    this.observer.off();
+  async refreshData(refresher?: { complete(): unknown } | null): Promise<void> {
+    await (this.search.showResults ? this.results : this.list).refresh(refresher);
   }
 
   searchMessage(query: string): void {
-    this.query = query;
+    Object.assign(this.search, { query, showResults: true });
     void this.results.restart();
   }
 
   clearSearch(): void {
-    this.query = '';
-  }
-
-  gotoDiscussion(discussion: number, message?: number, onlyWithSplitView = false): void {
-    this.events.trigger(
-      AddonMessagesProvider.SPLIT_VIEW_LOAD_EVENT,
-      { discussion, message, onlyWithSplitView },
-      this.discussions.siteId,
-    );
+    this.search.showResults = false;
   }
 }

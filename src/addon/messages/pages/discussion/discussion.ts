@@ -51,9 +51,9 @@ declare module '@classes/pages' {
     AddonMessagesDiscussionPage: {
       conversationId?: number;
       userId?: number;
-      showKeyboard?: boolean;
-      /** A message that was searched for. */
+      /** A message that was found. */
       message?: number;
+      showKeyboard?: boolean;
     };
   }
 }

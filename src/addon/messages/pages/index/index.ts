@@ -16,11 +16,11 @@ import { AddonMessagesProvider } from '../../providers/messages';
 
 declare module '@classes/pages' {
   interface CorePageParams {
-    AddonMessagesIndexPage: object;
+    AddonMessagesIndexPage: {};
   }
 }
 
-/** Discussions and contacts on sites without conversations: everybody is found by their id. */
+/** What users have written to each other, on sites without conversations. */
 @Component({
   selector: 'page-addon-messages-index',
   imports: [
@@ -33,27 +33,12 @@ declare module '@classes/pages' {
     IonTitle,
     IonToolbar,
   ],
-  template: `<ion-header>
-      <ion-toolbar core-back-button>
-        <ion-title>{{ 'addon.messages.messages' | translate }}</ion-title>
-      </ion-toolbar>
-    </ion-header>
-    <core-split-view>
-      <core-tabs>
-        <core-tab [title]="'addon.messages.discussions' | translate">
-          <ng-template><addon-messages-discussions /></ng-template>
-        </core-tab>
-        <core-tab [title]="'addon.messages.contacts' | translate">
-          <ng-template><addon-messages-contacts /></ng-template>
-        </core-tab>
-      </core-tabs>
-    </core-split-view>`,
+  templateUrl: 'index.html',
 })
 export class AddonMessagesIndexPage implements OnDestroy {
   @ViewChild(CoreSplitViewComponent) private splitviewCtrl!: CoreSplitViewComponent;
 
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
-
   private readonly loadSplitViewObserver = inject(CoreEventsProvider).on(
     AddonMessagesProvider.SPLIT_VIEW_LOAD_EVENT,
     ({ discussion, message, onlyWithSplitView }) => {
@@ -68,7 +53,10 @@ export class AddonMessagesIndexPage implements OnDestroy {
     this.loadSplitViewObserver.off();
   }
 
-  gotoDiscussion(userId: number, message?: number): void {
-    void this.splitviewCtrl.push('AddonMessagesDiscussionPage', message ? { userId, message } : { userId });
+  gotoDiscussion(discussionUserId: number, messageId?: number): void {
+    void this.splitviewCtrl.push('AddonMessagesDiscussionPage', {
+      userId: discussionUserId,
+      ...(messageId && { message: messageId }),
+    });
   }
 }

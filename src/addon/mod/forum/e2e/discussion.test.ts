@@ -126,3 +126,38 @@ test('a teacher changes a post as it was written, and learners see that, the loc
   });
   expect(discussions[0]).toMatchObject({ subject: SALT, locked: true, pinned: true, canreply: false });
 });
+
+test('a link to a post opens its discussion there, also without a connection after a download', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { instance: forumid } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
+  const list = { forumid, sortorder: 1, from: 0, count: 5 };
+  const { discussions } = await site.callAs('ada', 'mod_forum_get_discussions', list);
+  const { discussion: discussionid } = discussions.find(({ numreplies }) => numreplies === 40)!;
+  const { posts } = await site.callAs('ada', 'mod_forum_get_discussion', { discussionid });
+  await site.callAs('ada', 'mod_forum_save_discussions', {
+    forumid,
+    groupids: [0],
+    subject: 'Look',
+    message: `<a href="${posts[30].url}">Who wrote this?</a>`,
+    itemid: 0,
+    subscribe: false,
+    pinned: false,
+  });
+
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await app.locator('page-addon-mod-forum-index').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download' }).click();
+  // It closes once everything is there.
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await app.context().setOffline(true);
+  await open(app, 'Look');
+  await page(app).getByRole('link', { name: 'Who wrote this?' }).click();
+  const linked = page(app).last().locator('addon-mod-forum-post', { hasText: 'Word number 32' });
+  await expect(linked).toBeInViewport();
+  await expect(linked.getByText('In reply to', { exact: false })).toBeVisible();
+  await expect(page(app).last().getByText('Word number 2', { exact: true })).not.toBeInViewport();
+});

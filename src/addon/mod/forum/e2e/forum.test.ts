@@ -47,3 +47,32 @@ test('a discussion for three groups stands there once for each, with its file, w
     await app.goBack();
   }
 });
+
+test('a discussion that comes too late stays on the device, to be read, copied and discarded', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const forum = site.world.getModules('forum').find(({ name }) => name === 'Without end')!;
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await expect(list(app).getByText('Count the bubbles')).toBeVisible();
+  await app.context().setOffline(true);
+  await open(app, 'Start a discussion');
+  await write(app, 'Last words', 'Salt & <light>');
+  await open(app, 'Post to forum');
+  await expect(list(app).getByText('Not sent yet')).toBeVisible();
+
+  forum.data.cutoffdate = site.world.time - 1;
+  await app.context().setOffline(false);
+  const entry = list(app).locator('article', { hasText: 'Last words' });
+  await expect(entry.getByText('This forum has closed.')).toBeVisible();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click();
+  await expect(entry.getByRole('button', { name: /^Copy/ })).toBeVisible();
+  await entry.getByRole('button', { name: 'Last words' }).click();
+  await expect(form(app).getByRole('textbox', { name: 'What is it about?' })).toHaveText('Salt & <light>');
+  await expect(form(app).getByText('This forum has closed.')).toBeVisible();
+  await form(app).getByRole('button', { name: 'Discard' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
+  await expect(entry).toHaveCount(0);
+});

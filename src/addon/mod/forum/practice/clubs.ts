@@ -1,6 +1,6 @@
 import type { PracticeCourse, PracticeModule, PracticeWorld } from '@site/world';
 
-import { type PracticeDiscussion, type PracticeForum, addDiscussion, addPost } from './forums';
+import { type PracticeDiscussion, type PracticeForum, addDiscussion, addPost, tagPost } from './forums';
 
 const HOUR = 1 / 24;
 
@@ -77,6 +77,8 @@ function addQuestions(course: PracticeCourse, world: PracticeWorld): void {
     {
       maxattachments: 2,
       maxbytes: 100000,
+      assessed: 1,
+      scale: -2,
       filter: { osmosis: '<a href="https://example.org/words/osmosis">osmosis</a>' },
     },
   );
@@ -92,6 +94,7 @@ function addQuestions(course: PracticeCourse, world: PracticeWorld): void {
     '<p>In the potato experiment the piece in salt water got soft. Is that only osmosis, or does the salt also enter the cells?</p>',
     -5 * HOUR,
   );
+  tagPost(salt.posts[0], ['Osmosis', 'Salt & water'], world);
   salt.starredBy.add(world.getUser('mina')!.id);
   const ada = answer(
     salt,

@@ -1,4 +1,7 @@
 import type { CoreSiteFile } from '@classes/attachment';
+import type { CoreTagFeedRecord } from '@core/tag/feed-area';
+import { setTags } from '@core/tag/practice';
+import type { CoreTagRecord } from '@core/tag/server';
 import { type PracticeContext, PracticeError, type PracticePlace, enterInstance, groupsOf, may } from '@site/practice';
 import type { PracticeModule, PracticeWorld } from '@site/world';
 
@@ -14,6 +17,7 @@ export interface PracticePost {
   modified: number;
   files: CoreSiteFile[];
   isPrivate?: boolean;
+  tags?: CoreTagRecord[];
   readBy: Set<number>;
 }
 
@@ -35,6 +39,8 @@ export interface PracticeForum {
   maxbytes?: number;
   duedate?: number;
   cutoffdate?: number;
+  assessed?: number;
+  scale?: number;
   /** What the site's filters make of words. */
   filter?: Record<string, string>;
   discussions: PracticeDiscussion[];
@@ -210,6 +216,7 @@ export function postRecord(
     wordcount: post.message.replace(/<[^>]*>/g, ' ').match(/\S+/g)?.length ?? 0,
     url: `${site.url}/forum/discussion?id=${discussion.id}&post=${post.id}`,
     attachments: post.files,
+    tags: post.tags,
     ...(canedit && message !== post.message && { written: post.message }),
   };
 }
@@ -256,6 +263,20 @@ export function addPost(
   discussion.revision++;
 
   return added;
+}
+
+export function tagPost(post: PracticePost, names: string[], world: PracticeWorld): void {
+  const describe = (context: PracticeContext): CoreTagFeedRecord | undefined => {
+    try {
+      const { place, discussion } = findPost(post.id, context);
+      const { id, subject: heading, url, userfullname } = postRecord(post, discussion, place, context);
+
+      return { id, heading, url: url!, details: [userfullname, place.course.fullname] };
+    } catch {
+      return undefined;
+    }
+  };
+  post.tags = setTags(world, { component: 'mod_forum', itemtype: 'forum_posts', id: post.id, describe }, names);
 }
 
 export function addDiscussion(

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import type { Injector } from '@angular/core';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -12,6 +13,7 @@ import { AddonModForumModule } from '../forum.module';
 import { AddonModForumProvider } from './forum';
 import { AddonModForumHelperProvider } from './helper';
 import { AddonModForumOfflineProvider, type AddonModForumReplyWork } from './offline';
+import { AddonModForumPrefetchHandler } from './prefetch-handler';
 
 let site: PracticeSite;
 let services: Injector;
@@ -35,8 +37,10 @@ async function signInAs(username: string): Promise<void> {
   siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, username, 'practice')).token);
 }
 
+const findForum = (name: string) => site.world.getModules('forum').find((module) => module.name === name)!;
+
 async function openDiscussion(forumName: string, subject: string) {
-  const { instance } = site.world.getModules('forum').find(({ name }) => name === forumName)!;
+  const { instance } = findForum(forumName);
   const { discussions } = await forums.getDiscussions(instance, 1, 0, 100, siteId);
   const { discussion } = discussions.find((candidate) => candidate.subject === subject)!;
 
@@ -78,7 +82,7 @@ test.each(['drop', 'lost'] as const)(
   async (kind) => {
     await signInAs('ada');
     const helper = services.get(AddonModForumHelperProvider);
-    const { instance, course } = site.world.getModules('forum').find(({ name }) => name === 'Plans of the groups')!;
+    const { instance, course } = findForum('Plans of the groups');
     const groupids = site.world.getCourse(course)!.groups.map(({ id }) => id);
     expect(groupids).toHaveLength(3);
     const discussion = {
@@ -125,4 +129,66 @@ test('what was read counts as read, also after a time without a connection', asy
 
   const { discussion } = await openDiscussion('Questions about week 3', 'Why does salt draw water out?');
   expect(discussion.numunread).toBe(0);
+});
+
+test('a download reads 20 discussions at once, and the next one only what has changed', async () => {
+  const { id, course, instance } = findForum('Questions about week 3');
+  const module = { id, instance, modname: 'forum' } as CoreCourseModuleRecord;
+  const download = async (): Promise<number> => {
+    site.calls.length = 0;
+    await services.get(AddonModForumPrefetchHandler).prefetch(module, course, true, undefined, siteId);
+
+    return site.calls.filter((name) => name === 'mod_forum_get_posts').length;
+  };
+  const { discussions } = await forums.getDiscussions(instance, 1, 0, 100, siteId);
+  expect(await download()).toBe(Math.ceil(discussions.length / 20));
+  expect(await download()).toBe(0);
+
+  const { id: parent, discussion } = discussions.at(-1)!;
+  const text = { subject: 'Re', message: '<p>Late</p>', itemid: 0 };
+  await site.callAs('omar', 'mod_forum_add_post', { ...text, parent, isprivatereply: false });
+  const read = vi.spyOn(forums, 'downloadDiscussions');
+  expect(await download()).toBe(1);
+  expect(read).toHaveBeenCalledExactlyOnceWith([discussion], siteId);
+
+  // All of it is there without a connection, in every order.
+  site.faults.set('*', { kind: 'drop' });
+  expect((await forums.getDiscussion(discussion, siteId)).posts.at(-1)?.message).toBe('<p>Late</p>');
+  const { discussions: sorted } = await forums.getDiscussions(instance, 5, 0, 3, siteId);
+  expect(sorted.map(({ subject }) => subject)).toEqual([
+    'Pictures from Tuesday',
+    'Why does salt draw water out?',
+    expect.any(String),
+  ]);
+});
+
+test('the practice site lets only those who may post, change, delete, lock, pin and read private replies', async () => {
+  const { discussion, posts } = await openDiscussion('Questions about week 3', 'Why does salt draw water out?');
+  const { discussion: discussionid, id: parent } = discussion;
+  const text = { subject: 'Re', message: '<p>Mine</p>', itemid: 0 };
+  const isPrivate = (user: string) =>
+    site
+      .callAs(user, 'mod_forum_get_discussion', { discussionid })
+      .then((whole) => whole.posts.some(({ isprivatereply }) => isprivatereply));
+  expect(await Promise.all(['mina', 'ada', 'omar', 'lea'].map(isPrivate))).toEqual([true, true, false, false]);
+
+  const groups = findForum('Plans of the groups');
+  const [, sugar] = site.world.getCourse(groups.course)!.groups;
+  const start = { ...text, subscribe: false, pinned: false };
+  const refused = [
+    site.callAs('omar', 'mod_forum_update_post', { ...text, postid: posts[0].id! }),
+    site.callAs('omar', 'mod_forum_delete_post', { postid: posts[0].id! }),
+    site.callAs('omar', 'mod_forum_add_post', { ...text, parent, isprivatereply: true }),
+    site.callAs('omar', 'mod_forum_set_discussion_state', { discussionid, locked: true }),
+    site.callAs('omar', 'mod_forum_set_discussion_state', { discussionid, pinned: true }),
+    site.callAs('lea', 'mod_forum_save_discussions', { ...start, forumid: groups.instance, groupids: [sugar.id] }),
+    site.callAs('mina', 'mod_forum_save_discussions', { ...start, forumid: groups.instance, groupids: [-1] }),
+    site.callAs('mina', 'mod_forum_save_discussions', {
+      ...start,
+      forumid: findForum('Ideas for the report').instance,
+      groupids: [0],
+    }),
+  ];
+  const outcomes = await Promise.allSettled(refused);
+  expect(outcomes.map(({ status }) => status)).toEqual(refused.map(() => 'rejected'));
 });

@@ -82,13 +82,8 @@ export class AddonModForumProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ discussions: AddonModForumDiscussionRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
-    try {
-      return await site.read(
-        'mod_forum_get_discussions',
-        { forumid: forumId, sortorder: sortOrder, from, count },
-        preSets,
-      );
-    } catch (error) {
+    const params = { forumid: forumId, sortorder: sortOrder, from, count };
+    const part = await site.read('mod_forum_get_discussions', params, preSets).catch(async (error) => {
       const all = isRefusal(error)
         ? undefined
         : await this.getAllDiscussions(forumId, site.getId(), { acceptStale: true }).catch(() => undefined);
@@ -100,7 +95,14 @@ export class AddonModForumProvider {
         discussions: sortDiscussions(all, sortOrder).slice(from, from + count),
         canloadmore: from + count < all.length,
       };
-    }
+    });
+    // What the user has read without a connection isn't new any more.
+    const read = new Set((await this.views.getItems(forumId, site.getId())).map(({ work }) => work.discussionid));
+    part.discussions
+      .filter(({ discussion }) => read.has(discussion))
+      .forEach((discussion) => (discussion.numunread = 0));
+
+    return part;
   }
 
   /** What a download has stored, or the site has now. */
@@ -200,9 +202,7 @@ export class AddonModForumProvider {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
     await this.invalidateDiscussion(forum, discussion, siteId);
-    if (!parent) {
-      this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: true }, siteId);
-    }
+    this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: !parent }, siteId);
   }
 
   /** Whether a discussion for all participants reaches everybody: older sites hid it from groups. */

@@ -1,8 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
+import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
 import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreSyncResult } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -18,6 +21,7 @@ import type {
 } from '../server';
 import { AddonModForumProvider } from './forum';
 import { type AddonModForumDiscussionWork, AddonModForumOfflineProvider } from './offline';
+import { AddonModForumSyncProvider } from './sync';
 
 export type AddonModForumAuthor = Pick<AddonModForumPostRecord, 'userid' | 'userfullname' | 'userpictureurl'>;
 
@@ -28,7 +32,10 @@ export class AddonModForumHelperProvider {
   private readonly forums = inject(AddonModForumProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly queue = inject(CoreOfflineQueue);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
+  private readonly ratingSync = inject(CoreRatingSyncProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly sync = inject(AddonModForumSyncProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
@@ -75,6 +82,19 @@ export class AddonModForumHelperProvider {
     const { userid = 0, fullname = '', userpictureurl } = site?.getInfo() ?? {};
 
     return { userid, userfullname: fullname, userpictureurl };
+  }
+
+  /** Sends what waits in a forum, ratings included. */
+  async synchronise(forumId: number, cmId: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreSyncResult> {
+    const results = await Promise.all([
+      this.sync.sync(forumId, siteId),
+      this.ratingSync.sync(this.ratings.syncIdOf({ contextlevel: 'module', instanceid: cmId }), siteId),
+    ]);
+
+    return {
+      updated: results.some(({ updated }) => updated),
+      warnings: results.flatMap(({ warnings }) => warnings),
+    };
   }
 
   /** Tells the user what a post still lacks. */

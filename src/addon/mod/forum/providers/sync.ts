@@ -91,12 +91,16 @@ function replyOf(work: AddonModForumWork): { parent: number; isprivatereply: boo
 export class AddonModForumViewsSyncProvider extends CoreSyncBaseProvider<AddonModForumViewWork> {
   protected readonly offline = inject(AddonModForumViewsOfflineProvider);
 
-  async send({ discussionid, lastpostid }: AddonModForumViewWork, { site, write }: CoreOfflineSending): Promise<void> {
+  async send(
+    { forumid, discussionid, lastpostid }: AddonModForumViewWork,
+    { site, write }: CoreOfflineSending,
+  ): Promise<void> {
     await write('mod_forum_view_discussion', { discussionid, lastpostid });
     await site.amendWsCache('mod_forum_get_discussion', { discussionid }, ({ discussion, posts }) => {
       [discussion, ...posts].forEach((post) => (post.postread ||= post.id! <= lastpostid));
       discussion.numunread = posts.filter(({ postread }) => !postread).length;
     });
+    await site.invalidate('mod_forum_get_discussions', { forumid });
   }
 
   /** The user needn't hear when it fails. */

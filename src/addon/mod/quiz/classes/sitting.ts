@@ -4,6 +4,7 @@ import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type { CoreQuestionBehaviourButton, CoreQuestionSequenceCheck } from '@core/question/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModQuizOfflineProvider, type AddonModQuizWork } from '../providers/offline';
@@ -16,6 +17,7 @@ import type {
   AddonModQuizPreflightData,
   AddonModQuizProgress,
   AddonModQuizRecord,
+  AddonModQuizSummaryQuestion,
 } from '../server';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
 import type { AddonModQuizClock } from './clock';
@@ -33,6 +35,7 @@ export class AddonModQuizSitting {
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly answers: AddonModQuizAttemptAnswers;
+  private summary: AddonModQuizSummaryQuestion[] = [];
 
   constructor(
     readonly quiz: AddonModQuizRecord,
@@ -72,8 +75,8 @@ export class AddonModQuizSitting {
   }
 
   /** What was done in the attempt and is not on the site yet. */
-  async getWaiting(): Promise<AddonModQuizWork | undefined> {
-    return (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work;
+  getWaiting(): Promise<CoreOfflineItem<AddonModQuizWork> | undefined> {
+    return this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId);
   }
 
   /**
@@ -98,12 +101,16 @@ export class AddonModQuizSitting {
     return data;
   }
 
-  /** How far the user has come with each question. */
-  async getNavigation(): Promise<AddonModQuizNavigationEntry[]> {
+  /** Asks the site how far the user has come with each question. */
+  async loadSummary(): Promise<void> {
     const summary = await this.quizProvider.getAttemptSummary(this.attempt.id, this.siteId);
     this.take(summary);
+    this.summary = summary.questions;
+  }
 
-    return summary.questions.map((question) => {
+  /** What the site has said of each question, and what was answered here since. */
+  getNavigation(): AddonModQuizNavigationEntry[] {
+    return this.summary.map((question) => {
       const isHere = this.answers.has(question.sequencecheck);
       const state = isHere ? 'complete' : question.state;
 

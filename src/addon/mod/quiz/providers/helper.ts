@@ -184,7 +184,6 @@ export class AddonModQuizHelperProvider {
   ): AddonModQuizShownAttempt {
     const finishedOffline = !!(work?.finish || work?.timeup);
     const finished = attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED;
-    const date = finished && new Date(attempt.timefinish * 1000);
 
     return {
       ...attempt,
@@ -192,9 +191,7 @@ export class AddonModQuizHelperProvider {
         finishedOffline
           ? this.translate.instant('addon.mod_quiz.finishedoffline')
           : this.quizzes.getAttemptReadableStateName(attempt.state),
-        ...(date
-          ? [new Intl.DateTimeFormat(this.translate.locale, { dateStyle: 'long', timeStyle: 'short' }).format(date)]
-          : []),
+        ...(finished ? [this.timeUtils.formatDate(attempt.timefinish * 1000)] : []),
         ...(work ? [this.translate.instant('addon.mod_quiz.notsentyet')] : []),
       ],
       readableMark: this.formatKnown(quiz.showMarkColumn ? attempt.sumgrades : undefined, quiz),

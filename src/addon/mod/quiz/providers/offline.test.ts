@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -74,6 +75,30 @@ test('what is stored after an attempt was handed in does not open it again', asy
   await offline.keep(work);
 
   expect((await offline.getItem(1, 7))?.work.finish).toBe(true);
+  await site.stop();
+});
+
+test('choices that the site refuses for a changed password stay, and go out with the new one', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  const { module, course } = site.world.getModule(quizNamed(site, 'Behind a password'))!;
+  const quiz = { id: module.instance, course: course.id, name: module.name } as AddonModQuizRecord;
+  const provider = services.get(AddonModQuizProvider);
+  const { attempt } = await provider.startAttempt(quiz.id, { quizpassword: 'nucleus' });
+  const prefix = `q${attempt.uniqueid}:1_`;
+  const answers = withTime(prefix, { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: '1' }, 1);
+
+  module.data['password'] = 'vacuole';
+  const sending = provider.processAttempt(quiz, attempt, answers, { quizpassword: 'nucleus' }, true);
+  await expect(sending).rejects.toThrow('password');
+  await provider.processAttempt(quiz, attempt, {}, { quizpassword: 'vacuole' });
+
+  const [{ questions, timefinish }] = attemptsAt(site.world);
+  expect(questions[0].response['answer']).toBe('1');
+  // Who was refused hands in anew.
+  expect(timefinish).toBe(0);
   await site.stop();
 });
 

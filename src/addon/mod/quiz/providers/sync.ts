@@ -6,7 +6,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import { refreshAnswers } from '../classes/answers';
+import { groupByQuestion, refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPreflightProvider } from './preflight';
@@ -77,11 +77,16 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     }
   }
 
+  /** Choices have no words of their own. They have a text all the same, since nothing that has one is ever dropped. */
   describe({ name, answers }: AddonModQuizWork): CoreOfflineDescription {
     const words = Object.entries(answers)
       .filter(([field, value]) => !/:[a-z]+$/.test(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
 
-    return { name, text: words.join('\n\n') };
+    const count = groupByQuestion(answers).size;
+    const text =
+      words.join('\n\n') || (count ? this.translate.instant('addon.mod_quiz.answercount', { $a: count }) : '');
+
+    return { name, text };
   }
 }

@@ -8,12 +8,15 @@ import { CoreOfflineItemComponent } from '@components/offline-item/offline-item'
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreSyncResult } from '@providers/offline/sync-base';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
@@ -69,6 +72,7 @@ export class AddonModForumIndexComponent
   private readonly groups = inject(CoreGroupsProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
   readonly author = this.helper.getAuthor();
 
   readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
@@ -107,6 +111,12 @@ export class AddonModForumIndexComponent
 
   private readonly observers = [
     this.events.on(
+      CoreOfflineQueue.CHANGED,
+      ({ component, syncId }) =>
+        component === this.ratings.component && syncId === `module ${this.module.id}` && void this.checkOffline(),
+      this.siteId,
+    ),
+    this.events.on(
       AddonModForumProvider.VIEW_DISCUSSION_EVENT,
       ({ forumId, discussion }) => {
         if (forumId === this.forum?.id) {
@@ -132,6 +142,10 @@ export class AddonModForumIndexComponent
               Object.assign(items[index] ?? {}, changes);
             }
           });
+          // The order may be another one now, or the number of replies. Reading changes neither.
+          if (changes.numunread === undefined) {
+            void this.content.reload();
+          }
         }
       },
       this.siteId,
@@ -193,6 +207,18 @@ export class AddonModForumIndexComponent
     }
   }
 
+  protected override async checkOffline(): Promise<void> {
+    const [hasPosts, hasRatings] = await Promise.all([
+      this.sync.hasWork(this.module.instance!, this.siteId),
+      this.ratings.hasRatings('module', this.module.id, undefined, this.siteId),
+    ]);
+    this.hasOffline = hasPosts || hasRatings;
+  }
+
+  protected override synchronise(): Promise<CoreSyncResult> {
+    return this.helper.synchronise(this.forum!.id, this.module.id, this.siteId);
+  }
+
   /** What the form for a new discussion asks for is there then without a connection too. */
   private async prepareNewDiscussion(): Promise<void> {
     if (this.canAddDiscussion) {
@@ -205,7 +231,8 @@ export class AddonModForumIndexComponent
 
   /** Whoever comes back to it needn't wait for the background. */
   private async sendWaiting(): Promise<void> {
-    if (await this.sync.hasWork(this.forum!.id, this.siteId)) {
+    await this.checkOffline();
+    if (this.hasOffline) {
       (await this.synchronise())?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
     }
   }

@@ -3,6 +3,10 @@ import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
+import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
+import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -41,6 +45,8 @@ let lastId = 0;
     CoreDirectivesModule,
     CoreOfflineItemComponent,
     CorePipesModule,
+    CoreRatingComponentsModule,
+    CoreTagComponentsModule,
     CoreUserComponentsModule,
     FormsModule,
   ],
@@ -59,6 +65,8 @@ export class AddonModForumPostComponent {
   @Input() trackPosts = false;
   @Input() forum: Partial<AddonModForumRecord> = {};
   @Input() accessInfo: AddonModForumAccessInfoRecord = {};
+  /** How all posts of the discussion are rated. */
+  @Input() ratingInfo?: CoreRatingInfoRecord;
   @Input() parentSubject?: string;
   /** Whom it answers, where its place doesn't show that. */
   @Input() parentName?: string;
@@ -68,6 +76,7 @@ export class AddonModForumPostComponent {
   @Output() readonly onPostChange = new EventEmitter<void>();
 
   readonly uniqueId = String(++lastId);
+  readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly forums = inject(AddonModForumProvider);

@@ -6,6 +6,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreFormDraft } from '@directives/form-draft';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
@@ -28,7 +30,6 @@ import { AddonModForumPostComponent, type AddonModForumShownPost } from '../../c
 import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
 import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
-import { AddonModForumSyncProvider } from '../../providers/sync';
 import type {
   AddonModForumAccessInfoRecord,
   AddonModForumDiscussionRecord,
@@ -57,6 +58,7 @@ interface Content extends AddonModForumPostsRecord {
   forum: AddonModForumRecord;
   access: AddonModForumAccessInfoRecord;
   items: AddonModForumOfflineReplyRecord[];
+  hasRatings: boolean;
 }
 
 /** A reply in its place. The record stays the same for as long as the page is open, and the form in it too. */
@@ -109,7 +111,10 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   sort: AddonModForumSort = 'nested';
   readonly originalData: AddonModForumOriginalData = {};
   readonly replyData = new AddonModForumReplyForm(this.originalData);
+  /** How the posts are rated. */
+  ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
+  hasOfflineRatings = false;
   availabilityMessage = '';
   refreshIcon = 'refresh';
   syncIcon = 'sync';
@@ -123,7 +128,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly sync = inject(AddonModForumSyncProvider);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
   private readonly syncProvider = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
@@ -139,11 +144,16 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     fetch: async ({ siteId, preSets }) => {
       const whole = this.forums.getDiscussion(this.discussionId, siteId, preSets);
       const cmId = this.cmId ?? (await whole).cmid;
-      const [info, posts] = await Promise.all([this.forums.getForum(cmId, siteId, preSets), whole]);
+      const [info, posts, hasRatings] = await Promise.all([
+        this.forums.getForum(cmId, siteId, preSets),
+        whole,
+        this.ratings.hasRatings('module', cmId, this.discussionId, siteId),
+      ]);
 
       return {
         ...info,
         ...posts,
+        hasRatings,
         items: await this.offline.getReplies(posts.discussion.forum, this.discussionId, siteId),
       };
     },
@@ -168,7 +178,10 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private readonly observers = [
     this.events.on(
       CoreOfflineQueue.CHANGED,
-      ({ component, syncId }) => component === this.component && syncId === this.forumId && void this.content.reload(),
+      ({ component, syncId }) =>
+        ((component === this.component && syncId === this.forumId) ||
+          (component === this.ratings.component && syncId === `module ${this.cmId}`)) &&
+        void this.content.reload(),
       this.siteId,
     ),
     this.events.on(
@@ -184,6 +197,11 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       this.siteId,
     ),
   ];
+
+  /** Something of the discussion waits on the device. */
+  get hasWaiting(): boolean {
+    return this.postHasOffline || this.hasOfflineRatings;
+  }
 
   get discussionLoaded(): boolean {
     return this.content.loaded;
@@ -234,7 +252,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this[icon] = 'spinner';
     if (sync) {
       try {
-        const { warnings } = await this.sync.sync(this.forumId!, this.siteId);
+        const { warnings } = await this.helper.synchronise(this.forumId!, this.cmId!, this.siteId);
         warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
       } catch (error) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
@@ -274,14 +292,16 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     return (this.sort !== 'nested' && !!parent?.parent) || depth > MAX_INDENT;
   }
 
-  private show({ forum, access, courseid, cmid, discussion, posts, items }: Content): void {
+  private show({ forum, access, courseid, cmid, discussion, posts, items, ratinginfo, hasRatings }: Content): void {
     this.forum = forum;
     this.accessInfo = access;
     this.courseId ??= courseid;
     this.cmId ??= cmid;
     this.forumId ??= forum.id;
     this.trackPosts ||= forum.istracked;
+    this.ratingInfo = ratinginfo;
     this.postHasOffline = items.length > 0;
+    this.hasOfflineRatings = hasRatings;
     this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {

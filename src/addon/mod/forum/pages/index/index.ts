@@ -30,5 +30,14 @@ declare module '@classes/pages' {
       </ion-toolbar>
     </ion-header>
     <addon-mod-forum-index [module]="module" [courseId]="courseId" (dataRetrieved)="updateData($event)" />`,
+  styles: `
+    /* The list scrolls in what the page has left for it. */
+    addon-mod-forum-index {
+      display: flex;
+      flex: 1;
+      flex-direction: column;
+      min-height: 0;
+    }
+  `,
 })
 export class AddonModForumIndexPage extends CoreCourseIndexPage {}

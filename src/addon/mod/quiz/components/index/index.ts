@@ -180,7 +180,7 @@ export class AddonModQuizIndexComponent
       this.behaviours.handlersLoaded(),
     ]);
     const quiz = this.helper.describeQuiz(record, options);
-    const workOf = (id: number) => items.find(({ work }) => work.attemptid === id)?.work;
+    const workOf = (id: number) => items.find(({ isRefused, work }) => !isRefused && work.attemptid === id)?.work;
     const attempts = userAttempts.map((attempt) =>
       this.helper.describeAttempt(quiz, attempt, workOf(attempt.id), result.grade),
     );

@@ -91,6 +91,9 @@ export class AddonModQuizAttemptPage implements OnInit {
     const quiz = this.helper.describeQuiz(record, options);
     const attempt = attempts.find(({ id }) => id === attemptId);
 
-    return { quiz, attempt: attempt && this.helper.describeAttempt(quiz, attempt, item?.work) };
+    return {
+      quiz,
+      attempt: attempt && this.helper.describeAttempt(quiz, attempt, item?.isRefused ? undefined : item?.work),
+    };
   }
 }

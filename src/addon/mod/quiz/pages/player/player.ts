@@ -279,11 +279,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   async openNavigation(): Promise<void> {
-    if (this.reloadNavigaton) {
-      const loading = this.domUtils.showModalLoading();
-      await this.loadNavigation().catch(() => undefined);
-      loading.dismiss();
-    }
+    const loading = this.reloadNavigaton ? this.domUtils.showModalLoading() : undefined;
+    await this.loadNavigation().catch(() => undefined);
+    loading?.dismiss();
     await this.helper.openNavigation(this);
   }
 
@@ -353,6 +351,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         { title: open && 'addon.mod_quiz.continueattemptquiz' },
       );
     } catch (error) {
+      this.autoSave.stopCheckChangesProcess();
       this.sitting = undefined;
       if (!this.forceLeave) {
         this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetquestions', true);
@@ -365,8 +364,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** Shows the page on which the user was last. */
   private async goOn(sitting: AddonModQuizSitting): Promise<void> {
     const { attempt, quiz } = sitting;
-    const work = await sitting.getWaiting();
-    if (work?.finish || work?.timeup) {
+    const { work, isRefused } = (await sitting.getWaiting()) ?? {};
+    // What the site has refused, perhaps for an old password, is done again.
+    if (!isRefused && (work?.finish || work?.timeup)) {
       this.wait();
     } else {
       // In a sequential quiz only the site knows which page comes now.
@@ -428,14 +428,24 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async loadNavigation(): Promise<void> {
-    this.navigation = await this.sitting!.getNavigation();
-    this.reloadNavigaton = false;
+    const sitting = this.sitting!;
+    try {
+      if (this.reloadNavigaton) {
+        await sitting.loadSummary();
+        this.reloadNavigaton = false;
+      }
+      // What was answered a moment ago counts, too.
+      await sitting.store((slot) => this.hostOf(slot));
+    } finally {
+      this.navigation = sitting.getNavigation();
+    }
   }
 
   /** @returns Whether the site has everything. What it hasn't waits on the device. */
   private async processAttempt(step?: AddonModQuizStep): Promise<boolean> {
     // Types that site plugins bring may copy what was chosen into a field when they are drawn.
     this.questionComponents.forEach((component) => component.draw());
+    this.reloadNavigaton = true;
     const isSent = await this.sitting!.send((slot) => this.hostOf(slot), step);
     if (isSent) {
       this.autoSave.cancelAutoSave();
@@ -453,6 +463,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     if (!sitting?.hasUnsent || this.forceLeave || this.waits) {
       return true;
     }
+    this.reloadNavigaton = true;
     const isSent = await sitting.saveDraft().catch((error) => {
       // Somebody may have closed the attempt.
       this.zone.run(() => this.fail(error));

@@ -1,0 +1,129 @@
+import { expectAccessible } from '../../../testing/accessibility';
+import { expect, test } from '../../../testing/e2e';
+
+const dayOf = (date: Date): string => new Intl.DateTimeFormat('en', { dateStyle: 'full' }).format(date);
+
+function inDays(days: number): Date {
+  const date = new Date();
+  date.setDate(date.getDate() + days);
+
+  return date;
+}
+
+test('days are reached with the arrow keys, also in the next month, and say what they hold', async ({
+  app,
+  signIn,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Calendar' }).press('Enter');
+  const today = app.getByRole('gridcell', { name: `${dayOf(new Date())}, events: 2` });
+  await expect(today).toHaveAttribute('aria-current', 'date');
+  await expectAccessible(app, 'A month');
+
+  await today.focus();
+  await app.keyboard.press('ArrowRight');
+  await expect(app.getByRole('gridcell', { name: dayOf(inDays(1)) })).toBeFocused();
+  for (let week = 0; week < 5; week++) {
+    await app.keyboard.press('ArrowDown');
+    await expect(app.getByRole('gridcell', { name: dayOf(inDays(8 + 7 * week)) })).toBeFocused();
+  }
+  for (let week = 0; week < 5; week++) {
+    await app.keyboard.press('ArrowUp');
+    await expect(app.getByRole('gridcell', { name: dayOf(inDays(1 + 7 * (4 - week))) })).toBeFocused();
+  }
+  await app.keyboard.press('Enter');
+
+  const page = app.locator('page-addon-calendar-day');
+  const event = page.getByRole('button', { name: 'Tune the violins' });
+  await expect(event).toBeVisible();
+  await expectAccessible(app, 'A day');
+  await event.press('Enter');
+  await expect(app.getByText('Tomorrow, 17:00', { exact: true })).toBeVisible();
+  await expectAccessible(app, 'An event');
+});
+
+test('an event that was written and changed offline stands in the calendar at once, and on the site once', async ({
+  app,
+  signIn,
+  context,
+  site,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  await expect(app.getByRole('gridcell', { name: dayOf(new Date()) })).toBeVisible();
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'New event' }).click();
+  await app.getByLabel('Name', { exact: true }).fill('Buy strings');
+  await expectAccessible(app, 'The form of an event');
+  await app.getByRole('button', { name: 'Save' }).click();
+
+  await app.getByRole('gridcell', { name: `${dayOf(new Date())}, events: 3` }).press('Enter');
+  const day = app.locator('page-addon-calendar-day');
+  await day.getByRole('button', { name: /Buy strings.*Not sent yet/ }).click();
+  await expect(app.getByLabel('Name', { exact: true })).toHaveValue('Buy strings');
+  await app.getByLabel('Name', { exact: true }).fill('Buy two strings');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(day.getByText('This day has work that has not been sent yet.')).toBeVisible();
+
+  await context.setOffline(false);
+  const event = day.locator('ion-item', { hasText: 'Buy two strings' });
+  await expect(event).toBeVisible();
+  await expect(event.getByText('Not sent yet')).toHaveCount(0);
+  const now = new Date();
+  const { events } = await site.callAs('mina', 'core_calendar_get_month', {
+    year: now.getFullYear(),
+    month: now.getMonth() + 1,
+  });
+  expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual(['Buy two strings']);
+});
+
+test('twelve quick steps end in the month of the next year, in whatever order the site answers', async ({
+  app,
+  signIn,
+  site,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  const heading = app.locator('addon-calendar-period').getByRole('heading');
+  await expect(heading).toHaveText(nameOfMonth(0));
+  const letGo = site.hold('core_calendar_get_month');
+  for (let step = 0; step < 12; step++) {
+    await app.getByRole('button', { name: 'Next', exact: true }).click();
+  }
+  letGo();
+  await expect(heading).toHaveText(nameOfMonth(12));
+  await expect(app.getByRole('gridcell', { name: nameOfMonth(12).split(' ')[0] }).first()).toBeVisible();
+});
+
+function nameOfMonth(steps: number): string {
+  const now = new Date();
+
+  return new Intl.DateTimeFormat('en', { month: 'long', year: 'numeric' }).format(
+    new Date(now.getFullYear(), now.getMonth() + steps, 1),
+  );
+}
+
+test('a series that is deleted leaves nothing behind, neither in the list nor beside it', async ({
+  app,
+  openCourse,
+  site,
+}) => {
+  await openCourse('Orchestra', 'ada');
+  await app.getByText('All our dates').click();
+  await app.locator('addon-mod-url-index').getByRole('button').last().click();
+  const list = app.locator('page-addon-calendar-list');
+  await list.getByRole('button', { name: 'Theory' }).first().click();
+  const event = app.locator('page-addon-calendar-event');
+  await expect(event.getByText('Course event')).toBeVisible();
+  await event.getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Delete' }).click();
+  await app.getByRole('button', { name: 'All 30 events' }).click();
+  await expect(event).toHaveCount(0);
+  await expect(list.getByRole('button', { name: 'Rehearsal' })).toBeVisible();
+  await expect(list.getByRole('button', { name: 'Theory' })).toHaveCount(0);
+  const { events } = await site.callAs('mina', 'core_calendar_get_month', {
+    year: new Date().getFullYear(),
+    month: new Date().getMonth() + 1,
+  });
+  expect(events.map(({ name }) => name)).not.toContain('Theory');
+});

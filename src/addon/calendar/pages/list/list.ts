@@ -1,0 +1,134 @@
+import { Component, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+import dayjs from 'dayjs';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { newFilter } from '../../classes/events';
+import { AddonCalendarEventsPage } from '../../classes/events-page';
+import { AddonCalendarEventListComponent } from '../../components/event-list/event-list';
+import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
+import { AddonCalendarProvider } from '../../providers/calendar';
+import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    /** Shows the events of this course only, until the user wants to see others. */
+    AddonCalendarListPage: { courseId?: number };
+  }
+}
+
+/** The list grows to this many days. */
+const MAX_DAYS = 365;
+
+/** All coming events, one below the other, with the opened one beside them where there is room. */
+@Component({
+  selector: 'page-addon-calendar-list',
+  imports: [
+    AddonCalendarEventListComponent,
+    AddonCalendarFilterButtonComponent,
+    AddonCalendarWaitingComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonFab,
+    IonFabButton,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'list.html',
+})
+export class AddonCalendarListPage extends AddonCalendarEventsPage {
+  @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
+
+  private readonly helper = inject(AddonCalendarHelperProvider);
+  protected readonly source = { source: 'list' } as const;
+
+  readonly content = new CoreLoader<AddonCalendarPeriod>({
+    fetch: ({ siteId, preSets }) =>
+      this.helper.getPeriod(this.timeOfDay(0), this.timeOfDay(this.daysLoaded), siteId, preSets, true),
+    invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
+    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
+    errorMessage: 'addon.calendar.errorloadevents',
+  });
+
+  /** The event that was opened last. */
+  eventId?: number;
+  daysLoaded = AddonCalendarProvider.DAYS_INTERVAL;
+  loadMoreError = false;
+
+  constructor() {
+    super();
+    const courseId = inject(CoreNavParams<'AddonCalendarListPage'>).get('courseId');
+    this.filter = { ...newFilter(), ...(courseId && { courseId: String(courseId), filtered: true }) };
+  }
+
+  get hasOffline(): boolean {
+    return !!this.options.value?.hasWork;
+  }
+
+  get canLoadMore(): boolean {
+    return this.content.loaded && !this.content.error && this.daysLoaded < MAX_DAYS;
+  }
+
+  override ngOnInit(): void {
+    void this.content.load();
+    super.ngOnInit();
+  }
+
+  async refresh(refresher: { complete(): unknown }): Promise<void> {
+    this.daysLoaded = AddonCalendarProvider.DAYS_INTERVAL;
+    await Promise.all([this.options.refresh(), this.content.refresh()]);
+    refresher.complete();
+  }
+
+  /** @param infiniteComplete Of the control at the end of the list. */
+  async loadMoreEvents(infiniteComplete?: () => void): Promise<void> {
+    const wanted = this.daysLoaded + AddonCalendarProvider.DAYS_INTERVAL;
+    this.loadMoreError = false;
+    try {
+      // The months are stored then, and the list is made from them.
+      await this.calendar.getEvents(this.timeOfDay(this.daysLoaded), this.timeOfDay(wanted), this.content.siteId);
+      this.daysLoaded = wanted;
+      await this.content.reload();
+    } catch {
+      this.loadMoreError = true;
+    } finally {
+      infiniteComplete?.();
+    }
+  }
+
+  async gotoEvent(eventId: number): Promise<void> {
+    if (eventId < 0) {
+      await this.openEdit(eventId);
+      // The user may stay with what is being written in another event.
+    } else if (await this.splitView.push('AddonCalendarEventPage', { id: eventId })) {
+      this.eventId = eventId;
+    }
+  }
+
+  async openEdit(eventId?: number): Promise<void> {
+    if (await this.splitView.push('AddonCalendarEditEventPage', this.describeEvent(eventId))) {
+      this.eventId = undefined;
+    }
+  }
+
+  /** In seconds. Days differ in length where the clocks change. */
+  private timeOfDay(days: number): number {
+    return dayjs().startOf('day').add(days, 'day').unix();
+  }
+}

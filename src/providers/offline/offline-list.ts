@@ -1,0 +1,141 @@
+import { DestroyRef, inject } from '@angular/core';
+
+import { CoreEventsProvider } from '../events';
+import { CoreSitesProvider } from '../sites';
+import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreTextUtilsProvider } from '../utils/text';
+import type { CoreOfflineBaseProvider } from './offline-base';
+import { type CoreOfflineChange, type CoreOfflineItem, CoreOfflineQueue } from './queue';
+import type { CoreSyncBaseProvider } from './sync-base';
+
+export interface CoreOfflineListOptions<Work extends object, Id extends number | string> {
+  offline: CoreOfflineBaseProvider<Work, Id, any>;
+  sync: CoreSyncBaseProvider<Work, Id>;
+  /** Whose work it is. The list asks for it when it loads. */
+  getSyncId(): Id;
+  /** The id of what the site has, for work that deletes it. */
+  deletes(work: Work): number | undefined;
+  /** Only this work belongs to what the screen shows now. */
+  isShown?(work: Work): boolean;
+  /** Called with all that waits, for what the screen has to read about it. */
+  show?(items: CoreOfflineItem<Work>[]): void;
+  /** Shows what the site has by now. */
+  reload(): Promise<void>;
+  /** Translation key of what the user is asked before anything is deleted. */
+  question: string;
+}
+
+/**
+ * What the site doesn't have yet of a list to which users add, and from which they delete: new entries and deletions,
+ * and what the user can do about them. Made while a component is constructed; `core-offline-menu` is its menu.
+ */
+export class CoreOfflineList<Work extends object, Id extends number | string = number> {
+  /** The entries show how to delete them. */
+  isDeleting = false;
+  isSyncing = false;
+
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private items: CoreOfflineItem<Work>[] = [];
+  private lastLoad = 0;
+
+  constructor(private readonly options: CoreOfflineListOptions<Work, Id>) {
+    const events = inject(CoreEventsProvider);
+    const observers = [
+      events.on(CoreOfflineQueue.CHANGED, (change) => this.isOwn(change) && void this.load(), this.siteId),
+      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void this.followSent(), this.siteId),
+    ];
+    inject(DestroyRef).onDestroy(() => observers.forEach((observer) => observer.off()));
+  }
+
+  /** All that belongs to what is shown. */
+  get waiting(): CoreOfflineItem<Work>[] {
+    return this.items.filter(({ work }) => this.options.isShown?.(work) ?? true);
+  }
+
+  /** New entries. */
+  get pending(): CoreOfflineItem<Work>[] {
+    return this.waiting.filter(({ work }) => !this.options.deletes(work));
+  }
+
+  deletionOf({ id }: { id: number }): CoreOfflineItem<Work> | undefined {
+    return this.items.find(({ work }) => this.options.deletes(work) === id);
+  }
+
+  /** @param isListed The list shows by now what the site has got. */
+  async load(isListed = false): Promise<void> {
+    const { offline, getSyncId } = this.options;
+    const load = ++this.lastLoad;
+    const syncId = getSyncId();
+    const items = await offline.getItems(syncId, this.siteId);
+    if (load === this.lastLoad) {
+      // What the site has just got stays where it is until the list shows it.
+      const isSending = !isListed && this.queue.isSending(this.siteId, offline.component, syncId);
+      const sent = isSending ? this.items.filter((old) => !items.some(({ localId }) => localId === old.localId)) : [];
+      this.items = [...sent, ...items];
+      this.options.show?.(this.items);
+    }
+  }
+
+  /** @param done Closes the page's menu. */
+  async synchronise(done?: () => void): Promise<void> {
+    this.isSyncing = true;
+    try {
+      const { warnings } = await this.options.sync.sync(this.options.getSyncId(), this.siteId);
+      const message = this.textUtils.buildMessage(warnings);
+      if (message) {
+        this.domUtils.showErrorModal(message);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+    }
+    this.isSyncing = false;
+    done?.();
+  }
+
+  /** Deletes something that the site has, once the user has said yes. */
+  async delete(work: Work): Promise<void> {
+    await this.confirmAnd(() => this.options.offline.save(work, {}, this.siteId));
+  }
+
+  /** The same for an entry that waits. */
+  async discard(item: CoreOfflineItem<Work>): Promise<void> {
+    await this.confirmAnd(() => this.undo(item));
+  }
+
+  /** Takes back what waits. */
+  async undo(item: CoreOfflineItem<Work>): Promise<void> {
+    if (await this.options.offline.remove(item)) {
+      this.items = this.items.filter(({ localId }) => localId !== item.localId);
+    } else {
+      this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+    }
+  }
+
+  private async followSent(): Promise<void> {
+    await this.options.reload();
+    await this.load(true);
+  }
+
+  private async confirmAnd(work: () => Promise<unknown>): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant(this.options.question),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
+      await work();
+    } catch (error) {
+      // Nothing when the user has thought better of it.
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  private isOwn({ component, syncId }: CoreOfflineChange): boolean {
+    return component === this.options.offline.component && syncId === this.options.getSyncId();
+  }
+}
