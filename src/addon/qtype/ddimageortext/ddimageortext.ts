@@ -39,6 +39,14 @@ export class AddonQtypeDdImageOrTextComponent extends CoreQuestionPlacingCompone
     const { question } = this;
     const { initObjects, amdArgs = [] } = question;
     const area = element.querySelector('.ddarea');
+    // A picture can hold nothing, and items are drawn by what they hold.
+    area?.querySelectorAll('img.draghome').forEach((picture) => {
+      const home = element.ownerDocument.createElement('div');
+      home.className = picture.className;
+      picture.replaceWith(home);
+      picture.removeAttribute('class');
+      home.append(picture);
+    });
     this.drops = (initObjects ? initObjects['drops'] : amdArgs[2]) ?? {};
     question.readOnly = !!(initObjects ? initObjects['readonly'] : amdArgs[1]);
     // The fields stand behind the picture, where the form finds them.

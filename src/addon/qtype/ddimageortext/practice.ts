@@ -1,7 +1,7 @@
 import { mixed, share } from '@core/question/practice/fields';
 import { drawPlaceFields, drawTray } from '@core/question/practice/placing';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
-import { CELL_PICTURE } from '@core/question/practice/pictures';
+import { CELL_PICTURE, MITOCHONDRION } from '@core/question/practice/pictures';
 import { definePractice } from '@site/practice';
 
 interface ImageQuestion extends PracticeQuestion {
@@ -20,7 +20,7 @@ export default definePractice({
         type: 'ddimageortext',
         text: '<p>Name the parts of the cell.</p>',
         picture: CELL_PICTURE,
-        items: ['Nucleus', 'Mitochondrion', 'Membrane'],
+        items: ['Nucleus', MITOCHONDRION, 'Membrane'],
         zones: [
           [210, 150],
           [380, 110],

@@ -14,6 +14,11 @@ declare module '@core/question/server' {
   }
 }
 
+/** Sites give the styles of a word as text, "H&lt;sub&gt;2&lt;/sub&gt;O". Anything else that looks like markup is a word. */
+function decodeStyles(html: string): string {
+  return html.replace(/&lt;(b|em|i|s|strong|sub|sup|u)&gt;(.*?)&lt;\/\1&gt;/gi, '<$1>$2</$1>');
+}
+
 /** A text into whose gaps the user puts words. */
 @Component({
   selector: 'addon-qtype-ddwtos',
@@ -36,6 +41,7 @@ export class AddonQtypeDdwtosComponent extends CoreQuestionPlacingComponent {
     this.inputIds = inputs.map(({ id }) => id);
     // The fields stand behind the text, where the form finds them.
     element.querySelector('.qtext')?.append(...inputs);
+    words?.querySelectorAll('.draghome').forEach((home) => (home.innerHTML = decodeStyles(home.innerHTML)));
     this.question.readOnly = !!words?.classList.contains('readonly');
     this.question.answers = words?.outerHTML;
     this.question.loaded = false;

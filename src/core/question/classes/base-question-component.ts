@@ -19,7 +19,8 @@ import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '../server'
 /**
  * Shows the questions of one type. A type is a folder in `src/addon/qtype` with
  * - a component that extends this class, finds in `prepare` what the server's markup holds, and shows it with fields that
- *   carry the server's names; its line stands in `qtype.module.ts`
+ *   carry the server's names; its line stands in `qtype.module.ts`. What the user touches carries the name: a copy in
+ *   another field follows only when the screen is drawn again, and the next tap may come before that
  * - a `practice.ts` with which the practice site draws and marks such questions. Its example appears in the quiz
  *   "Every kind of question".
  *

@@ -19,6 +19,11 @@ export function numberOf(element: Element, prefix: string): string {
   return Array.from(element.classList, (name) => new RegExp(`^${prefix}(\\d+)$`).exec(name)?.[1]).find(Boolean) ?? '';
 }
 
+/** What an item is called: its words, or those of its picture. */
+function wordsOf(item?: HTMLElement): string {
+  return item?.textContent?.trim() || item?.querySelector('img')?.alt || '';
+}
+
 /** Does with the keyboard what a tap does. */
 export function onTap(element: HTMLElement, tapped: (event: Event) => void): void {
   const tap = (event: Event): void => {
@@ -119,7 +124,7 @@ export class CoreQuestionPlacing {
       element.classList.toggle('core-dd-filled', !!home);
       element.classList.toggle('core-dd-open', !!picked && picked.group === group && !home);
       element.classList.toggle('beingdragged', !!picked && picked.from === place);
-      element.ariaLabel = `${this.nameOf(place, index)} ${home?.textContent?.trim() ?? ''}`.trim();
+      element.ariaLabel = `${this.nameOf(place, index)} ${wordsOf(home)}`.trim();
     });
     for (const home of this.homes) {
       const [group, choice] = [numberOf(home, 'group'), numberOf(home, 'choice')];

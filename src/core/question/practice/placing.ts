@@ -7,10 +7,11 @@ export function drawTray(
   { readOnly }: PracticeQuestionView,
   infinite = false,
 ): string {
-  const homes = items.map(
-    (item, index) =>
-      `<span class="draghome group1 choice${index + 1} dragitemhomes${index + 1} ${infinite ? 'infinite' : ''}">${item}</span>`,
-  );
+  const homes = items.map((item, index) => {
+    const classes = `class="draghome group1 choice${index + 1} dragitemhomes${index + 1} ${infinite ? 'infinite' : ''}"`;
+
+    return item.startsWith('<img ') ? item.replace('<img', `<img ${classes}`) : `<span ${classes}>${item}</span>`;
+  });
 
   return `<div class="${className} ${readOnly ? 'readonly' : ''}"><div class="draggrouphomes1">${homes.join(' ')}</div></div>`;
 }

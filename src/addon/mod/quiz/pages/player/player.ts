@@ -351,6 +351,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         { title: open && 'addon.mod_quiz.continueattemptquiz' },
       );
     } catch (error) {
+      this.autoSave.stopCheckChangesProcess();
       this.sitting = undefined;
       if (!this.forceLeave) {
         this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetquestions', true);
@@ -469,7 +470,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       throw error;
     });
     if (sitting.isOvertaken) {
-      await this.queue(() => this.fixSequenceChecks());
+      // Without it the page stays as it is until the next save.
+      await this.queue(() => this.fixSequenceChecks()).catch(() => undefined);
     }
 
     return isSent;
