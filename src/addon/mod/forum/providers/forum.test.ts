@@ -269,6 +269,6 @@ test(
       .filter(({ message }) => message)
       .flatMap(({ message, places }) => places.map((place) => [message, place]));
     expect(found.length).toBeGreaterThan(50);
-  expect(found.map(String).sort()).toEqual(wanted.map(String).sort());
+    expect(found.map(String).sort()).toEqual(wanted.map(String).sort());
   },
 );
