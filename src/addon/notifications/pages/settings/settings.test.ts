@@ -55,6 +55,14 @@ test('what was changed just before leaving is there when the page is opened agai
   const again = await open();
   again.changeProcessor('airnotifier');
   expect(stateOf(again).checked).toBe(true);
+
+  // Another page or device changes the same preference.
+  opened.destroy();
+  const preferences = [{ name: 'message_provider_mod_assign_assign_notification_loggedin', value: 'popup,email' }];
+  await site.callAs('mina', 'core_user_update_preferences', { preferences });
+  const last = await open();
+  last.changeProcessor('airnotifier');
+  await expect.poll(() => stateOf(last).checked).toBe(false);
 });
 
 test('what the site refuses is put back, and the reason shown', async () => {

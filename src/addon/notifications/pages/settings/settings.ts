@@ -120,7 +120,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
         .then((isOn) => (this.notificationSound = !!isOn));
     }
     if (this.notifPrefsEnabled) {
-      void this.preferences.load();
+      void this.loadPreferences();
     }
   }
 
@@ -161,6 +161,12 @@ export class AddonNotificationsSettingsPage implements OnInit {
 
   openExtraPreferences({ page, pageParams }: AddonMessageOutputHandlerData): void {
     void (this.splitView?.getMasterNav() ?? this.nav).pushByName(page, pageParams);
+  }
+
+  /** Some of them can also be changed elsewhere, so what is stored is shown but doesn't count as current. */
+  private async loadPreferences(): Promise<void> {
+    await this.provider.invalidateNotificationPreferences(this.preferences.siteId).catch(() => undefined);
+    await this.preferences.load();
   }
 
   private show({ processors }: AddonNotificationsPreferencesRecord): void {
