@@ -117,7 +117,8 @@ export class AddonMessagesSettingsPage implements OnInit {
   });
 
   ngOnInit(): void {
-    void this.loadPreferences();
+    // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
+    void this.preferences.refresh();
     void this.config
       .get<boolean | number>(CoreConstants.SETTINGS_SEND_ON_ENTER, this.isDesktop)
       .catch(() => this.isDesktop)
@@ -173,12 +174,6 @@ export class AddonMessagesSettingsPage implements OnInit {
     this.sendOnEnter = sendOnEnter;
     this.config.set(CoreConstants.SETTINGS_SEND_ON_ENTER, Number(sendOnEnter)).catch(() => undefined);
     this.events.trigger(CoreEventsProvider.SEND_ON_ENTER_CHANGED, { sendOnEnter }, this.preferences.siteId);
-  }
-
-  /** Some of them can also be changed elsewhere, so what is stored is shown but doesn't count as current. */
-  private async loadPreferences(): Promise<void> {
-    await this.messages.invalidateMessagePreferences(this.preferences.siteId).catch(() => undefined);
-    await this.preferences.load();
   }
 
   private show({ components, blocknoncontacts }: AddonMessagesPreferencesRecord): void {

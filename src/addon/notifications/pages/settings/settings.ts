@@ -86,7 +86,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
 
   readonly preferences = new CoreLoader<AddonNotificationsPreferencesRecord>({
     fetch: async ({ siteId, preSets }) => {
-      await this.outputs.handlersLoaded();
+      await Promise.all([this.outputs.handlersLoaded(), this.helper.changesSaved()]);
 
       return this.provider.getNotificationPreferences(siteId, preSets);
     },
@@ -120,7 +120,8 @@ export class AddonNotificationsSettingsPage implements OnInit {
         .then((isOn) => (this.notificationSound = !!isOn));
     }
     if (this.notifPrefsEnabled) {
-      void this.loadPreferences();
+      // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
+      void this.preferences.refresh();
     }
   }
 
@@ -161,12 +162,6 @@ export class AddonNotificationsSettingsPage implements OnInit {
 
   openExtraPreferences({ page, pageParams }: AddonMessageOutputHandlerData): void {
     void (this.splitView?.getMasterNav() ?? this.nav).pushByName(page, pageParams);
-  }
-
-  /** Some of them can also be changed elsewhere, so what is stored is shown but doesn't count as current. */
-  private async loadPreferences(): Promise<void> {
-    await this.provider.invalidateNotificationPreferences(this.preferences.siteId).catch(() => undefined);
-    await this.preferences.load();
   }
 
   private show({ processors }: AddonNotificationsPreferencesRecord): void {
