@@ -102,7 +102,8 @@ export class Application {
       ...(process.env['BROWSER_FLAGS']?.split(' ') ?? []),
     ]);
     this.ended = this.browser.ended;
-    void this.start();
+    // What a browser lacks shows at once, and another one may have it.
+    this.start().catch(() => this.close());
   }
 
   close(): void {
@@ -111,7 +112,7 @@ export class Application {
 
   private async start(): Promise<void> {
     const { browser } = this;
-    browser.on('Target.attachedToTarget', (target) => void this.prepare(target));
+    browser.on('Target.attachedToTarget', (target) => this.prepare(target));
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       if (sessionId === this.page) {
         // Who opens the application while the browser closes gets a new window after that.
@@ -119,7 +120,7 @@ export class Application {
         browser.close();
       }
     });
-    browser.on('Fetch.requestPaused', (request, session) => void this.checkAddress(request, session));
+    browser.on('Fetch.requestPaused', (request, session) => this.checkAddress(request, session));
     browser.on('Runtime.bindingCalled', ({ payload, executionContextId }, session) => {
       if (session === this.page && executionContextId === this.context) {
         void this.obey(JSON.parse(payload));
@@ -158,7 +159,7 @@ export class Application {
       }
       if (url === START) {
         this.page = sessionId;
-        await this.openApplication();
+        await this.openApplication().catch(() => this.close());
       }
     }
     await browser.send('Runtime.runIfWaitingForDebugger', undefined, sessionId);
@@ -225,7 +226,6 @@ export class Application {
 
   private tell(event: ShellEvent): void {
     const expression = `dispatchEvent(new CustomEvent('desktop-shell', { detail: ${JSON.stringify(event)} }))`;
-    // A page that is just being closed or loaded again no longer needs it.
-    this.browser.send('Runtime.evaluate', { expression, contextId: this.context }, this.page).catch(() => undefined);
+    void this.browser.send('Runtime.evaluate', { expression, contextId: this.context }, this.page);
   }
 }

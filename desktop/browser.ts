@@ -31,7 +31,7 @@ export class Browser {
 
   private readonly process: ChildProcess;
   private readonly calls = new Map<number, Call>();
-  private readonly listeners = new Map<string, ((params: any, session: string) => void)[]>();
+  private readonly listeners = new Map<string, ((params: any, session: string) => unknown)[]>();
   private lastCall = 0;
 
   constructor(program: string, flags: string[]) {
@@ -55,7 +55,11 @@ export class Browser {
     [3, 4].forEach((number) => this.pipe(number)?.on('error', () => undefined));
   }
 
-  /** @param sessionId Of the page that is meant; without it the browser itself. */
+  /**
+   * A command that nobody waits for may fail in silence: the page may have been closed meanwhile.
+   *
+   * @param sessionId Of the page that is meant; without it the browser itself.
+   */
   send<M extends keyof Commands>(
     method: M,
     params?: Commands[M]['paramsType'][0],
@@ -64,15 +68,19 @@ export class Browser {
     const id = ++this.lastCall;
     this.pipe(3)?.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
 
-    return new Promise((resolve, reject) => this.calls.set(id, { resolve, reject }));
+    const answer = new Promise<Commands[M]['returnType']>((resolve, reject) => this.calls.set(id, { resolve, reject }));
+    answer.catch(() => undefined);
+
+    return answer;
   }
 
-  on<E extends keyof Events>(event: E, listener: (params: Events[E][0], session: string) => void): void {
+  /** A listener may fail as well, without anybody else noticing. */
+  on<E extends keyof Events>(event: E, listener: (params: Events[E][0], session: string) => unknown): void {
     this.listeners.set(event, [...(this.listeners.get(event) ?? []), listener]);
   }
 
   close(): void {
-    this.send('Browser.close').catch(() => undefined);
+    void this.send('Browser.close');
     setTimeout(() => this.process.kill('SIGKILL'), PATIENCE_MS).unref();
   }
 
@@ -89,7 +97,13 @@ export class Browser {
     } else if (call) {
       call.resolve(result);
     } else {
-      this.listeners.get(method)?.forEach((listener) => listener(params, sessionId));
+      this.listeners.get(method)?.forEach((listener) => {
+        new Promise((resolve) => resolve(listener(params, sessionId))).catch((error) => {
+          if (process.env['DEBUG']) {
+            console.error(method, error);
+          }
+        });
+      });
     }
   }
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 
 import { type BrowserContext, type CDPSession, type Page, chromium } from '@playwright/test';
 
+import { measureDesktopStart } from '../desktop/bench';
 import { PracticeSite } from '../site/server';
 import { findService } from '../src/testing/application';
 import { build, buildEmpty } from './build';
@@ -345,6 +346,8 @@ try {
     results.push(await measureTyping(context, address));
   });
   await exams.stop();
+
+  results.push(await measureDesktopStart());
 
   process.exitCode = results.every(Boolean) ? 0 : 1;
 } finally {

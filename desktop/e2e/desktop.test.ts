@@ -1,8 +1,10 @@
 import { PracticeSite } from '../../site/server';
-import { test as base, expect } from '../../src/testing/e2e';
+import { test as base, expect as expectSoon } from '../../src/testing/e2e';
 import { MAIN_MENU, signInByHand } from '../../src/testing/sessions';
 import { Desktop } from './shell';
 
+// Each test starts browsers of its own, which takes its time on a busy machine.
+const expect = expectSoon.configure({ timeout: 60000 });
 const test = base.extend<{ desktop: Desktop; site: PracticeSite }>({
   desktop: async ({}, use) => {
     const desktop = new Desktop();
@@ -15,6 +17,8 @@ const test = base.extend<{ desktop: Desktop; site: PracticeSite }>({
     await site.stop();
   },
 });
+
+test.describe.configure({ timeout: 180000 });
 
 test('the user stays signed in and nothing keeps running, whichever side is killed', async ({ desktop, site }) => {
   const first = await desktop.open();
@@ -69,6 +73,8 @@ test('a login in a window of the site comes back, and pages of the site get none
   const login = pages().find((page) => page !== app)!;
   await login.getByRole('textbox', { name: 'User name' }).fill('mina');
   await login.getByLabel('Password').fill('practice');
+  // Only phones and tablets are sent back to the application.
+  expect(await login.evaluate(() => navigator.userAgent)).toContain('iPad');
   expect(await login.evaluate(() => ['desktopShell', 'shellPort'].filter((name) => name in window))).toEqual([]);
   await login.getByRole('button').click();
 
@@ -85,4 +91,44 @@ test('without a browser that can show the application, the user learns what to d
     code: 1,
     errors: expect.stringMatching(/browser can't show Calvenor/),
   });
+});
+
+test('the camera and the microphone work, and packages run on an origin of their own', async ({ desktop, site }) => {
+  const { app } = await desktop.open();
+  await signInByHand(app, site, 'mina');
+  const open = (name: string) => app.getByRole('button', { name, exact: true }).first().click();
+  await open('Writing workshop');
+  await open('Essay outline');
+  await open('Add submission');
+  const form = app.locator('page-addon-mod-assign-edit');
+  const capture = app.locator('page-core-emulator-capture-media');
+
+  await form.getByRole('button', { name: 'Add file' }).click();
+  await app.getByText('Take a photo').click();
+  await capture.getByRole('button', { name: 'Take the photo' }).click();
+  await expect(capture.getByRole('img', { name: 'The photo that you took' })).toBeVisible();
+  await capture.getByRole('button', { name: 'Done' }).click();
+  await expect(form.getByText(/^Photo .*\.jpe?g$/)).toBeVisible();
+
+  // A second recording has all its time again.
+  await form.getByRole('button', { name: 'Add file' }).click();
+  await app.getByText('Record sound').click();
+  for (const button of ['Discard', 'Done']) {
+    await capture.getByRole('button', { name: 'Start recording' }).click();
+    await expect(capture.locator('core-chrono')).toHaveText(/0?0:00/);
+    await expect(capture.locator('core-chrono')).toHaveText(/0?0:01/);
+    await capture.getByRole('button', { name: 'Stop recording' }).click();
+    await capture.getByRole('button', { name: button }).click();
+  }
+  await expect(form.getByText(/^Recording .*\.\w+$/)).toBeVisible();
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect(app.locator('addon-mod-assign-submission').getByText(/^Recording/)).toBeVisible();
+
+  await app.goBack();
+  await app.goBack();
+  await open('A shelf for everything');
+  await open('Guide to the island');
+  const guide = app.frameLocator('core-iframe iframe').frameLocator('iframe');
+  await expect(guide.getByText('Pages of the first edition')).toBeVisible();
+  expect(app.frames().map((frame) => new URL(frame.url()).origin)).toContain('http://packages.calvenor.localhost');
 });

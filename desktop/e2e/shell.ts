@@ -8,7 +8,8 @@ import { type Browser, type Page, chromium } from '@playwright/test';
 import { findChromium } from '../../tools/chromium';
 import { SHELL, buildShell } from '../../tools/desktop';
 
-const FLAGS = [
+/** More options for the browser. */
+export const FLAGS = [
   '--headless=new',
   '--remote-debugging-port=0',
   '--use-fake-device-for-media-stream',
@@ -60,18 +61,23 @@ export class Desktop {
     return stdout.split('\n').filter(Boolean);
   }
 
+  /** Resolves when nothing runs any more. */
+  async ended(): Promise<void> {
+    await waitFor(() => !this.running.length);
+  }
+
   async remove(): Promise<void> {
     await this.connection?.close();
     this.started.forEach((shell) => shell.kill());
-    await waitFor(() => !this.running.length);
+    await this.ended();
     rmSync(this.home, { recursive: true, force: true, maxRetries: 5 });
   }
 
-  private get profile(): string {
+  get profile(): string {
     return join(this.home, 'Calvenor/profile');
   }
 
-  private start(env: NodeJS.ProcessEnv, options: string[]): ChildProcess {
+  start(env: NodeJS.ProcessEnv = {}, options: string[] = []): ChildProcess {
     const shell = spawn(process.execPath, [join(SHELL, 'main.mjs'), ...options], {
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {

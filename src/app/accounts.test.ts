@@ -2,6 +2,9 @@
 import type { Injector } from '@angular/core';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 
+import { AddonCalendarModule } from '@addon/calendar/calendar.module';
+import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
+import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
@@ -96,6 +99,20 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const version = submission!.timemodified;
     await assignments.saveSubmission(assign.id, COURSE, { onlinetext: 'A', files }, true, version, false, 0, siteId);
   },
+  'an event is written': async ({ services, siteId }) => {
+    const calendar = services.get(AddonCalendarProvider);
+    const event = {
+      name: 'E',
+      eventtype: 'user',
+      timestart: 1900000000,
+      location: '',
+      duration: 0,
+      repeat: false,
+    } as const;
+    const saved = await calendar.submitEvent(undefined, { ...event, description: { text: '', format: 1 } });
+    await services.get(AddonCalendarHelperProvider).getPeriod(1900000000, 1900086400, siteId, {});
+    await calendar.deleteEvent(saved.event.id, false, siteId);
+  },
   'courses are sorted': async ({ services, siteId }) => {
     const courses = services.get(CoreCoursesProvider);
     const [course] = await courses.getUserCourses();
@@ -130,7 +147,9 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
   for (const moment of MOMENTS) {
     const services = createServices();
     useKeysAsTexts(services);
-    services.get(CoreFeaturesProvider).add([CoreCourseModule, AddonModAssignModule, AddonModPageModule]);
+    services
+      .get(CoreFeaturesProvider)
+      .add([CoreCourseModule, AddonCalendarModule, AddonModAssignModule, AddonModPageModule]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');

@@ -365,6 +365,17 @@ export default definePractice({
     addEvent(world, 'mina', { name: 'Dentist', timestart: at(-1, 8), timeduration: 1800 });
     addEvent(world, 'mina', { name: '<img src=x onerror=alert(1)>Lunch with Omar', timestart: at(0, 12) });
 
+    // A month that nobody could read as a whole, with one day that is worse.
+    for (let number = 1; number <= 1000; number++) {
+      const date = dayjs().startOf('month').add(1, 'month');
+      const day = number <= 50 ? 14 : number % date.daysInMonth();
+      const timestart = date
+        .add(day, 'day')
+        .hour(8 + (number % 12))
+        .unix();
+      addEvent(world, 'lea', { name: `Task ${number}`, timestart });
+    }
+
     const repeatid = world.nextId();
     for (let week = 0; week < 30; week++) {
       addEvent(world, 'ada', {

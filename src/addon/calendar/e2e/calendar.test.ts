@@ -1,3 +1,5 @@
+import type { Page } from '@playwright/test';
+
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
 
@@ -10,13 +12,20 @@ function inDays(days: number): Date {
   return date;
 }
 
+/** How many events today has: some deadlines depend on the time of day. */
+async function countToday(app: Page): Promise<number> {
+  const label = await app.getByRole('gridcell', { name: dayOf(new Date()) }).getAttribute('aria-label');
+
+  return Number(/\d+$/.exec(label!)![0]);
+}
+
 test('days are reached with the arrow keys, also in the next month, and say what they hold', async ({
   app,
   signIn,
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).press('Enter');
-  const today = app.getByRole('gridcell', { name: `${dayOf(new Date())}, events: 2` });
+  const today = app.getByRole('gridcell', { name: dayOf(new Date()) });
   await expect(today).toHaveAttribute('aria-current', 'date');
   await expectAccessible(app, 'A month');
 
@@ -50,14 +59,14 @@ test('an event that was written and changed offline stands in the calendar at on
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).click();
-  await expect(app.getByRole('gridcell', { name: dayOf(new Date()) })).toBeVisible();
+  const count = await countToday(app);
   await context.setOffline(true);
   await app.getByRole('button', { name: 'New event' }).click();
   await app.getByLabel('Name', { exact: true }).fill('Buy strings');
   await expectAccessible(app, 'The form of an event');
   await app.getByRole('button', { name: 'Save' }).click();
 
-  await app.getByRole('gridcell', { name: `${dayOf(new Date())}, events: 3` }).press('Enter');
+  await app.getByRole('gridcell', { name: `${dayOf(new Date())}, events: ${count + 1}` }).press('Enter');
   const day = app.locator('page-addon-calendar-day');
   await day.getByRole('button', { name: /Buy strings.*Not sent yet/ }).click();
   await expect(app.getByLabel('Name', { exact: true })).toHaveValue('Buy strings');
@@ -77,13 +86,22 @@ test('an event that was written and changed offline stands in the calendar at on
   expect(events.map(({ name }) => name).filter((name) => name.startsWith('Buy'))).toEqual(['Buy two strings']);
 });
 
-test('twelve quick steps end in the month of the next year, in whatever order the site answers', async ({
+test('the filter asks the site for nothing, and twelve quick steps end in the same month of the next year', async ({
   app,
   signIn,
   site,
 }) => {
   await signIn();
   await app.getByRole('tab', { name: 'Calendar' }).click();
+  const count = await countToday(app);
+  const calls = () => site.calls.filter((name) => name.startsWith('core_calendar')).length;
+  const before = calls();
+  await app.getByRole('button', { name: 'Filter' }).click();
+  await app.getByRole('switch', { name: 'Your own' }).click();
+  await app.keyboard.press('Escape');
+  await expect.poll(() => countToday(app)).toBe(count - 1);
+  expect(calls()).toBe(before);
+
   const heading = app.locator('addon-calendar-period').getByRole('heading');
   await expect(heading).toHaveText(nameOfMonth(0));
   const letGo = site.hold('core_calendar_get_month');

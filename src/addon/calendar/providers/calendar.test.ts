@@ -5,11 +5,13 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreSyncProvider } from '@providers/sync';
 import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
 import type { AddonCalendarEventRecord } from '../classes/events';
+import { weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarSyncProvider } from './sync';
@@ -131,6 +133,66 @@ test('an event deleted without a connection can be restored, and a deletion is s
   app.isOnline = () => true;
   await services.get(AddonCalendarSyncProvider).sync(event.id);
   expect(await marks()).toEqual([]);
+});
+
+test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
+  'every view has an event on the same day in %s, and once however many months it touches',
+  async (zone) => {
+    vi.stubEnv('TZ', zone);
+    try {
+      await calendar.submitEvent(undefined, form(zone, '2030-10-31 23:30', { duration: 2, timedurationminutes: 2880 }));
+      await calendar.invalidateEvents();
+      expect(await timesIn(9, zone)).toEqual([]);
+      expect(await timesIn(10, zone)).toEqual(['31 23:30']);
+      expect(await timesIn(11, zone)).toEqual(['31 23:30']);
+      const daysWith = async (year: number, month: number): Promise<number[]> =>
+        weeksOf(year, month, await eventsIn(month), 'en')
+          .flatMap(({ days }) => days)
+          .filter(({ filteredEvents }) => filteredEvents.some(({ name }) => name === zone))
+          .map(({ mday }) => mday);
+      expect([await daysWith(2030, 10), await daysWith(2030, 11)]).toEqual([[31], [1, 2]]);
+      const { events } = await calendar.getEvents(at('2030-10-01'), at('2030-12-01'));
+      expect(events.filter(({ name }) => name === zone)).toHaveLength(1);
+      const { id } = events.find(({ name }) => name === zone)!;
+      const [reminder] = await calendar.getEventReminders(id);
+      expect(reminder.time).toBe(-1);
+    } finally {
+      vi.stubEnv('TZ', 'Europe/Berlin');
+    }
+  },
+);
+
+test('an event waits while it is being edited, and others are sent', async () => {
+  const app = services.get(CoreAppProvider);
+  app.isOnline = () => false;
+  const [edited, other] = [
+    await calendar.submitEvent(undefined, form('Edited', '2030-12-01 10:00')),
+    await calendar.submitEvent(undefined, form('Other', '2030-12-02 10:00')),
+  ];
+  app.isOnline = () => true;
+  const block = services.get(CoreSyncProvider);
+  block.blockOperation(AddonCalendarProvider.COMPONENT, edited.event.id);
+  const result = await services.get(AddonCalendarSyncProvider).syncEvents();
+  expect(result.events.map(({ name }) => name)).toEqual(['Other']);
+  const namesOnSite = async (): Promise<string[]> =>
+    (await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 12 })).events.map(({ name }) => name);
+  expect(await namesOnSite()).toEqual(['Other']);
+
+  block.unblockOperation(AddonCalendarProvider.COMPONENT, edited.event.id);
+  await services.get(AddonCalendarSyncProvider).syncEvents();
+  // A row that was drawn before still has the first ids.
+  const { event } = await calendar.getEventToEdit(other.event.id, services.get(CoreSitesProvider).getCurrentSiteId());
+  expect(event.id).toBeGreaterThan(0);
+  await calendar.submitEvent(other.event.id, form('Other one', '2030-12-02 10:00'));
+  expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
+});
+
+test('an event that the site refuses stays in its form only', async () => {
+  await expect(
+    calendar.submitEvent(undefined, form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 })),
+  ).rejects.toMatchObject({ errorcode: 'invalidrepeats' });
+  const { events } = await calendar.getEvents(at('2031-01-01'), at('2031-02-01'));
+  expect(events).toEqual([]);
 });
 
 test('users see and make the events that are theirs to see and make', async () => {

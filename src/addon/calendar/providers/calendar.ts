@@ -199,11 +199,19 @@ export class AddonCalendarProvider {
     const original = waiting?.work.original ?? (id > 0 ? await this.getStoredEvent(id, siteId) : undefined);
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 
-    const answer = await this.offline.save(
-      { kind: 'save', eventid: id, data, timezone, original },
-      { localId: id < 0 ? waiting?.localId : undefined },
-      siteId,
-    );
+    const answer = await this.offline
+      .save(
+        { kind: 'save', eventid: id, data, timezone, original },
+        { localId: id < 0 ? waiting?.localId : undefined },
+        siteId,
+      )
+      .catch(async (error) => {
+        if (!eventId) {
+          // The form still has it, and will make another one.
+          await this.offline.deleteEvent(id, siteId);
+        }
+        throw error;
+      });
 
     if (answer) {
       return { sent: true, event: toRecord(answer.events![0]) };

@@ -1,11 +1,15 @@
 import type { Injector } from '@angular/core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
+import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreLocalNotificationsProvider, type CoreLocalNotificationRecord } from '@providers/local-notifications';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
+import { AddonCalendarModule } from '../calendar.module';
 import type { AddonCalendarServerEvent } from '../server';
 import { AddonCalendarReminders } from './reminders';
 
@@ -87,4 +91,20 @@ test('of a thousand events in two accounts the device has the next sixty', async
   }
   expect(device.size).toBe(60);
   expect(shown().map((text) => Number(text.split(' ')[2]))).toEqual(Array.from({ length: 60 }, (_, hour) => hour + 1));
+});
+
+test('a tap on a reminder opens the event in its account', async () => {
+  let tap!: (tap: { siteId: string; data: object }) => void;
+  const redirect = vi.fn();
+  const module = createServices([
+    {
+      provide: CoreLocalNotificationsProvider,
+      useValue: { registerTap: (_component: string, callback: typeof tap) => (tap = callback) },
+    },
+    { provide: CoreLoginHelperProvider, useValue: { redirect } },
+    { provide: CoreCustomURLSchemesProvider, useValue: { applicationIsOpen: async () => undefined } },
+  ]);
+  module.get(CoreFeaturesProvider).add([{ start: AddonCalendarModule.start }]);
+  tap({ siteId: 'other', data: { eventId: 7 } });
+  await vi.waitFor(() => expect(redirect).toHaveBeenCalledWith('AddonCalendarIndexPage', { eventId: 7 }, 'other'));
 });

@@ -56,13 +56,18 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
       return this.helper.getPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
     },
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    show: () => this.layOut(),
+    show: (period) => {
+      this.period = period;
+      this.layOut();
+    },
     reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 
   readonly weekDays = dayNamesOf(this.locale, this.rule);
   weeks: AddonCalendarWeekRecord[] = [];
+  /** Nothing until the events of the month are there. */
+  protected period?: AddonCalendarPeriod;
   year = dayjs().year();
   month = dayjs().month() + 1;
   /** The day that the keyboard is on. */
@@ -157,12 +162,15 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     this.year = day.year();
     this.month = day.month() + 1;
     this.focusedDay = this.isCurrentMonth ? dayjs().date() : 1;
+    // The days are there at once.
+    this.period = undefined;
+    this.layOut();
 
     return this.content.restart();
   }
 
   private layOut(): void {
-    const { events, categories } = this.content.value!;
+    const { events = [], categories } = this.period ?? {};
     this.seen = this.describeState();
     this.weeks = weeksOf(
       this.year,
