@@ -154,8 +154,7 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
       const { events } = await calendar.getEvents(at('2030-10-01'), at('2030-12-01'));
       expect(events.filter(({ name }) => name === zone)).toHaveLength(1);
       const { id } = events.find(({ name }) => name === zone)!;
-      const [reminder] = await calendar.getEventReminders(id);
-      expect(reminder.time).toBe(-1);
+      await vi.waitFor(async () => expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]));
     } finally {
       vi.stubEnv('TZ', 'Europe/Berlin');
     }
