@@ -184,6 +184,9 @@ test('an event waits while it is being edited, and others are sent', async () =>
   expect(event.id).toBeGreaterThan(0);
   await calendar.submitEvent(other.event.id, form('Other one', '2030-12-02 10:00'));
   expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
+  // Discarded in a form that was opened before it was sent.
+  await calendar.deleteEvent(edited.event.id, true);
+  expect(await namesOnSite()).toEqual(['Other one']);
 });
 
 test('an event that the site refuses stays in its form only', async () => {
