@@ -51,7 +51,8 @@ const unit = run(
 );
 await build();
 buildGallery();
-await makePhoneProjects(['android']);
+// Only the phone's own tests need them.
+await makePhoneProjects(['android']).catch((error) => console.error(error));
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
 
 const results = [

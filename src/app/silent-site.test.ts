@@ -3,6 +3,8 @@ import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
+import { addEntry } from '@addon/blog/practice';
+import { AddonBlogProvider } from '@addon/blog/providers/blog';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
@@ -11,12 +13,14 @@ import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
+import { CoreCommentsProvider, areaOf } from '@core/comments/providers/comments';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
 import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
+import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreSitesProvider } from '@providers/sites';
@@ -39,6 +43,19 @@ type Read = (
 
 /** What screens read. A provider that reads something new gets its line here. */
 const READS: Record<string, Read> = {
+  'a blog, with authors, comments and tags': async (services, _, siteId, preSets) => {
+    const { items } = await services.get(AddonBlogProvider).getEntries({}, 0, 10, siteId, preSets);
+    const { userid, id, tags } = items[0];
+    const area = ['user', userid, AddonBlogProvider.COMPONENT, id, 'format_blog'] as const;
+    const { collectionid, id: tagId } = tags![0];
+    await Promise.all([
+      services.get(CoreCommentsProvider).countItemComments(...area, siteId, preSets),
+      services.get(CoreCommentsProvider).getComments(areaOf(...area), 0, 20, siteId, preSets),
+      services.get(CoreTagProvider).getTagCollections(siteId, preSets),
+      services.get(CoreTagProvider).getTagCloud(0, undefined, undefined, '', siteId, preSets),
+      services.get(CoreTagProvider).getTagIndexPerArea(tagId, '', collectionid, 0, 0, 0, true, 0, 20, siteId, preSets),
+    ]);
+  },
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
   'a conversation': (services, _, siteId, preSets) =>
@@ -137,6 +154,7 @@ let server: PracticeSite;
 beforeAll(async () => {
   server = await PracticeSite.start();
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
+  addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });
 });
 afterAll(() => server.stop());
 afterEach(() => server.faults.clear());

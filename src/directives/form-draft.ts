@@ -25,7 +25,8 @@ export class CoreFormDraft<T> {
   private isKept = false;
   private timer?: ReturnType<typeof setTimeout>;
 
-  constructor() {
+  /** @param ignored Names of page parameters that only fill the form in. */
+  constructor(private readonly ignored: string[] = []) {
     const save = (): void => this.save();
     const ask = (event: Event): void => {
       this.save();
@@ -57,7 +58,13 @@ export class CoreFormDraft<T> {
   async read(...names: unknown[]): Promise<T | undefined> {
     const page = this.element.closest('.ion-page');
     const position = Array.from(page?.querySelectorAll(this.element.tagName) ?? []).indexOf(this.element);
-    this.id = JSON.stringify([page?.tagName, identify(this.params), this.element.tagName, position, ...names]);
+    this.id = JSON.stringify([
+      page?.tagName,
+      identify(this.params, this.ignored),
+      this.element.tagName,
+      position,
+      ...names,
+    ]);
 
     const data = this.siteId ? await this.drafts.get<T>(this.siteId, this.id).catch(() => undefined) : undefined;
     this.isKept ||= data !== undefined;
@@ -91,10 +98,10 @@ export class CoreFormDraft<T> {
 }
 
 /** Records among a page's parameters change from one time to the next, but for their ids. */
-function identify(params: Record<string, any>): unknown[] {
+function identify(params: Record<string, any>, ignored: string[]): unknown[] {
   return Object.entries(params).flatMap(([name, value]) => {
     const id = typeof value === 'object' ? value?.id : value;
 
-    return /^(string|number|boolean)$/.test(typeof id) ? [[name, id]] : [];
+    return /^(string|number|boolean)$/.test(typeof id) && !ignored.includes(name) ? [[name, id]] : [];
   });
 }

@@ -23,6 +23,13 @@ interface Row<T> {
   view: EmbeddedViewRef<CoreVirtualRow<T>>;
 }
 
+interface Place<T> {
+  row: Row<T>;
+  /** Of the row on the screen. */
+  edge: number;
+  scrollTop: number;
+}
+
 /** In pixels, until a row has been measured. */
 const FIRST_GUESS = 60;
 
@@ -63,7 +70,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private first = 0;
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
-  private place?: { row: Row<T>; top: number } | 'end';
+  private place?: Place<T> | 'end';
   private watching = false;
   private scroller?: HTMLElement;
 
@@ -111,7 +118,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       this.render(Math.max(0, index - around), Math.min(this.items.length, index + 2 * around));
       const row = this.rows.find((candidate) => Object.is(candidate.item, item))!;
       elementOf(row)!.scrollIntoView();
-      this.place = { row, top: elementOf(row)!.getBoundingClientRect().top };
+      this.place = this.placeOf(row);
       if (this.coreVirtualForFromEnd && this.scroller) {
         // It may stand so near the end that the list is there now.
         this.update();
@@ -177,6 +184,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
     const near = height / 2;
     const hasMore = this.first + this.rows.length < this.count;
+    this.undoShift();
     const isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 2;
     if (!(this.place === 'end' && isAtEnd)) {
       this.place = isAtEnd && (hasMore || this.coreVirtualForFromEnd) ? 'end' : this.findPlace();
@@ -193,14 +201,32 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     }
   }
 
-  private findPlace(): { row: Row<T>; top: number } | undefined {
+  private findPlace(): Place<T> | undefined {
     const { top } = this.scroller!.getBoundingClientRect();
     const row = this.rows.find((candidate) => elementOf(candidate)!.getBoundingClientRect().bottom > top);
 
     // At the start, what comes above the list is to be seen.
-    return row && (this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd)
-      ? { row, top: elementOf(row)!.getBoundingClientRect().top }
-      : undefined;
+    return row && (this.scroller!.scrollTop > 0 || this.coreVirtualForFromEnd) ? this.placeOf(row) : undefined;
+  }
+
+  private placeOf(row: Row<T>): Place<T> {
+    return { row, edge: this.edgeOf(row), scrollTop: this.scroller?.scrollTop ?? 0 };
+  }
+
+  /** In a conversation a day or a name may stand above a message only until older ones are there. */
+  private edgeOf(row: Row<T>): number {
+    return elementOf(row)!.getBoundingClientRect()[this.coreVirtualForFromEnd ? 'bottom' : 'top'];
+  }
+
+  /** Rows above that have just got their texts have moved the others, which is no scrolling. */
+  private undoShift(): void {
+    const { place } = this;
+    if (typeof place === 'object' && this.rows.includes(place.row)) {
+      const shift = this.edgeOf(place.row) + this.scroller!.scrollTop - place.edge - place.scrollTop;
+      if (Math.abs(shift) >= 1) {
+        this.scroller!.scrollTop += shift;
+      }
+    }
   }
 
   /** How many rows have been added above what the user reads. */
@@ -217,10 +243,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     if (place === 'end') {
       this.scroller!.scrollTop = this.scroller!.scrollHeight;
     } else if (place && this.rows.includes(place.row)) {
-      const moved = elementOf(place.row)!.getBoundingClientRect().top - place.top;
+      const moved = this.edgeOf(place.row) - place.edge;
       if (Math.abs(moved) >= 1) {
         this.scroller!.scrollTop += moved;
       }
+      place.scrollTop = this.scroller!.scrollTop;
     }
   }
 

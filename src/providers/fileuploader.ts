@@ -13,6 +13,8 @@ export interface CoreFileUploadOptions {
   signal?: AbortSignal;
   /** An answer may get lost on the way: by this id the site knows a file that its area holds already. */
   uploadid?: string;
+  /** Before each further try, in milliseconds. */
+  pauses?: number[];
 }
 
 /** How far an attachment list has come on its way to the site. */
@@ -95,6 +97,8 @@ export class CoreFileUploaderProvider {
           await this.uploadFile(await this.getContent(file), file.name!, area.itemid, siteId, {
             signal: options.signal,
             uploadid: file.fullPath,
+            // What is kept is tried again later, and its writer needn't wait for that.
+            pauses: memory ? PAUSES.slice(0, 1) : PAUSES,
             onProgress: (loaded) => options.onProgress?.(sent + Math.min(loaded, sizes[index]), total),
           });
           area.tried[file.fullPath!] = true;
@@ -124,17 +128,18 @@ export class CoreFileUploaderProvider {
     options: CoreFileUploadOptions = {},
   ): Promise<CoreFileUploadResult> {
     const site = await this.sites.getSite(siteId);
+    const { pauses = PAUSES } = options;
     const params = { itemid: String(itemid), filename, uploadid: options.uploadid ?? crypto.randomUUID() };
 
     for (let attempt = 0; ; attempt++) {
       try {
         return await site.uploadFile<CoreFileUploadResult>(content, params, options);
       } catch (error) {
-        if (!(error instanceof CoreNetworkError) || attempt >= PAUSES.length) {
+        if (!(error instanceof CoreNetworkError) || attempt >= pauses.length) {
           throw error;
         }
         await new Promise<unknown>((resolve) => {
-          setTimeout(resolve, PAUSES[attempt]);
+          setTimeout(resolve, pauses[attempt]);
           options.signal?.addEventListener('abort', resolve);
         });
       }

@@ -8,10 +8,7 @@ export async function expectAccessible(page: Page, name: string): Promise<void> 
     await expect(page.locator('html.dark')).toHaveCount(colorScheme === 'dark' ? 1 : 0);
     const { violations } = await new AxeBuilder({ page }).analyze();
     const found = violations.flatMap(({ id, nodes }) =>
-      nodes
-        // A panel is named by its button, and the check takes the number at that button for text beside the landmarks.
-        .filter(({ html }) => id !== 'region' || !html.startsWith('<core-main-tab '))
-        .map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+      nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
     );
 
     expect.soft(found, `${name}, ${colorScheme}`).toEqual([]);

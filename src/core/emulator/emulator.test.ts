@@ -1,10 +1,13 @@
 import type { Injector, Type } from '@angular/core';
-import { lastValueFrom, toArray } from 'rxjs';
+import { firstValueFrom, lastValueFrom, toArray } from 'rxjs';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+
+import type { DesktopWindow } from '@platform/environment';
 
 import { createServices } from '../../testing/services';
 import { BadgeMock } from './providers/badge';
 import { GlobalizationMock } from './providers/globalization';
+import { InAppBrowserMock } from './providers/in-app-browser';
 import { PushMock } from './providers/push';
 
 /** The application in a browser, or in a desktop shell that offers what is given. */
@@ -13,7 +16,10 @@ function start(desktopShell?: object): Injector {
   vi.stubGlobal('navigator', { language: 'pt-BR' });
 
   return createServices(
-    [BadgeMock, GlobalizationMock, PushMock].map((service: Type<unknown>) => ({ provide: service, deps: [] })),
+    [BadgeMock, GlobalizationMock, InAppBrowserMock, PushMock].map((service: Type<unknown>) => ({
+      provide: service,
+      deps: [],
+    })),
   );
 }
 
@@ -81,4 +87,27 @@ it.each([
 
   expect(await globalization.getPreferredLanguage()).toEqual({ value });
   await expect(globalization.getFirstDayOfWeek()).rejects.toMatchObject({ code: 0, message: 'Not supported.' });
+});
+
+it('opens pages of sites in windows of the desktop shell, and leaves nobody waiting for one that failed', async () => {
+  const opened: DesktopWindow[] = [];
+  const invoke = async (_message: string, window: DesktopWindow): Promise<void> => {
+    opened.push(window);
+    if (!window.url) {
+      throw new Error('There is no such page');
+    }
+  };
+  const browser = start({ invoke, on: () => undefined }).get(InAppBrowserMock);
+  vi.stubGlobal('screen', { availWidth: 1920, availHeight: 0 });
+
+  browser.create('https://school.example.org/launch.php?service=app&passport=1', '_blank', {
+    clearsessioncache: 'yes',
+  });
+  browser.create('https://school.example.org/launch.php?service=&passport=1', '_blank', 'hidden=yes,location=no');
+  expect(opened).toMatchObject([
+    { width: 1920, height: 600, state: 'normal', clearCookies: true, userAgent: expect.stringContaining('iPad') },
+    { state: 'minimized', clearCookies: false, userAgent: undefined },
+  ]);
+
+  await firstValueFrom(browser.create('').on('exit'));
 });

@@ -40,5 +40,28 @@ test('a rating shows at once, waits for the connection, and leads to those who h
   await list.getByRole('button', { name: 'Lea' }).press('Enter');
   await expect(app.getByRole('heading', { name: /^Lea/ })).toBeVisible();
   await app.goBack();
-  await expect(first).toBeVisible();
+
+  // The answer has the id of another user.
+  await first.getByRole('button', { name: /عمر/ }).press('Enter');
+  await expect(app.getByRole('heading', { name: /^عمر/ }).last()).toBeVisible();
+});
+
+test('the last rating counts, however late the site answers to an earlier one', async ({ app, open, site }) => {
+  await open('Ratings');
+  const answer = app.getByRole('article').last();
+  const rate = async (name: string): Promise<void> => {
+    await answer.locator('ion-select').click();
+    await app.locator('ion-action-sheet').getByText(name).click();
+    await expect(app.locator('ion-action-sheet')).toHaveCount(0);
+  };
+  const release = site.hold('core_rating_rate_item');
+  await rate('Needs work');
+  await rate('Excellent');
+  await expect(answer.locator('ion-select')).toContainText('Excellent');
+  release();
+  await expect(answer).toContainText('Average rating: Excellent (1)');
+  await expect(answer.locator('ion-select')).toContainText('Excellent');
+
+  await rate('Not rated');
+  await expect(answer).toContainText('Average rating: -');
 });

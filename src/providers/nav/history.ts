@@ -29,7 +29,10 @@ export class CoreHistoryProvider {
   private travelled?: () => void;
 
   constructor() {
-    this.followDevice();
+    const zone = inject(NgZone);
+    document.addEventListener('backbutton', () => zone.run(() => void this.back()));
+    // Listening has taken Android's button from the system.
+    this.enqueue(() => this.synchronise());
     const stale = Number(history.state?.coreStep) || 0;
     if (stale) {
       // The page was reloaded: what those entries stood for is no longer there.
@@ -81,13 +84,6 @@ export class CoreHistoryProvider {
   /** Does what the browser's back button does. */
   async back(): Promise<void> {
     await this.undoLast();
-  }
-
-  /** Android leaves its button to who listens to it. */
-  private followDevice(): void {
-    const zone = inject(NgZone);
-    document.addEventListener('backbutton', () => zone.run(() => void this.back()));
-    this.enqueue(() => this.synchronise());
   }
 
   private async synchronise(): Promise<void> {

@@ -43,7 +43,7 @@ export class Phone {
   private network = 'wifi';
   private hasOwnBackButton = false;
   /** Calls that were left open to tell what happens. */
-  private readonly listeners: Partial<Record<'network' | 'buttons' | 'window' | 'keyboard', Reply>> = {};
+  private readonly listeners: Partial<Record<'network' | 'buttons' | 'window', Reply>> = {};
   private launchUrl?: string;
 
   /** @param www The application as it lies in the project for Android. */
@@ -68,7 +68,7 @@ export class Phone {
     await this.page.goto(ORIGIN);
   }
 
-  async setNetwork(type: 'wifi' | '4g' | '5g' | 'none'): Promise<void> {
+  async setNetwork(type: 'wifi' | 'none'): Promise<void> {
     this.network = type;
     await this.page.context().setOffline(type === 'none');
     await this.listeners.network?.(type, true);
@@ -124,7 +124,7 @@ export class Phone {
       },
     },
     CDVIonicKeyboard: {
-      init: (_args, reply) => (this.listeners.keyboard = reply),
+      init: (_args, reply) => reply,
       hide: () => undefined,
       show: () => undefined,
     },

@@ -16,7 +16,6 @@ const write = async (page: Page, text: string): Promise<void> => {
 test('two users write to each other in two browsers, and every message stands once on both screens', async ({
   app,
   signIn,
-  openFromMenu,
   site,
   browser,
   address,
@@ -25,7 +24,7 @@ test('two users write to each other in two browsers, and every message stands on
   // The application starts three times.
   test.slow();
   await signIn();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /blue book/ }).click();
   await expect(app.locator('page-addon-messages-discussion').getByText('New messages')).toBeVisible();
   await expectAccessible(app, 'Conversation');
@@ -48,7 +47,7 @@ test('two users write to each other in two browsers, and every message stands on
   await expect(app.getByText('Three', { exact: true })).toBeVisible();
   await app.reload();
   site.faults.clear();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /^Private/ }).click();
   await app.getByRole('button', { name: /Three/ }).click();
 
@@ -70,11 +69,10 @@ test('two users write to each other in two browsers, and every message stands on
 test('who is blocked hears it at the next message, which stays to be copied, and may write again later', async ({
   app,
   signIn,
-  openFromMenu,
   site,
 }) => {
   await signIn();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /blue book/ }).click();
   await expect(app.getByPlaceholder('New message')).toBeVisible();
   const userid = site.world.getUser('mina')!.id;
@@ -103,24 +101,23 @@ test('who is blocked hears it at the next message, which stays to be copied, and
 test('in a long conversation neither older pages nor new messages move what the user reads', async ({
   app,
   signIn,
-  openFromMenu,
   site,
 }) => {
   await signIn();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /^Groups/ }).click();
   await app.getByRole('button', { name: /Reading circle/ }).click();
-  const newest = app.getByText('Page 10000', { exact: true });
-  await expect(newest).toBeInViewport();
+  const page = app.locator('page-addon-messages-discussion');
+  await expect(page.getByText('Page 10000', { exact: true })).toBeInViewport();
 
   const read = site.hold('core_message_get_messages');
-  const scroller = app.locator('page-addon-messages-discussion ion-content');
+  const scroller = page.locator('ion-content');
   await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToTop());
-  const oldest = app.getByText('Page 9951', { exact: true });
+  const oldest = page.getByText('Page 9951', { exact: true });
   await expect(oldest).toBeInViewport();
   const { y } = (await oldest.boundingBox())!;
   read();
-  await expect(app.getByText('Page 9950', { exact: true })).toBeAttached();
+  await expect(page.getByText('Page 9950', { exact: true })).toBeAttached();
   await expect.poll(async () => Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
 
   const { conversations } = await site.callAs('omar', 'core_message_get_conversations', {
@@ -133,17 +130,12 @@ test('in a long conversation neither older pages nor new messages move what the 
   await expect(app.locator('[aria-live]').filter({ hasText: 'The end!' })).toHaveCount(1);
   expect(Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
   await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToBottom());
-  await expect(app.getByText('The end!', { exact: true })).toBeInViewport();
+  await expect(page.getByText('The end!', { exact: true })).toBeInViewport();
 });
 
-test('a request leads to a contact, who is found by name and by messages', async ({
-  app,
-  signIn,
-  openFromMenu,
-  site,
-}) => {
+test('a request leads to a contact, who is found by name and by messages', async ({ app, signIn, site }) => {
   await signIn();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: 'Contacts' }).click();
   await app.getByRole('tab', { name: 'Requests' }).click();
   await expectAccessible(app, 'Contact requests');
@@ -167,18 +159,20 @@ test('a request leads to a contact, who is found by name and by messages', async
   expect(site.calls).not.toContain('core_user_get_profile');
 });
 
-test('preferences show what the site holds after a failure', async ({ app, signIn, openFromMenu, site }) => {
+test('preferences show what the site holds after a failure', async ({ app, signIn, site }) => {
   await signIn();
-  await openFromMenu('Messages');
+  await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: 'Message preferences' }).click();
   const choice = app.getByRole('radio', { name: 'My contacts only' });
   await expect(choice).not.toBeChecked();
   await expectAccessible(app, 'Message preferences');
 
-  site.faults.set('core_user_update_preferences', { kind: 'lost' });
-  await choice.check();
+  site.faults.set('core_user_update_preferences', { kind: 'error', errorcode: 'busy', message: 'Come back later.' });
+  await choice.click();
   await app.getByRole('button', { name: 'OK' }).click();
+  await expect(choice).not.toBeChecked();
   site.faults.clear();
+  await choice.check();
   await app.goBack();
   await app.getByRole('button', { name: 'Message preferences' }).click();
   await expect(choice).toBeChecked();

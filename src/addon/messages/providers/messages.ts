@@ -6,6 +6,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { toPlainText } from '@providers/utils/html';
 
 import type {
   AddonMessagesConversationMemberRecord,
@@ -399,12 +400,11 @@ export class AddonMessagesProvider {
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
     const preSets = { acceptStale: true };
-    const conversation = await this.getConversation(place, siteId, preSets).catch(() => undefined);
-    const user =
-      !conversation && 'userid' in place
-        ? await this.getUser(place.userid, siteId, preSets).catch(() => undefined)
-        : undefined;
-    const name = conversation?.name ?? user?.fullname;
+    const name = await (
+      'userid' in place
+        ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)
+        : this.getConversation(place, siteId, preSets).then((conversation) => toPlainText(conversation?.name ?? ''))
+    ).catch(() => '');
 
     return name || this.translate.instant('addon.messages.messages');
   }

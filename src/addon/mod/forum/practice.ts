@@ -1,4 +1,5 @@
-import { allowRatings, ratingInfoOf } from '@core/rating/practice';
+import { type PracticeRatingRules, allowRatings, ratingInfoOf } from '@core/rating/practice';
+import type { CoreRatingPlace } from '@core/rating/server';
 import { type PracticeContext, PracticeError, definePractice, enterModule, may } from '@site/practice';
 import type { PracticeUser } from '@site/world';
 
@@ -26,7 +27,8 @@ import type { AddonModForumPostContent, AddonModForumPostsRecord } from './serve
 
 const MOST_AT_ONCE = 20;
 
-allowRatings('mod_forum', 'post', ({ itemid }, context) => {
+/** Who may rate a post, and see what others think of it. */
+function rulesOf({ itemid }: CoreRatingPlace, context: PracticeContext): PracticeRatingRules {
   const { place, post } = findPost(itemid, context);
   const { assessed = 0, scale = 0 } = place.module.data;
   const canManage = may('forum:manage', place, context);
@@ -39,7 +41,7 @@ allowRatings('mod_forum', 'post', ({ itemid }, context) => {
     viewAggregate: canManage || post.user === context.user.id,
     viewAll: canManage,
   };
-});
+}
 
 export default definePractice({
   rights: {
@@ -235,6 +237,7 @@ export default definePractice({
     },
   },
 
+  setup: () => allowRatings('mod_forum', 'post', rulesOf),
   content: addClubs,
 });
 

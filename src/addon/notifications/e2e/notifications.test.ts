@@ -29,7 +29,7 @@ test('what comes while somebody reads doesn’t move the list, opens in the appl
 }) => {
   await signIn();
   const tab = app.getByRole('tab', { name: 'Notifications' });
-  await expect(tab).toHaveText('10');
+  await expect(tab).toHaveAccessibleDescription('10');
   await openFromMenu('Notifications');
   const page = app.locator('page-addon-notifications-list');
   await expect(page.getByText('<img src=x onerror="alert(1)"> is no picture').first()).toBeVisible();
@@ -45,7 +45,7 @@ test('what comes while somebody reads doesn’t move the list, opens in the appl
   const { y } = (await older.boundingBox())!;
   await reply(site, 'A reply to Mina');
   await comeBack(app);
-  await expect(tab).toHaveText('11');
+  await expect(tab).toHaveAccessibleDescription('11');
   const moved = page.locator('article[aria-posinset="23"]');
   await expect(moved).toHaveText(text, { useInnerText: true });
   expect(Math.abs((await moved.boundingBox())!.y - y)).toBeLessThan(2);
@@ -55,14 +55,14 @@ test('what comes while somebody reads doesn’t move the list, opens in the appl
   const latest = page.getByRole('article').filter({ hasText: 'A reply to Mina' });
   await latest.getByRole('button', { name: 'View', exact: true }).click();
   await expect(app.locator('page-addon-mod-forum-discussion').getByText('A reply to Mina')).toBeVisible();
-  await expect(tab).toHaveText('10');
+  await expect(tab).toHaveAccessibleDescription('10');
   await app.goBack();
   await expect(latest).toBeVisible();
   await expect(latest.getByLabel('Not read yet')).toHaveCount(0);
 
   await site.callAs('mina', 'core_notifications_mark_all_read', { newestid: site.world.nextId() });
   await comeBack(app);
-  await expect(tab).toHaveText('');
+  await expect(tab.locator('.tab-badge')).toHaveCount(0);
   await expect(page.getByLabel('Not read yet')).toHaveCount(0);
   await expect(page.getByRole('button', { name: 'Mark all as read' })).toHaveCount(0);
 });

@@ -38,6 +38,11 @@ export class AddonNotificationsHelperProvider {
     notification.mobiletext = this.textUtils.replaceNewLines(notification.mobiletext.replace(/-{4,}/g, ''), '<br>');
   }
 
+  /** Waits for changes that are on their way, perhaps from a page that was left. */
+  async changesSaved(): Promise<void> {
+    await Promise.all(this.saves.values());
+  }
+
   /**
    * Switches an output on or off for a kind of notification, and back when the site doesn't take it. All outputs share
    * one preference, so its saves run one after the other.

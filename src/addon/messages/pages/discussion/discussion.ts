@@ -12,7 +12,6 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
-import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -114,7 +113,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly users = inject(CoreUserProvider);
   readonly siteId = this.site.getId();
   readonly currentUserId = this.site.getUserId();
   readonly groupMessagingEnabled = this.messagesProvider.isGroupMessagingEnabled(this.site);
@@ -196,7 +194,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   ];
 
   get isGroup(): boolean {
-    return !!this.place && 'conversationid' in this.place;
+    return this.conversation ? !this.conversation.otherUser : !!this.place && 'conversationid' in this.place;
   }
 
   get isSelf(): boolean {
@@ -477,7 +475,9 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private async fetchInfo(siteId: string, preSets: CoreSiteWSPreSets): Promise<Info> {
     const { userId, conversationId } = this;
     if (!this.groupMessagingEnabled) {
-      return { title: (await this.users.getProfile(userId!, undefined, true, siteId)).fullname };
+      const { fullname } = await this.messagesProvider.getUser(userId!, siteId, preSets);
+
+      return { title: this.textUtils.escapeHTML(fullname) };
     }
     const place = conversationId ? { conversationid: conversationId } : { userid: userId! };
     const conversation = await this.messagesProvider.getConversation(place, siteId, preSets);

@@ -117,7 +117,8 @@ export class AddonMessagesSettingsPage implements OnInit {
   });
 
   ngOnInit(): void {
-    void this.preferences.load();
+    // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
+    void this.preferences.refresh();
     void this.config
       .get<boolean | number>(CoreConstants.SETTINGS_SEND_ON_ENTER, this.isDesktop)
       .catch(() => this.isDesktop)

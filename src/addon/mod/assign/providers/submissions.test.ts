@@ -94,6 +94,20 @@ test('text and files arrive once, also when answers get lost and the user writes
   expect(provider.getPluginText(submission!.plugins[0])).toBe('Third');
 });
 
+test('files whose upload breaks follow later, each once', async () => {
+  const assign = find('Until noon');
+  const file = services.get(CoreFileProvider);
+  const files = [await file.writeFile('tmp/a.txt', 'a'), await file.writeFile('tmp/b.txt', 'b')];
+  site.faults.set('upload', { kind: 'drop' });
+  expect(await save(assign, 'With sources', files)).toBeUndefined();
+  expect(own(assign)).toBeUndefined();
+
+  site.faults.clear();
+  await sendAll();
+  expect(own(assign)).toMatchObject({ text: 'With sources', status: 'submitted' });
+  expect(own(assign)!.files.map(({ filename }) => filename)).toEqual(['a.txt', 'b.txt']);
+});
+
 test('an empty text and the removal of the last file reach the site', async () => {
   const assign = find('Until noon');
   await save(assign, 'Something', [await services.get(CoreFileProvider).writeFile('tmp/a.txt', 'a')]);

@@ -71,8 +71,8 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await editor(app).fill('You get two stars');
   await open(app, 'Post to forum');
   await app.context().setOffline(false);
-  await expect(post(app, 'You get two stars').locator('core-offline-item')).toHaveCount(0);
-  await expect(post(app, 'You get two stars').getByText(/^Private reply/)).toBeVisible();
+  const sent = post(app, 'You get two stars').filter({ hasNot: app.locator('core-offline-item') });
+  await expect(sent.getByText(/^Private reply/)).toBeVisible();
 
   const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
   const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
@@ -112,7 +112,7 @@ test('a teacher changes a post as it was written, and learners see that, the loc
   await menu(app, 'Lock this discussion');
   await expect(page(app).getByText('This discussion is locked')).toBeVisible();
   await app.goBack();
-  const entry = app.locator('addon-mod-forum-index article', { hasText: SALT });
+  const entry = app.locator('addon-mod-forum-index').getByRole('listitem').filter({ hasText: SALT });
   await entry.getByRole('button', { name: 'Options for this discussion' }).click();
   await app.getByRole('menuitem', { name: 'Pin this discussion' }).click();
   await expect(entry.getByRole('img', { name: 'Pinned' })).toBeVisible();

@@ -20,6 +20,8 @@ test('a discussion for three groups stands there once for each, with its file, w
 }) => {
   await openCourse(COURSE, 'ada');
   await open(app, 'Plans of the groups');
+  await expect(list(app).getByText('What everybody brings')).toBeVisible();
+  await expectAccessible(app, 'Forum');
   await open(app, 'Start a discussion');
   await expectAccessible(app, 'New discussion');
   // Nobody writes to everybody by mistake.
@@ -42,7 +44,7 @@ test('a discussion for three groups stands there once for each, with its file, w
   await expect(list(app).getByRole('button', { name: 'Lab coats' })).toHaveCount(3);
   await expect(list(app).getByText('Not sent yet')).toHaveCount(0);
   for (const group of ['Salt', 'Sugar', 'Acid']) {
-    await list(app).locator('article', { hasText: 'Lab coats' }).filter({ hasText: group }).click();
+    await list(app).getByRole('listitem').filter({ hasText: 'Lab coats' }).filter({ hasText: group }).click();
     await expect(app.locator('page-addon-mod-forum-discussion').getByText('sizes.txt')).toBeVisible();
     await app.goBack();
   }

@@ -261,7 +261,8 @@ export async function amendPost(site: CoreSite, discussionId: number, post: Addo
   await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussionId }, ({ discussion, posts }) => {
     const known = [discussion, ...posts].find(({ id }) => id === post.id);
     if (known) {
-      Object.assign(known, post);
+      // What the site leaves out is no longer so.
+      Object.assign(known, { written: undefined }, post);
     } else {
       posts.push(post);
     }

@@ -33,7 +33,7 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
   /** @returns How far the discussions are known, so that the next download reads only what has changed since. */
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
-    _courseId: number,
+    courseId: number,
     options: CoreCourseDownloadOptions,
   ): Promise<string> {
     const { siteId, preSets } = options;
@@ -42,6 +42,7 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
       this.forums.getAllDiscussions(forum.id, siteId, preSets),
       this.filepoolProvider.getPackageData(siteId, this.component, module.id),
       this.groups.getActivityGroupInfo(module.id, siteId, preSets),
+      this.groups.getUserGroupsInCourse(courseId, siteId, preSets),
       this.forums.canAddDiscussionToAll(forum.id, siteId, preSets),
     ]);
     const known: Record<number, number> = JSON.parse(data?.extra || '{}');

@@ -65,10 +65,18 @@ export function refreshAnswers(
   return Object.assign({}, ...groups);
 }
 
+/** Not what the site and the application note beside an answer. */
+function isContent(name: string): boolean {
+  return !/:[a-z]+$/.test(name) && !name.endsWith('-seen');
+}
+
+/** Of how many questions the answer is among them. Texts that were only read have none. */
+export function countAnswers(answers: CoreQuestionAnswers): number {
+  return [...groupByQuestion(answers).values()].filter((group) => Object.keys(group).some(isContent)).length;
+}
+
 /** Whether two forms say the same of a question. An empty field and a missing one do. */
 export function isSameAnswer(first: CoreQuestionAnswers, second: CoreQuestionAnswers): boolean {
-  const isContent = (name: string): boolean => !/:[a-z]+$/.test(name) && !name.endsWith('-seen');
-
   return [...new Set([...Object.keys(first), ...Object.keys(second)])]
     .filter(isContent)
     .every((name) => (first[name] ?? '') === (second[name] ?? ''));

@@ -74,7 +74,9 @@ test('turning a page makes two calls', async ({ app, site, openCourse }) => {
   const calls = site.calls.length;
   await next(app);
   await expect(question(app, 3)).toBeVisible();
-  expect(site.calls.slice(calls)).toEqual(['mod_quiz_process_attempt', 'mod_quiz_get_attempt_data']);
+  // The menu asks now and then what else is new.
+  const ofQuiz = site.calls.slice(calls).filter((name) => name.startsWith('mod_quiz'));
+  expect(ofQuiz).toEqual(['mod_quiz_process_attempt', 'mod_quiz_get_attempt_data']);
 });
 
 test('a page with a hundred questions keeps the last of them', async ({ app, site, openCourse }) => {

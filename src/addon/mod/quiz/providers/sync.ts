@@ -6,7 +6,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import { groupByQuestion, refreshAnswers } from '../classes/answers';
+import { countAnswers, refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPreflightProvider } from './preflight';
@@ -83,7 +83,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       .filter(([field, value]) => !/:[a-z]+$/.test(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
 
-    const count = groupByQuestion(answers).size;
+    const count = countAnswers(answers);
     const text =
       words.join('\n\n') || (count ? this.translate.instant('addon.mod_quiz.answercount', { $a: count }) : '');
 

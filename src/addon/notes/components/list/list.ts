@@ -10,6 +10,7 @@ import { IonSelectOption } from '@ionic/angular/ion-select-option';
 
 import type { ServerFunctions } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreOfflineButtonsComponent } from '@components/offline-menu/offline-buttons';
 import { CoreOfflineMenuComponent } from '@components/offline-menu/offline-menu';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreUserProvider } from '@core/user/providers/user';
@@ -37,6 +38,7 @@ type Notes = ServerFunctions['core_notes_get_notes']['answer'];
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreOfflineButtonsComponent,
     CoreOfflineMenuComponent,
     CorePipesModule,
     CoreUserComponentsModule,

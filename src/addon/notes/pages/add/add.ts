@@ -62,7 +62,7 @@ declare module '@classes/pages' {
       <form class="core-form core-narrow core-padding" (submit)="addNote($event)">
         <label>
           {{ 'addon.notes.publishstate' | translate }}
-          <select class="core-input" name="type" [(ngModel)]="type">
+          <select class="core-input" name="type" [(ngModel)]="type" (ngModelChange)="keep()">
             <option value="personal">{{ 'addon.notes.personalnotes' | translate }}</option>
             <option value="course">{{ 'addon.notes.coursenotes' | translate }}</option>
             <option value="site">{{ 'addon.notes.sitenotes' | translate }}</option>
@@ -77,8 +77,8 @@ declare module '@classes/pages' {
           core-auto-focus
           [attr.aria-label]="'addon.notes.note' | translate"
           [placeholder]="'addon.notes.note' | translate"
-          [ngModel]="text"
-          (ngModelChange)="typed($event)"
+          [(ngModel)]="text"
+          (ngModelChange)="keep()"
         ></textarea>
         <button type="submit" class="core-button" [disabled]="processing || text.length < 2">
           {{ 'addon.notes.addnewnote' | translate }}
@@ -94,17 +94,18 @@ export class AddonNotesAddPage implements OnInit {
 
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly draft = new CoreFormDraft<string>();
+  private readonly draft = new CoreFormDraft<Pick<AddonNotesAddPage, 'text' | 'type'>>(['text', 'type']);
   private readonly modal = inject(CoreModalRef);
   private readonly notes = inject(AddonNotesProvider);
 
   async ngOnInit(): Promise<void> {
-    this.text = (await this.draft.read()) ?? this.text;
+    Object.assign(this, await this.draft.read());
   }
 
-  typed(text: string): void {
-    this.text = text;
-    this.draft.set(text);
+  /** Who may read it belongs to what is written. */
+  keep(): void {
+    const { text, type } = this;
+    this.draft.set({ text, type });
   }
 
   async addNote(event: Event): Promise<void> {

@@ -55,6 +55,26 @@ test('what was changed just before leaving is there when the page is opened agai
   const again = await open();
   again.changeProcessor('airnotifier');
   expect(stateOf(again).checked).toBe(true);
+
+  // The page is left before the site has the change.
+  const release = site.hold('core_user_update_preferences');
+  void again.changePreference(again.components[0].kinds[0], 'loggedin');
+  opened.destroy();
+  const opening = open();
+  release();
+  const later = await opening;
+  later.changeProcessor('airnotifier');
+  expect(stateOf(later).checked).toBe(false);
+
+  // Another page or device changes the same preference.
+  opened.destroy();
+  const name = 'message_provider_mod_assign_assign_notification_loggedin';
+  await site.callAs('mina', 'core_user_update_preferences', {
+    preferences: [{ name, value: 'popup,email,airnotifier' }],
+  });
+  const last = await open();
+  last.changeProcessor('airnotifier');
+  expect(stateOf(last).checked).toBe(true);
 });
 
 test('what the site refuses is put back, and the reason shown', async () => {

@@ -86,7 +86,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
 
   readonly preferences = new CoreLoader<AddonNotificationsPreferencesRecord>({
     fetch: async ({ siteId, preSets }) => {
-      await this.outputs.handlersLoaded();
+      await Promise.all([this.outputs.handlersLoaded(), this.helper.changesSaved()]);
 
       return this.provider.getNotificationPreferences(siteId, preSets);
     },
@@ -120,7 +120,8 @@ export class AddonNotificationsSettingsPage implements OnInit {
         .then((isOn) => (this.notificationSound = !!isOn));
     }
     if (this.notifPrefsEnabled) {
-      void this.preferences.load();
+      // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
+      void this.preferences.refresh();
     }
   }
 

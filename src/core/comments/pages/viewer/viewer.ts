@@ -7,6 +7,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreOfflineButtonsComponent } from '@components/offline-menu/offline-buttons';
 import { CoreOfflineMenuComponent } from '@components/offline-menu/offline-menu';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -46,6 +47,7 @@ declare module '@classes/pages' {
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreOfflineButtonsComponent,
     CoreOfflineMenuComponent,
     CorePipesModule,
     CoreUserComponentsModule,

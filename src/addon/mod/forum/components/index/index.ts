@@ -224,6 +224,7 @@ export class AddonModForumIndexComponent
     if (this.canAddDiscussion) {
       await Promise.all([
         this.groups.getActivityGroupInfo(this.module.id, this.siteId),
+        this.groups.getUserGroupsInCourse(this.courseId, this.siteId),
         this.forums.canAddDiscussionToAll(this.forum!.id, this.siteId),
       ]);
     }

@@ -150,10 +150,11 @@ export class AddonModForumNewDiscussionPage implements DoCheck, OnDestroy, OnIni
 
   /** The message and the files are kept by their own parts of the form. */
   ngDoCheck(): void {
-    if (this.originalData && this.showForm) {
+    if (this.originalData) {
       const { message: _, files: __, ...choices } = this.newDiscussion;
       const draft = { ...choices, advanced: this.advanced };
-      const text = this.helper.hasPostDataChanged(this.newDiscussion, this.originalData) ? JSON.stringify(draft) : '';
+      const isNew = this.showForm && this.helper.hasPostDataChanged(this.newDiscussion, this.originalData);
+      const text = isNew ? JSON.stringify(draft) : '';
       if (text !== this.kept) {
         this.kept = text;
         this.draft.set(text ? draft : undefined);

@@ -470,7 +470,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       throw error;
     });
     if (sitting.isOvertaken) {
-      await this.queue(() => this.fixSequenceChecks());
+      // Without it the page stays as it is until the next save.
+      await this.queue(() => this.fixSequenceChecks()).catch(() => undefined);
     }
 
     return isSent;
