@@ -40,7 +40,8 @@ export async function serve(www: string): Promise<string> {
   });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
+    // It serves a browser, and ends with whoever has started that.
+    server.unref().listen(0, '127.0.0.1', resolve);
   });
   const { port } = server.address() as AddressInfo;
 
