@@ -29,12 +29,6 @@ const BUILDS_ON: Record<string, string[]> = {
   'src/addon/messages': ['src/addon/messageoutput'],
   'src/addon/notifications': ['src/addon/messageoutput'],
 };
-/** Features that still import one another. No pair may be added. */
-const OLD_CIRCLES = new Set([
-  'src/core/course src/core/courses',
-  'src/core/courses src/core/user',
-  'src/core/login src/core/pushnotifications',
-]);
 /** The lists of screen parts that a layer or a feature offers. */
 const LIST = /\/(components|directives|pipes)\.module$/;
 
@@ -89,7 +83,7 @@ export function checkImports(): string[] {
 
   for (const [feature, others] of features) {
     for (const other of others) {
-      if (feature < other && features.get(other)?.has(feature) && !OLD_CIRCLES.has(`${feature} ${other}`)) {
+      if (feature < other && features.get(other)?.has(feature)) {
         problems.push(`These features import one another: ${feature} and ${other}`);
       }
     }

@@ -14,7 +14,7 @@ import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import { CoreCourseSyncProvider } from '@core/course/providers/sync';
 import type { CoreCourseSectionRecord } from '@core/course/server';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/providers/helper';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreGradesHelperProvider } from '@core/grades/providers/helper';

@@ -154,8 +154,7 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
       const { events } = await calendar.getEvents(at('2030-10-01'), at('2030-12-01'));
       expect(events.filter(({ name }) => name === zone)).toHaveLength(1);
       const { id } = events.find(({ name }) => name === zone)!;
-      const [reminder] = await calendar.getEventReminders(id);
-      expect(reminder.time).toBe(-1);
+      await vi.waitFor(async () => expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]));
     } finally {
       vi.stubEnv('TZ', 'Europe/Berlin');
     }
@@ -185,6 +184,9 @@ test('an event waits while it is being edited, and others are sent', async () =>
   expect(event.id).toBeGreaterThan(0);
   await calendar.submitEvent(other.event.id, form('Other one', '2030-12-02 10:00'));
   expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
+  // Discarded in a form that was opened before it was sent.
+  await calendar.deleteEvent(edited.event.id, true);
+  expect(await namesOnSite()).toEqual(['Other one']);
 });
 
 test('an event that the site refuses stays in its form only', async () => {

@@ -29,9 +29,9 @@ import {
 import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './reminders';
 import { AddonCalendarSentEvents } from './sent-events';
 
-/** The longest series that a site makes has one event a week for about two years. */
-const SERIES_MONTHS = 24;
 const DAY = 86400;
+/** No series lasts longer. Where an event does, the months behind are only marked stale. */
+const LONG = 730 * DAY;
 
 /** What lies between two times. */
 export interface AddonCalendarEvents {
@@ -101,14 +101,11 @@ export class AddonCalendarProvider {
     );
     const known = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
     const events = applyPending([...known.values()], await this.getPending(siteId));
-    // The screen doesn't wait for it.
-    void this.reminders
-      .learn(
-        events.filter(({ deleted }) => !deleted),
-        siteId,
-        [from, to],
-      )
-      .catch((error) => this.logger.error('Events could not be remembered', error));
+    this.remember(
+      events.filter(({ deleted }) => !deleted),
+      siteId,
+      [from, to],
+    );
 
     const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
     const shown = events
@@ -217,7 +214,7 @@ export class AddonCalendarProvider {
       return { sent: true, event: toRecord(answer.events![0]) };
     }
     const event = withForm({ ...original, id }, data);
-    await this.reminders.learn([event], siteId);
+    this.remember([event], siteId);
 
     return { sent: false, event: { ...toRecord(event), offline: true } };
   }
@@ -282,38 +279,41 @@ export class AddonCalendarProvider {
   async takeIn(site: CoreSite, work: AddonCalendarWork, { events = [], eventids = [] }: AddonCalendarSent) {
     const gone = new Set([...eventids, ...events.map(({ id }) => id)]);
     const places = [...events, ...(work.original ? [work.original] : [])];
-    const reach = places.some(({ repeatid }) => repeatid) ? SERIES_MONTHS : 0;
-    const from = Math.min(...places.map(({ timestart }) => timestart));
-    const to = Math.max(...places.map(({ timestart, timeduration }) => timestart + timeduration));
+    // What a series has left behind is not among them.
+    const reach = places.some(({ repeatid }) => repeatid) ? LONG : 0;
+    const months = places.flatMap(({ timestart, timeduration }) =>
+      monthsBetween(timestart - DAY - reach, timestart + Math.min(timeduration, LONG) + DAY + reach),
+    );
 
-    for (const month of monthsBetween(
-      dayjs
-        .unix(from - DAY)
-        .subtract(reach, 'month')
-        .unix(),
-      dayjs
-        .unix(to + DAY)
-        .add(reach, 'month')
-        .unix() + 1,
-    )) {
-      const [start, end] = timesOf(month);
-      await site.amendWsCache('core_calendar_get_month', month, (answer) => {
-        answer.events = [
-          ...answer.events.filter(({ id }) => !gone.has(id)),
-          ...events.filter((event) => isWithin(event, start, end)),
-        ].sort(byTime);
-      });
-    }
+    await Promise.all(
+      [...new Map(months.map((month) => [`${month.year} ${month.month}`, month])).values()].map((month) => {
+        const [start, end] = timesOf(month);
+
+        return site.amendWsCache('core_calendar_get_month', month, (answer) => {
+          answer.events = [
+            ...answer.events.filter(({ id }) => !gone.has(id)),
+            ...events.filter((event) => isWithin(event, start, end)),
+          ].sort(byTime);
+        });
+      }),
+    );
     await this.reminders.forget(
       eventids.filter((id) => !events.some((event) => event.id === id)),
       site.getId(),
     );
-    await this.reminders.learn(events, site.getId());
-    for (const event of events) {
-      await site.amendWsCache('core_calendar_get_event', { eventid: event.id }, (stored) =>
-        Object.assign(stored, event),
-      );
-    }
+    this.remember(events, site.getId());
+    await Promise.all(
+      events.map((event) =>
+        site.amendWsCache('core_calendar_get_event', { eventid: event.id }, (stored) => Object.assign(stored, event)),
+      ),
+    );
+  }
+
+  /** Nobody waits until the device knows all reminders. */
+  private remember(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): void {
+    this.reminders
+      .learn(events, siteId, span)
+      .catch((error) => this.logger.error('Events could not be remembered', error));
   }
 
   private present(event: AddonCalendarServerEvent): AddonCalendarEventRecord {

@@ -1,8 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseCategoryRecord } from '@core/courses/server';
+import { CoreCoursesProvider } from '@providers/courses';
 
 import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../classes/events';
 import { type AddonCalendarEvents, AddonCalendarProvider } from './calendar';

@@ -79,6 +79,10 @@ test('a coming event gets its usual reminder once, which follows the event and t
   expect(shown()).toEqual([]);
   await reminders.learn([makeEvent(100, 6)], siteId, [now, now + 10 * HOUR]);
   expect(shown()).toEqual(['Event 100 5']);
+  // A screen that was late has brought back the id that the event had before it was sent.
+  await reminders.learn([makeEvent(-5, 6)], siteId);
+  await reminders.learn([makeEvent(100, 6)], siteId, [now, now + 10 * HOUR]);
+  expect(shown()).toEqual(['Event 100 5']);
   await reminders.forget([100], siteId);
   expect(shown()).toEqual([]);
 });

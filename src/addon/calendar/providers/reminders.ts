@@ -90,7 +90,11 @@ export class AddonCalendarReminders {
     const ids = new Set(rows.map(({ id }) => id));
     const gone = [...known.values()].filter(
       ({ id, timestart, gone: isGone }) =>
-        span && !isGone && id > 0 && !ids.has(id) && timestart >= span[0] && timestart < span[1],
+        span &&
+        !isGone &&
+        !ids.has(id) &&
+        // A first id that is no longer among them has been replaced.
+        (id < 0 || (timestart >= span[0] && timestart < span[1])),
     );
     const now = this.timeUtils.timestamp();
 

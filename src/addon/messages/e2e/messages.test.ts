@@ -53,7 +53,7 @@ test('two users write to each other in two browsers, and every message stands on
 
   await context.setOffline(true);
   await write(app, 'Four <b>');
-  await expect(app.getByText('Not sent yet')).toBeVisible();
+  await expect(app.getByRole('listitem').filter({ hasText: 'Four <b>' })).toContainText('Not sent yet');
   await context.setOffline(false);
   await expect(app.getByText('Not sent yet')).toHaveCount(0);
 

@@ -2,9 +2,9 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreAppProvider } from '@providers/app';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreFileHelperProvider } from '@providers/file-helper';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CoreNavController } from '@providers/nav/nav-controller';

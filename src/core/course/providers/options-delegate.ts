@@ -2,8 +2,8 @@ import { Injectable, type Injector, type Type, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import type { CorePageTarget } from '@classes/pages';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 /** How the current user may enter a course. */

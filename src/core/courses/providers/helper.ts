@@ -5,13 +5,13 @@ import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import type { CoreCourseRecord } from '../server';
-import { CoreCoursesProvider } from './courses';
 
 /** A part of the user's courses. Only "allincludinghidden" and "hidden" hold those taken out of the lists. */
 export type CoreCoursesGroup = 'allincludinghidden' | 'all' | 'inprogress' | 'future' | 'past' | 'favourite' | 'hidden';

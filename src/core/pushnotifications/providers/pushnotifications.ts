@@ -2,7 +2,6 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
 
-import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
 import { intoZone } from '@platform/zone';
@@ -11,23 +10,15 @@ import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreUnreadCounters } from '@providers/unread-counters';
 
 import { type CorePushNotification, CorePushNotificationsDelegate } from './delegate';
-
-const COUNTERS_TABLE: CoreDbTableSchema = {
-  name: 'unread_counters',
-  columns: [
-    { name: 'siteId', type: 'TEXT' },
-    { name: 'feature', type: 'TEXT' },
-    { name: 'number', type: 'INTEGER' },
-  ],
-  primaryKeys: ['siteId', 'feature'],
-};
 
 /** Holds the device's registration for pushed notifications, and how much of each account is unread. */
 @Injectable({ providedIn: 'root' })
 export class CorePushNotificationsProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly counters = inject(CoreUnreadCounters);
   private readonly delegate = inject(CorePushNotificationsDelegate);
   private readonly device = inject(Device);
   private readonly events = inject(CoreEventsProvider);
@@ -38,14 +29,8 @@ export class CorePushNotificationsProvider {
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
   private readonly zone = inject(NgZone);
 
-  private readonly db = this.app.getDB();
-  private readonly ready = this.db.createTableFromSchema(COUNTERS_TABLE);
   private pushObject?: PushObject;
   private pushId?: string;
-
-  constructor() {
-    this.ready.catch(() => undefined);
-  }
 
   /** Nothing while the device has no registration. */
   getPushId(): string | undefined {
@@ -71,16 +56,12 @@ export class CorePushNotificationsProvider {
 
   /** Features tell how many things of theirs the user of an account has not seen. */
   async updateCounter(feature: string, number: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
-    await this.ready;
-    await this.db.insertRecord(COUNTERS_TABLE.name, { siteId, feature, number });
+    await this.counters.set(siteId, feature, number);
     await this.showTotal();
   }
 
-  async getSiteCounter(siteId: string): Promise<number> {
-    await this.ready;
-    const rows = await this.db.getRecords<{ number: number }>(COUNTERS_TABLE.name, { siteId });
-
-    return rows.reduce((sum, { number }) => sum + number, 0);
+  getSiteCounter(siteId: string): Promise<number> {
+    return this.counters.getTotal(siteId);
   }
 
   /** A notification may have started the application without a session being open. */
@@ -136,8 +117,7 @@ export class CorePushNotificationsProvider {
   }
 
   private async forget(siteId: string): Promise<void> {
-    await this.ready;
-    await this.db.deleteRecords(COUNTERS_TABLE.name, { siteId });
+    await this.counters.forget(siteId);
     await this.showTotal();
   }
 
@@ -174,9 +154,6 @@ export class CorePushNotificationsProvider {
   }
 
   private async showTotal(): Promise<void> {
-    const rows = await this.db.getAllRecords<{ number: number }>(COUNTERS_TABLE.name);
-    await this.pushObject
-      ?.setApplicationIconBadgeNumber(rows.reduce((sum, { number }) => sum + number, 0))
-      .catch(() => undefined);
+    await this.pushObject?.setApplicationIconBadgeNumber(await this.counters.getTotal()).catch(() => undefined);
   }
 }

@@ -4,7 +4,7 @@ import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '@core/course/server';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreSiteHomeItemsRecord } from '../server';

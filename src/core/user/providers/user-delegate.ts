@@ -1,8 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 import { Observable, Subject, type Subscriber, startWith, switchMap } from 'rxjs';
 
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseUserOptions } from '@core/courses/server';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 

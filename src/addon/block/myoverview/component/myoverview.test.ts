@@ -1,8 +1,8 @@
 import type { Injector } from '@angular/core';
 import { beforeEach, expect, test, vi } from 'vitest';
 
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
 import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
 

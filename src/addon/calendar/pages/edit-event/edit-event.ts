@@ -28,7 +28,7 @@ import { type AddonCalendarForm, formOfEvent, problemOf, toSubmitData } from '..
 import { AddonCalendarDateTimeComponent } from '../../components/date-time/date-time';
 import { AddonCalendarProvider } from '../../providers/calendar';
 import { AddonCalendarHelperProvider } from '../../providers/helper';
-import { AddonCalendarOfflineProvider, type AddonCalendarSaveWork } from '../../providers/offline';
+import type { AddonCalendarSaveWork } from '../../providers/offline';
 import type { AddonCalendarAccess } from '../../server';
 
 declare module '@classes/pages' {
@@ -80,7 +80,6 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
   private readonly groupsProvider = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly nav = inject(CoreNavController);
-  private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly params = inject(CoreNavParams<'AddonCalendarEditEventPage'>);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly sync = inject(CoreSyncProvider);
@@ -187,7 +186,8 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
   async discard(): Promise<void> {
     try {
       await this.domUtils.showConfirm(this.translate.instant('core.areyousure'));
-      await this.offline.deleteEvent(this.eventId!, this.content.siteId);
+      // It may have reached the site a moment ago.
+      await this.calendar.deleteEvent(this.eventId!, true, this.content.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.calendar.errordiscard', true);
 

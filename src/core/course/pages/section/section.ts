@@ -5,13 +5,13 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import type { CoreRefresherComponent } from '@components/refresher/refresher';
-import { CoreTabsComponent } from '@components/tabs/tabs';
-import { CoreCourseDownload } from '@core/courses/classes/course-download';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
-import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import type { CoreRefresherComponent } from '@components/refresher/refresher';
+import { CoreTabsComponent } from '@components/tabs/tabs';
+import { CoreCourseDownload } from '@core/course/classes/course-download';
+import type { CoreCourseRecord } from '@core/courses/server';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';

@@ -3,13 +3,13 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
-import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseEnrolmentMark, CoreCourseRecord } from '../../server';
 

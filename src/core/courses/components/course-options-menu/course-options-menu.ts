@@ -5,10 +5,10 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import type { CoreCoursePrefetchData } from '@core/course/classes/course-download';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
-import type { CoreCoursePrefetchData } from '../../classes/course-download';
 import type { CoreCourseRecord } from '../../server';
 import type { CoreCourseOptionsAction } from '../course-progress/course-progress';
 

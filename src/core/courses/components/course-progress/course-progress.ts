@@ -9,19 +9,19 @@ import {
 } from '@angular/core';
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 
-import { flag } from '@classes/flag';
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { flag } from '@classes/flag';
+import { CoreCourseDownload } from '@core/course/classes/course-download';
+import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { CoreCourseDownload } from '../../classes/course-download';
-import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseRecord } from '../../server';
 

@@ -2,11 +2,11 @@ import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angu
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider, newPrefetchData } from '../../providers/helper';
 import type { CoreCourseRecord } from '../../server';
 import { CoreCoursesFilterComponent } from '../filter/filter';

@@ -7,11 +7,11 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreCoursesCourseListComponent } from '../../components/course-list/course-list';
-import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseRecord } from '../../server';
 
 declare module '@classes/pages' {

@@ -10,13 +10,13 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCoursesProvider } from '@providers/courses';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { CoreCoursesCourseListComponent } from '../../components/course-list/course-list';
-import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseCategoryRecord, CoreCourseRecord } from '../../server';
 
 declare module '@classes/pages' {

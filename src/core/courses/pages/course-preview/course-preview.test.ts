@@ -3,12 +3,12 @@ import { Subject } from 'rxjs';
 import { beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { createServices, inServices } from '../../../../testing/services';
-import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesCoursePreviewPage } from './course-preview';
 
 const RETURN = 'https://learn.example.org/enrol/paid';

@@ -12,12 +12,14 @@ import { Platform } from '@ionic/angular/platform';
 import type { Subscription } from 'rxjs';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
-import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCourseDownload } from '@core/course/classes/course-download';
+import { CoreCourseFormatDelegate } from '@core/course/providers/format-delegate';
+import { CoreCourseOptionsDelegate } from '@core/course/providers/options-delegate';
 import { CoreAppProvider } from '@providers/app';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -27,8 +29,6 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { CoreCourseDownload } from '../../classes/course-download';
-import { CoreCoursesProvider } from '../../providers/courses';
 import { CoreCoursesHelperProvider } from '../../providers/helper';
 import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from '../../server';
 

@@ -14,11 +14,12 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import type { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import { CoreTabsComponent } from '@components/tabs/tabs';
 import type { CoreBlockRecord } from '@core/block/server';
-import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -26,7 +27,6 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesMyCoursesComponent } from '../../components/my-courses/my-courses';
-import { CoreCoursesProvider } from '../../providers/courses';
 import {
   type CoreDashboardBlockHost,
   type CoreDashboardSiteHome,

@@ -8,11 +8,11 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreListLoader } from '@providers/loader/list-loader';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesCourseListItemComponent } from '../../components/course-list-item/course-list-item';
-import { CoreCoursesProvider } from '../../providers/courses';
 import type { CoreCourseRecord } from '../../server';
 
 declare module '@classes/pages' {

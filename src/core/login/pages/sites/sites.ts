@@ -9,7 +9,6 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreFilterProvider } from '@providers/filter/filter';
@@ -17,6 +16,7 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreUnreadCounters } from '@providers/unread-counters';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreLoginSettingsButtonComponent } from '../../components/settings-button/settings-button';
@@ -58,16 +58,14 @@ export class CoreLoginSitesPage implements OnInit {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoginSitesPage');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
-  private readonly pushNotifications = inject(CorePushNotificationsProvider);
   private readonly sitesProvider = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly unread = inject(CoreUnreadCounters);
 
   async ngOnInit(): Promise<void> {
     try {
       this.sites = await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites());
-      this.sites.forEach(
-        async (site) => (site.badge = await this.pushNotifications.getSiteCounter(site.id).catch(() => undefined)),
-      );
+      this.sites.forEach(async (site) => (site.badge = await this.unread.getTotal(site.id).catch(() => undefined)));
     } catch (error) {
       this.logger.error('The stored accounts could not be read', error);
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);

@@ -11,11 +11,11 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import type { Subscription } from 'rxjs';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCoursesProvider } from '@core/courses/providers/courses';
-import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { injectPageNav } from '@directives/page-nav';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
+import { injectPageNav } from '@directives/page-nav';
+import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';

@@ -1,13 +1,13 @@
 import { inject } from '@angular/core';
 
+import { CoreCourseProvider } from '../providers/course';
+import { CoreCourseHelperProvider } from '../providers/helper';
 import { CoreConstants } from '@core/constants';
-import { CoreCourseProvider } from '@core/course/providers/course';
-import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import type { CoreCourseRecord } from '../server';
+import type { CoreCourseRecord } from '@core/courses/server';
 
 /** The state of a course's download, as its controls show it. */
 export interface CoreCoursePrefetchData {

@@ -4,8 +4,8 @@ import { CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { ServerFunctionName, ServerParams } from '@classes/server';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
-import { CoreEventsProvider } from '@providers/events';
-import { CoreSitesProvider } from '@providers/sites';
+import { CoreEventsProvider } from './events';
+import { CoreSitesProvider } from './sites';
 
 import type {
   CoreCourseCategoryRecord,
@@ -14,7 +14,7 @@ import type {
   CoreCourseRecord,
   CoreCourseUserOptions,
   CoreCourseUserOptionsRecord,
-} from '../server';
+} from '@core/courses/server';
 
 /** The site refused an enrolment. */
 export class CoreCoursesEnrolError extends CoreError {
