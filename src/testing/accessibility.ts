@@ -8,9 +8,16 @@ export async function expectAccessible(page: Page, name: string): Promise<void> 
     await expect(page.locator('html.dark')).toHaveCount(colorScheme === 'dark' ? 1 : 0);
     const { violations } = await new AxeBuilder({ page }).analyze();
     const found = violations.flatMap(({ id, nodes }) =>
-      nodes.map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
+      nodes
+        .filter(({ html }) => !isScrolledByTitle(id, html))
+        .map(({ html, failureSummary }) => `${id}: ${html}\n${failureSummary}`),
     );
 
     expect.soft(found, `${name}, ${colorScheme}`).toEqual([]);
   }
+}
+
+/** A page without anything to press is scrolled with the keys from its title, where the focus is (`CorePageView`). */
+function isScrolledByTitle(rule: string, html: string): boolean {
+  return rule === 'scrollable-region-focusable' && html.includes('inner-scroll');
 }

@@ -7,8 +7,9 @@ import { expect, galleryTest as test } from '../../testing/e2e';
 
 declare const compileProvider: CoreCompileProvider;
 
-/** Parts that only other parts use. */
-const INNER = /core-(context-menu-popover|main-tabs?|placeholder|recaptcha-modal|required-asterisk|rich-text-toolbar)$/;
+/** Parts that only other parts and the application's own lists can use. */
+const INNER =
+  /core-(context-menu-popover|main-tabs?|offline-(menu|buttons)|placeholder|recaptcha-modal|required-asterisk|rich-text-toolbar)$/;
 const SOURCES = join(import.meta.dirname, '../..');
 
 /** What the pattern finds in the files of a folder. */
