@@ -186,7 +186,11 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
 
   async discard(): Promise<void> {
     try {
-      await this.domUtils.showConfirm(this.translate.instant('core.areyousure'));
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.areyousure'),
+        undefined,
+        this.translate.instant('core.discard'),
+      );
       await this.offline.deleteEvent(this.eventId!, this.content.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.calendar.errordiscard', true);
