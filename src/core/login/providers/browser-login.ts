@@ -4,6 +4,7 @@ import { CoreCanceledError } from '@classes/errors';
 import type { CoreSiteInfoRecord } from '@classes/server';
 import { comparableUrl, siteNameOf } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
+import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -18,6 +19,7 @@ import { CoreLoginLaunchProvider } from './launch';
 export class CoreLoginBrowserProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filter = inject(CoreFilterProvider);
   private readonly launch = inject(CoreLoginLaunchProvider);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
@@ -68,7 +70,8 @@ export class CoreLoginBrowserProvider {
 
   /** The login may come back long after its start, or be somebody else's: the user has gone on in another account. */
   private async confirmChange(info: CoreSiteInfoRecord): Promise<void> {
-    const names = { fullname: info.fullname, sitename: siteNameOf(info) || info.siteurl };
+    const sitename = (await this.filter.formatSiteName(siteNameOf(info))) || info.siteurl;
+    const names = { fullname: info.fullname, sitename };
     await this.domUtils.showConfirm(this.translate.instant('core.login.confirmchangeaccount', names));
     if (!(await this.navigator.canLeave())) {
       throw new CoreCanceledError();

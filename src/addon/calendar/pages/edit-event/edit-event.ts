@@ -185,7 +185,11 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
 
   async discard(): Promise<void> {
     try {
-      await this.domUtils.showConfirm(this.translate.instant('core.areyousure'));
+      await this.domUtils.showConfirm(
+        this.translate.instant('core.areyousure'),
+        undefined,
+        this.translate.instant('core.discard'),
+      );
       // It may have reached the site a moment ago.
       await this.calendar.deleteEvent(this.eventId!, true, this.content.siteId);
     } catch (error) {

@@ -320,7 +320,11 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   async deleteMessage(message: AddonMessagesShownMessage): Promise<void> {
     const { id, item } = message;
     try {
-      await this.domUtils.showConfirm(this.translate.instant('addon.messages.deletemessageconfirmation'));
+      await this.domUtils.showConfirm(
+        this.translate.instant('addon.messages.deletemessageconfirmation'),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
       if (id) {
         await this.messagesProvider.deleteMessage(id, this.place!, this.siteId);
         this.list.drop(message);
