@@ -204,15 +204,6 @@ export class CoreSite {
     return this.cache.read(name, data, preSets, () => this.call(name, { ...data, ...preSets.unstored }, preSets));
   }
 
-  /** Stores an answer that came with others, as if it had been asked for by itself. */
-  async storeAnswer<N extends ServerFunctionName>(
-    name: N,
-    data: ServerParams<N>,
-    answer: ServerAnswer<N>,
-  ): Promise<void> {
-    await this.cache.read(name, data, { getFromCache: false }, async () => answer);
-  }
-
   /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
   write<N extends ServerFunctionName>(
     name: N,

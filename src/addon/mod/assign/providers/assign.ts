@@ -131,7 +131,7 @@ export class AddonModAssignProvider {
       const userids = userIds.slice(start, start + AT_ONCE);
       const { statuses } = await site.write('mod_assign_get_submission_statuses', { assignid, userids });
       for (const { userid, status } of statuses) {
-        await site.storeAnswer('mod_assign_get_submission_status', { assignid, userid }, status);
+        await site.storeInWsCache('mod_assign_get_submission_status', { assignid, userid }, status);
         downloaded.push(status);
       }
     }
