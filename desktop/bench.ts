@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { PracticeSite } from '../site/server';
 import { signInByHand } from '../src/testing/sessions';
 import { findChromium } from '../tools/chromium';
+import { buildShell } from '../tools/desktop';
 import { WWW } from '../tools/files';
 import { Desktop, FLAGS } from './e2e/shell';
 import { ORIGIN, serve } from './server';
@@ -13,13 +14,14 @@ const MAX_FACTOR = 2;
 const WARM_UP_MS = 6000;
 
 const wait = (time: number): Promise<void> => new Promise((resolve) => setTimeout(resolve, time));
-const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
+export const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
 
 /**
  * Compares a start through the shell with one of the same page in the same browser, until the main menu asks the site for
  * what is new. Both take turns, so that whatever else the machine does slows them alike.
  */
 export async function measureDesktopStart(): Promise<boolean> {
+  buildShell();
   const site = await PracticeSite.start();
   const desktop = new Desktop();
   const { app, shell } = await desktop.open();

@@ -5,9 +5,10 @@ import { join } from 'node:path';
 
 import { type BrowserContext, type CDPSession, type Page, chromium } from '@playwright/test';
 
-import { measureDesktopStart } from '../desktop/bench';
+import { measureDesktopStart, median } from '../desktop/bench';
 import { PracticeSite } from '../site/server';
 import { findService } from '../src/testing/application';
+import { signInByHand } from '../src/testing/sessions';
 import { build, buildEmpty } from './build';
 import { findChromium } from './chromium';
 import { WWW } from './files';
@@ -40,7 +41,6 @@ const MAX_DASHBOARD_MS = (MAX_START_MS + 1000) / SLOW_DOWN;
 const EXAMS = 'Exams that nobody hopes for';
 const MAX_TYPING_FACTOR = 2;
 
-const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1];
 const round = (value: number): string => value.toFixed(value < 10 ? 2 : 0);
 
 /**
@@ -103,16 +103,6 @@ async function measureInserts(page: Page): Promise<boolean> {
   );
 
   return factor <= MAX_INSERT_FACTOR;
-}
-
-async function signIn(page: Page, site: PracticeSite, username = 'mina'): Promise<void> {
-  await page.getByRole('button', { name: 'Add', exact: true }).click();
-  await page.getByPlaceholder('Site address').fill(site.url);
-  await page.getByRole('button', { name: 'Connect' }).click();
-  await page.getByPlaceholder('User name').fill(username);
-  await page.getByPlaceholder('Password').fill('practice');
-  await page.getByRole('button', { name: 'Log in' }).click();
-  await page.locator(MAIN_MENU).first().waitFor();
 }
 
 /** Opens pages that say by themselves when they show something: asking would load a large script of the driver's first. */
@@ -318,7 +308,7 @@ try {
     });
     const page = await context.newPage();
     await page.goto(address);
-    await signIn(page, site);
+    await signInByHand(page, site, 'mina');
     // The page brings along what it may need later, and the service worker stores the application.
     await page.waitForTimeout(2 * WARM_UP_MS);
     results.push(await measureInserts(page));
@@ -330,7 +320,7 @@ try {
   await withProfile(async (context) => {
     const page = await context.newPage();
     await page.goto(address);
-    await signIn(page, site, COLLECTOR);
+    await signInByHand(page, site, COLLECTOR);
     await page.getByRole('article').first().waitFor();
     await page.waitForLoadState('networkidle');
     await page.close();
@@ -341,7 +331,7 @@ try {
   await withProfile(async (context) => {
     const page = await context.newPage();
     await page.goto(address);
-    await signIn(page, exams);
+    await signInByHand(page, exams, 'mina');
     await page.close();
     results.push(await measureTyping(context, address));
   });

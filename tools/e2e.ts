@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
 
 import { build, buildGallery } from './build';
+import { buildShell } from './desktop';
 import { makePhoneProjects } from './phone';
 
 const files = process.argv.slice(2).filter((option) => !option.startsWith('-'));
@@ -10,6 +11,9 @@ const concerns = (word: string): boolean => !files.length || files.some((file) =
 await build();
 if (concerns('gallery')) {
   buildGallery();
+}
+if (concerns('desktop')) {
+  buildShell();
 }
 if (concerns('phone')) {
   await makePhoneProjects(['android']);

@@ -6,6 +6,7 @@ import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
 import { ROOT } from './files';
 import { lint } from './lint';
+import { buildShell } from './desktop';
 import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
@@ -51,6 +52,7 @@ const unit = run(
 );
 await build();
 buildGallery();
+buildShell();
 // Only the phone's own tests need them.
 await makePhoneProjects(['android']).catch((error) => console.error(error));
 const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');

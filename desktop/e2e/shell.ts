@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { type Browser, type Page, chromium } from '@playwright/test';
 
 import { findChromium } from '../../tools/chromium';
-import { SHELL, buildShell } from '../../tools/desktop';
+import { SHELL } from '../../tools/desktop';
 
 /** More options for the browser. */
 export const FLAGS = [
@@ -23,10 +23,6 @@ export class Desktop {
   private readonly home = mkdtempSync(join(tmpdir(), 'calvenor-desktop-'));
   private readonly started: ChildProcess[] = [];
   private connection?: Browser;
-
-  constructor() {
-    buildShell();
-  }
 
   /** Runs the shell until it ends. */
   async run(env: NodeJS.ProcessEnv = {}, ...options: string[]): Promise<{ code: number | null; errors: string }> {

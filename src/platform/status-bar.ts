@@ -1,10 +1,11 @@
 import { isDevice } from './environment';
 
 /** The bar with the clock lies outside the page, and should look as if it belonged to it. */
-export function paintStatusBar(color: string): void {
+export function paintStatusBar(): void {
   if (!isDevice()) {
     return;
   }
+  const color = getComputedStyle(document.documentElement).getPropertyValue('--page');
   const bar = window.statusbar as { setBackgroundColor?(color: string): void };
   if (bar?.setBackgroundColor) {
     bar.setBackgroundColor(color);

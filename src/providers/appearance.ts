@@ -48,7 +48,7 @@ export class CoreAppearanceProvider {
   private apply(): void {
     const dark = this.scheme === 'dark' || (this.scheme === 'auto' && this.systemIsDark.matches);
     document.documentElement.classList.toggle('dark', dark);
-    paintStatusBar(getComputedStyle(document.documentElement).getPropertyValue('--page'));
+    paintStatusBar();
     try {
       localStorage.setItem(LAST_SCHEME, this.scheme);
     } catch {

@@ -86,10 +86,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     this.isSyncing = true;
     try {
       const { warnings } = await this.options.sync.sync(this.options.getSyncId(), this.siteId);
-      const message = this.textUtils.buildMessage(warnings);
-      if (message) {
-        this.domUtils.showErrorModal(message);
-      }
+      this.domUtils.showErrorModal(this.textUtils.buildMessage(warnings));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
     }

@@ -1,7 +1,5 @@
 import dayjs from 'dayjs';
 
-import { toPlainText } from '@providers/utils/html';
-
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 
 /** An event as the screens show it. Below 0 its id stands for one that the site doesn't have yet. */
@@ -20,7 +18,6 @@ export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
   moduleIcon?: string;
   contextLevel: string;
   contextInstanceId: number;
-  encodedLocation?: string;
 
   /** When it is, as a list writes it. */
   formattedtime?: string;
@@ -51,7 +48,7 @@ export function newFilter(): AddonCalendarFilterRecord {
 
 /** Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old. */
 export function toRecord(event: AddonCalendarServerEvent, now = Date.now() / 1000): AddonCalendarEventRecord {
-  const { eventtype, modulename, location, courseid, categoryid, timestart, timeduration } = event;
+  const { eventtype, modulename, courseid, categoryid, timestart, timeduration } = event;
   const formattedType = eventtype in EVENT_ICONS ? eventtype : modulename ? 'due' : 'site';
 
   return {
@@ -64,17 +61,7 @@ export function toRecord(event: AddonCalendarServerEvent, now = Date.now() / 100
       : categoryid
         ? { contextLevel: 'coursecat', contextInstanceId: categoryid }
         : { contextLevel: 'system', contextInstanceId: 0 }),
-    ...(location && { encodedLocation: toLink(location) }),
   };
-}
-
-/** Where people meet online, the place is an address itself. */
-function toLink(location: string): string {
-  const place = toPlainText(location).trim();
-
-  return /^https?:\/\/\S+$/i.test(place)
-    ? place
-    : `https://www.openstreetmap.org/search?query=${encodeURIComponent(place)}`;
 }
 
 /** Whether something of the event lies in a time that ends before `to`. One that ends at midnight is over by then. */

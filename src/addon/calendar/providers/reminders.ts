@@ -133,9 +133,12 @@ export class AddonCalendarReminders {
     const db = await this.sites.getSiteDb(siteId);
     for (const eventId of eventIds) {
       for (const { id } of await this.getOf(eventId, siteId)) {
-        await this.remove(id, siteId);
+        await this.drop(id, siteId);
       }
       await db.deleteRecords(EVENTS_TABLE.name, { id: eventId });
+    }
+    if (eventIds.length) {
+      await this.schedule();
     }
   }
 
@@ -168,8 +171,7 @@ export class AddonCalendarReminders {
   }
 
   async remove(id: number, siteId: string): Promise<void> {
-    await (await this.sites.getSiteDb(siteId)).deleteRecords(REMINDERS_TABLE.name, { id });
-    await this.notifications.cancel(id, COMPONENT, siteId);
+    await this.drop(id, siteId);
     await this.schedule();
   }
 
@@ -188,6 +190,11 @@ export class AddonCalendarReminders {
     this.planning = planned;
 
     return planned;
+  }
+
+  private async drop(id: number, siteId: string): Promise<void> {
+    await (await this.sites.getSiteDb(siteId)).deleteRecords(REMINDERS_TABLE.name, { id });
+    await this.notifications.cancel(id, COMPONENT, siteId);
   }
 
   private async plan(): Promise<void> {

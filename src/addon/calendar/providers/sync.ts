@@ -47,7 +47,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   async syncFrom(source: AddonCalendarSyncSource, showErrors: boolean, siteId: string): Promise<void> {
     try {
       const result = await this.syncEvents(siteId);
-      this.domUtils.showErrorModal(result.warnings[0]);
+      result.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
       if (result.updated) {
         this.events.trigger(AddonCalendarSyncProvider.MANUAL_SYNCED, { ...result, ...source }, siteId);
       }

@@ -24,6 +24,8 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonCalendarEventRecord } from '../../classes/events';
@@ -83,6 +85,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly sync = inject(AddonCalendarSyncProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly times = inject(AddonCalendarTimes);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -229,6 +232,13 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Where people meet online, the place is an address itself. */
+  protected getLinkTo(location: string): string {
+    const place = toPlainText(location).trim();
+
+    return /^https?:\/\/\S+$/i.test(place) ? place : this.textUtils.buildAddressURL(place);
   }
 
   /** @returns Whether the whole series is meant. */

@@ -176,12 +176,9 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     ),
     this.events.on(
       AddonMessagesSyncProvider.AUTO_SYNCED,
-      ({ userId, conversationId, warnings }) => {
+      ({ userId, conversationId }) => {
         if ((userId && userId === this.userId) || (conversationId && conversationId === this.conversationId)) {
           void this.content.reload();
-          if (warnings[0]) {
-            this.domUtils.showErrorModal(warnings[0]);
-          }
         }
       },
       this.siteId,
@@ -538,7 +535,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       clientid: item.work.clientid,
       useridfrom: this.currentUserId,
       timecreated: item.time,
-      text: this.textUtils.escapeHTML(textOf(item.work)).replace(/\r?\n/g, '<br>'),
+      text: this.textUtils.typedToHtml(textOf(item.work)),
     };
   }
 

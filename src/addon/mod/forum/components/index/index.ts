@@ -113,7 +113,9 @@ export class AddonModForumIndexComponent
     this.events.on(
       CoreOfflineQueue.CHANGED,
       ({ component, syncId }) =>
-        component === this.ratings.component && syncId === `module ${this.module.id}` && void this.checkOffline(),
+        component === this.ratings.component &&
+        syncId === this.ratings.syncIdOf({ contextlevel: 'module', instanceid: this.module.id }) &&
+        void this.checkOffline(),
       this.siteId,
     ),
     this.events.on(

@@ -180,7 +180,8 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       CoreOfflineQueue.CHANGED,
       ({ component, syncId }) =>
         ((component === this.component && syncId === this.forumId) ||
-          (component === this.ratings.component && syncId === `module ${this.cmId}`)) &&
+          (component === this.ratings.component &&
+            syncId === this.ratings.syncIdOf({ contextlevel: 'module', instanceid: this.cmId! }))) &&
         void this.content.reload(),
       this.siteId,
     ),

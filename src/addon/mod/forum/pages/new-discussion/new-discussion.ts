@@ -116,8 +116,7 @@ export class AddonModForumNewDiscussionPage implements DoCheck, OnDestroy, OnIni
     fetch: (load) => this.fetch(load),
     invalidate: async (siteId) => {
       await Promise.all([
-        this.groupsProvider.invalidateActivityGroupMode(this.cmId, siteId),
-        this.groupsProvider.invalidateActivityAllowedGroups(this.cmId, siteId),
+        this.groupsProvider.invalidateActivityGroupInfo(this.cmId, siteId),
         this.forums.invalidateCanAddDiscussion(this.forumId, siteId),
       ]);
     },
