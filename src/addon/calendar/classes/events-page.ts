@@ -51,8 +51,13 @@ export abstract class AddonCalendarEventsPage implements OnInit {
 
   /** Named in what the page tells the others once it has sent something. */
   protected abstract readonly source: AddonCalendarSyncSource;
+  /** Opens the form, for a new event without an id. */
+  abstract openEdit(eventId?: number): Promise<void>;
+
   /** What the page shows is not on the site as it stands there. */
-  abstract get hasOffline(): boolean;
+  get hasOffline(): boolean {
+    return !!this.options.value?.hasWork;
+  }
 
   get isOnline(): boolean {
     return this.app.isOnline();
@@ -66,6 +71,14 @@ export abstract class AddonCalendarEventsPage implements OnInit {
     void this.options.load();
     // Nobody waits for it, and nobody has asked for it.
     void this.sync(false);
+  }
+
+  async gotoEvent(eventId: number): Promise<void> {
+    if (eventId < 0) {
+      await this.openEdit(eventId);
+    } else {
+      await this.nav.push('AddonCalendarEventPage', { id: eventId });
+    }
   }
 
   openSettings(): void {

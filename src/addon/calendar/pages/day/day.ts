@@ -85,7 +85,7 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
     this.filter = { ...newFilter(), ...filter } as AddonCalendarFilterRecord;
   }
 
-  get hasOffline(): boolean {
+  override get hasOffline(): boolean {
     return !!this.content.value?.hasOffline;
   }
 
@@ -114,14 +114,6 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
 
   goToCurrentDay(): void {
     this.showDay(dayjs());
-  }
-
-  async gotoEvent(eventId: number): Promise<void> {
-    if (eventId < 0) {
-      await this.openEdit(eventId);
-    } else {
-      await this.nav.push('AddonCalendarEventPage', { id: eventId });
-    }
   }
 
   async openEdit(eventId?: number): Promise<void> {

@@ -63,10 +63,6 @@ export class AddonCalendarIndexPage extends AddonCalendarEventsPage {
   /** The list is made when it is first wanted, and stays from then on. */
   loadUpcoming = false;
 
-  get hasOffline(): boolean {
-    return !!this.options.value?.hasWork;
-  }
-
   override ngOnInit(): void {
     if (this.eventId) {
       void this.gotoEvent(this.eventId);
@@ -86,14 +82,6 @@ export class AddonCalendarIndexPage extends AddonCalendarEventsPage {
   toggleDisplay(): void {
     this.showCalendar = !this.showCalendar;
     this.loadUpcoming ||= !this.showCalendar;
-  }
-
-  async gotoEvent(eventId: number): Promise<void> {
-    if (eventId < 0) {
-      await this.openEdit(eventId);
-    } else {
-      await this.nav.push('AddonCalendarEventPage', { id: eventId });
-    }
   }
 
   async gotoDay({ day, month, year }: { day: number; month: number; year: number }): Promise<void> {

@@ -77,10 +77,6 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
     this.filter = { ...newFilter(), ...(courseId && { courseId: String(courseId), filtered: true }) };
   }
 
-  get hasOffline(): boolean {
-    return !!this.options.value?.hasWork;
-  }
-
   get canLoadMore(): boolean {
     return this.content.loaded && !this.content.error && this.daysLoaded < MAX_DAYS;
   }
@@ -112,7 +108,7 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
     }
   }
 
-  async gotoEvent(eventId: number): Promise<void> {
+  override async gotoEvent(eventId: number): Promise<void> {
     if (eventId < 0) {
       await this.openEdit(eventId);
       // The user may stay with what is being written in another event.

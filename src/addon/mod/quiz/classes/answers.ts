@@ -66,7 +66,7 @@ export function refreshAnswers(
 }
 
 /** Not what the site and the application note beside an answer. */
-function isContent(name: string): boolean {
+export function isContent(name: string): boolean {
   return !/:[a-z]+$/.test(name) && !name.endsWith('-seen');
 }
 

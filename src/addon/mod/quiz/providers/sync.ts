@@ -6,7 +6,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import { countAnswers, refreshAnswers } from '../classes/answers';
+import { countAnswers, isContent, refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPreflightProvider } from './preflight';
@@ -80,7 +80,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   /** Choices have no words of their own. They have a text all the same, since nothing that has one is ever dropped. */
   describe({ name, answers }: AddonModQuizWork): CoreOfflineDescription {
     const words = Object.entries(answers)
-      .filter(([field, value]) => !/:[a-z]+$/.test(field) && /\p{L}/u.test(value))
+      .filter(([field, value]) => isContent(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
 
     const count = countAnswers(answers);
