@@ -41,7 +41,7 @@ it('what stood in a form is kept for the next time, and not for ever', async () 
   expect(await drafts.get(siteId, 'essay')).toBeUndefined();
 });
 
-it('chosen files outlive the start that empties the temporary folder, until they are forgotten', async () => {
+it('chosen files outlive the start that empties the temporary folder, and the downloads, until they are forgotten', async () => {
   const drafts = services.get(CoreDraftsProvider);
   const files = services.get(CoreFileProvider);
   const [kept, forgotten] = await Promise.all(
@@ -49,6 +49,8 @@ it('chosen files outlive the start that empties the temporary folder, until they
   );
   await drafts.saveChosenFiles();
   await files.clearTmpFolder();
+  await files.writeFile(`sites/${siteId}/filepool/slides.pdf`, 'downloaded');
+  await services.get(CoreSitesProvider).getCurrentSite()!.deleteFolder();
 
   const restored = await drafts.restoreChosenFiles(siteId, [kept.fullPath, 'tmp/chosen/gone.txt']);
   expect(restored.map(({ fullPath }) => fullPath)).toEqual([kept.fullPath]);
@@ -62,8 +64,11 @@ it('chosen files outlive the start that empties the temporary folder, until they
 it('files that were chosen in an account go with it', async () => {
   const drafts = services.get(CoreDraftsProvider);
   const files = services.get(CoreFileProvider);
-  await files.writeFile(`${drafts.getFolderForChosen()}/notes.txt`, 'private');
+  const store = () => files.writeFile(`${drafts.getFolderForChosen(siteId)}/notes.txt`, 'private');
+  await store();
+  await drafts.saveChosenFiles();
+  await store();
   await services.get(CoreSitesProvider).deleteSite(siteId);
   await drafts.saveChosenFiles();
-  await expect(files.getDir(`sites/${siteId}`)).rejects.toBeTruthy();
+  await vi.waitFor(() => expect(files.getDir(`drafts/${siteId}`)).rejects.toBeTruthy());
 });

@@ -1,8 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
-import { CoreSite } from '@classes/site';
-
+import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
 
@@ -29,6 +28,9 @@ export class CoreDraftsProvider {
 
   constructor() {
     this.sites.registerSiteTableSchemas([DRAFTS_TABLE]);
+    inject(CoreEventsProvider).on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
+      void this.file.removeDir(asideFolder(siteId)).catch(() => undefined);
+    });
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {
@@ -97,6 +99,7 @@ export class CoreDraftsProvider {
 
 const CHOSEN = `${CoreFileProvider.TMPFOLDER}/chosen`;
 
+/** Not among the site's other files, which may be deleted to free space. */
 function asideFolder(siteId: string): string {
-  return `${CoreSite.folderPath(siteId)}/chosen`;
+  return `drafts/${siteId}`;
 }

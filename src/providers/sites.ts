@@ -45,7 +45,10 @@ export interface CoreStoredSiteRecord {
 
 /** A table that every site's database has. */
 export interface CoreSiteTableSchema extends CoreDbTableSchema {
-  /** It only holds data that the server can give again, so it may be emptied to free space. */
+  /**
+   * It only holds data that the server can give again, so it may be emptied to free space. Its feature registers it in
+   * `start`, so that this reaches it although nobody has opened the feature.
+   */
   canBeCleared?: boolean;
 }
 

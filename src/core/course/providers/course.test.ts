@@ -262,6 +262,19 @@ describe('course options', () => {
   });
 });
 
+test('options that could not be asked for are asked for again', async () => {
+  const options = services.get(CoreCourseOptionsDelegate);
+  options.registerHandler({
+    name: 'grades',
+    isEnabledForCourse: (_id, _access, navigation) => !!navigation?.['grades'],
+    getDisplayData: () => ({ title: 'grades', component: class {} }),
+  });
+  site.faults.set('core_courses_get_navigation_options', { kind: 'drop' });
+  expect(await options.getTabsForCourse(services, { id: COURSE })).toEqual([]);
+  site.faults.clear();
+  expect(await options.getTabsForCourse(services, { id: COURSE })).toHaveLength(1);
+});
+
 test('an activity that nobody can show leads to its explanation', async () => {
   const modules = services.get(CoreCourseModuleDelegate);
   modules.registerHandler({ name: 'quiz', modName: 'quiz', getData: () => ({ title: 'from the handler' }) });

@@ -274,7 +274,7 @@ export class CoreCourseHelperProvider {
       }
 
       if (!this.app.isOnline()) {
-        throw new CoreError(this.translate.instant('core.networkerrormsg'));
+        throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
       }
 
       await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADING, siteId);
@@ -318,9 +318,8 @@ export class CoreCourseHelperProvider {
           if (error instanceof CoreNetworkError || error instanceof CoreCanceledError) {
             return;
           }
-          if (!course) {
-            await this.course.setCoursePreviousStatus(courseId, siteId);
-          }
+          // Also a course that the user can't enter any more is told of once.
+          await this.course.setCoursePreviousStatus(courseId, siteId);
           this.domUtils.showAlert(
             this.translate.instant('core.course.downloadofcourse', {
               $a: course?.displayname || course?.fullname || courseId,

@@ -150,6 +150,15 @@ test('the download of a course goes on where it was interrupted, and ends with w
   expect(await course.getInterruptedDownloads()).toEqual([]);
 });
 
+test('an interrupted download of a course that the user has lost since is told of once', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const db = services.get(CoreSitesProvider).getCurrentSite()!.getDb();
+  await db.insertRecord('course_status', { id: 25, status: 'downloading' });
+  await helper.resumeCourseDownloads();
+  await helper.resumeCourseDownloads();
+  expect(services.get(CoreDomUtilsProvider).showAlert).toHaveBeenCalledOnce();
+});
+
 test('a download ends with the session, and goes on when the user comes back', async () => {
   const course = services.get(CoreCourseProvider);
   const sites = services.get(CoreSitesProvider);

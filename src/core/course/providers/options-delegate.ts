@@ -173,10 +173,11 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
     }
     const key = decisionKey(courseId, siteId);
     const preSets = { acceptStale: !this.refreshed.has(key), onNewer: () => void this.decisions.delete(key) };
-    // A handler may do without them, so a site that doesn't give them keeps the others.
+    // A handler may do without them, so a site that doesn't give them keeps the others. The next look asks again.
+    const doWithout = (): undefined => void this.decisions.delete(key);
     const [navigation, administration, isEnrolled] = await Promise.all([
-      this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(() => undefined),
-      this.courses.getUserAdministrationOptions([courseId], siteId, preSets).catch(() => undefined),
+      this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(doWithout),
+      this.courses.getUserAdministrationOptions([courseId], siteId, preSets).catch(doWithout),
       this.courses.isUserEnrolled(courseId, siteId).catch(() => true),
     ]);
     const access: CoreCourseAccessData = { type: isEnrolled ? 'default' : 'guest' };

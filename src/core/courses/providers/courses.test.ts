@@ -1,6 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
+import { CoreCanceledError, CoreNetworkError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
@@ -164,11 +165,25 @@ describe('downloading a list', () => {
     );
   });
 
-  test('ends when the user leaves for another account, whose courses are others', async () => {
-    prefetch.mockImplementation(() => services.get(CoreSitesProvider).logout());
+  test.each([
+    [
+      'the user leaves for another account',
+      async () => {
+        await services.get(CoreSitesProvider).logout();
+        throw new CoreCanceledError();
+      },
+    ],
+    ['the connection breaks', () => Promise.reject(new CoreNetworkError('Gone'))],
+  ])('goes on later with what is missing when %s', async (_, happens) => {
+    const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+    prefetch.mockImplementation(happens);
+    prefetch.mockResolvedValueOnce(undefined);
     await services.get(CoreCoursesHelperProvider).prefetchCourses(list, newPrefetchData());
 
-    expect(prefetch).toHaveBeenCalledTimes(1);
+    expect(prefetch).toHaveBeenCalledTimes(2);
+    expect(await services.get(CoreCourseProvider).getInterruptedDownloads(siteId)).toEqual(
+      expect.arrayContaining([4, 5]),
+    );
   });
 });
 

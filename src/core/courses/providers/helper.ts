@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError } from '@classes/errors';
+import { CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants } from '@core/constants';
 import { CoreCourseProvider } from '@core/course/providers/course';
@@ -53,7 +53,8 @@ export class CoreCoursesHelperProvider {
 
   /**
    * Downloads courses one after another, so that the first of them can soon be used. When some can't be downloaded, the
-   * user is told and the others are kept.
+   * user is told and the others are kept. Those whose turn has not come when the connection, the session or the
+   * application ends are downloaded later.
    *
    * @param state Of the control that the user has tapped, which follows the download.
    */
@@ -67,6 +68,7 @@ export class CoreCoursesHelperProvider {
     }
     const { icon } = state;
     state.icon = 'spinner';
+    const waiting = new Set<number>();
 
     try {
       await this.domUtils.showConfirm(
@@ -74,6 +76,13 @@ export class CoreCoursesHelperProvider {
         undefined,
         this.translate.instant('core.download'),
       );
+      for (const { id } of courses) {
+        const status = await this.course.getCourseStatus(id, siteId);
+        if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
+          waiting.add(id);
+          await this.course.setCourseStatus(id, CoreConstants.DOWNLOADING, siteId);
+        }
+      }
       const errors: unknown[] = [];
       for (const [index, course] of courses.entries()) {
         // A download belongs to the session that it was asked for in.
@@ -81,10 +90,27 @@ export class CoreCoursesHelperProvider {
           return;
         }
         state.badge = `${index} / ${courses.length}`;
-        await this.prefetchCourse(course, siteId).catch((error) => errors.push(error));
+        if (waiting.has(course.id)) {
+          try {
+            await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false, siteId);
+          } catch (error) {
+            if (error instanceof CoreNetworkError) {
+              throw this.incompleteDownload(
+                errors.length + waiting.size,
+                this.translate.instant('core.course.downloadgoeson'),
+              );
+            }
+            if (siteId !== this.sites.getCurrentSiteId()) {
+              return;
+            }
+            errors.push(error);
+            await this.course.setCoursePreviousStatus(course.id, siteId);
+          }
+          waiting.delete(course.id);
+        }
       }
       if (errors.length) {
-        throw this.incompleteDownload(errors);
+        throw this.incompleteDownload(errors.length, this.domUtils.getErrorMessage(errors[0]));
       }
       state.icon = 'cloud-done';
     } catch (error) {
@@ -92,6 +118,10 @@ export class CoreCoursesHelperProvider {
       this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
     } finally {
       state.badge = '';
+      for (const id of waiting) {
+        // The account may be gone.
+        await this.course.interruptDownload(id, siteId).catch(() => undefined);
+      }
     }
   }
 
@@ -168,16 +198,8 @@ export class CoreCoursesHelperProvider {
     return this.filters.formatTextInContext(displayname || fullname, 'course', id, options, siteId);
   }
 
-  private async prefetchCourse(course: CoreCourseRecord, siteId: string): Promise<void> {
-    const status = await this.course.getCourseStatus(course.id, siteId);
-    if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
-      await this.courseHelper.confirmAndPrefetchCourse(course, undefined, false, siteId);
-    }
-  }
-
-  private incompleteDownload(errors: unknown[]): CoreError {
-    const text = this.translate.instant('core.courses.errordownloadcourses', { $a: errors.length });
-    const reason = this.domUtils.getErrorMessage(errors[0]);
+  private incompleteDownload(missing: number, reason?: string): CoreError {
+    const text = this.translate.instant('core.courses.errordownloadcourses', { $a: missing });
 
     return new CoreError(reason ? `${text}\n\n${reason}` : text);
   }

@@ -1,6 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
+import { WebDatabases } from '@platform/database/web-databases';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -108,4 +109,16 @@ test('places and roles leave out what is missing', () => {
       { roleid: 2, name: '', shortname: 'speaker' },
     ]),
   ).toBe(`Student${comma}speaker`);
+});
+
+test('what is known of users can be cleared, also before anybody has asked for one', async () => {
+  const sites = services.get(CoreSitesProvider);
+  expect(sites.getSiteTableSchemasToClear()).toEqual(['wscache', 'users']);
+
+  await users.getProfile(idOf('ingrid'), choir);
+  const restarted = createServices([{ provide: WebDatabases, useValue: services.get(WebDatabases) }]);
+  restarted.get(CoreFeaturesProvider).add([CoreUserModule]);
+  const db = await restarted.get(CoreSitesProvider).getSiteDb(sites.getCurrentSiteId());
+  const [, table] = restarted.get(CoreSitesProvider).getSiteTableSchemasToClear();
+  expect(await db.countRecords(table)).toBeGreaterThan(0);
 });

@@ -3,21 +3,11 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
-import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreUserParticipantRecord, CoreUserRecord, CoreUserSummaryRecord } from '../server';
-
-/** Names and pictures of users whose profiles were seen, for when there is no connection. */
-const USERS_TABLE: CoreSiteTableSchema = {
-  canBeCleared: true,
-  name: 'users',
-  columns: [
-    { name: 'id', type: 'INTEGER', primaryKey: true },
-    { name: 'fullname', type: 'TEXT' },
-    { name: 'profileimageurl', type: 'TEXT' },
-  ],
-};
+import { USERS_TABLE } from './table';
 
 /** Gives the users of a site, and changes what is the user's own. */
 @Injectable({ providedIn: 'root' })
@@ -36,10 +26,6 @@ export class CoreUserProvider {
 
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-
-  constructor() {
-    this.sites.registerSiteTableSchemas([USERS_TABLE]);
-  }
 
   /**
    * Rejects without a value when the site has no such user any more.

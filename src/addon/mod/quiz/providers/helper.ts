@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreCanceledError, isRefusal } from '@classes/errors';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -173,15 +174,16 @@ export class AddonModQuizHelperProvider {
   }
 
   /**
-   * @param work What of the attempt is not on the site yet.
+   * @param item What of the attempt is not on the site yet. What the site has refused is told beside it.
    * @param best The grade that counts, when it is that of one attempt.
    */
   describeAttempt(
     quiz: AddonModQuizQuizRecord,
     attempt: AddonModQuizAttemptRecord,
-    work?: AddonModQuizWork,
+    item?: CoreOfflineItem<AddonModQuizWork>,
     best?: number | null,
   ): AddonModQuizShownAttempt {
+    const work = item?.isRefused ? undefined : item?.work;
     const finishedOffline = !!(work?.finish || work?.timeup);
     const finished = attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED;
 

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, isRefusal } from '@classes/errors';
 import {
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
@@ -52,8 +52,7 @@ export class AddonModQuizPrefetchHandler extends CoreCourseModuleBasePrefetchHan
 
     for (const { id, state } of attempts) {
       if (state === AddonModQuizProvider.ATTEMPT_FINISHED && someoptions.attempt) {
-        const { questions } = await this.quizzes.getAttemptReview(id, -1, siteId, preSets);
-        texts.push(...questions.map(({ html }) => html));
+        texts.push(...(await this.downloadReview(id, options)));
       }
     }
     // Whoever looks at a later page of a sequential quiz can't answer the earlier ones any more.
@@ -67,6 +66,20 @@ export class AddonModQuizPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     }
     // Questions and their feedback may show the same picture.
     await this.downloadFiles(module, await this.getEmbeddedFiles(texts.join(''), siteId), options);
+  }
+
+  /** Not every attempt may be reviewed at the same time. The others are taken along all the same. */
+  private async downloadReview(attemptId: number, { siteId, preSets }: CoreCourseDownloadOptions): Promise<string[]> {
+    try {
+      const { questions } = await this.quizzes.getAttemptReview(attemptId, -1, siteId, preSets);
+
+      return questions.map(({ html }) => html);
+    } catch (error) {
+      if (isRefusal(error)) {
+        return [];
+      }
+      throw error;
+    }
   }
 
   private async agrees(): Promise<boolean> {

@@ -140,27 +140,30 @@ export class AddonModQuizProvider {
     timeout = PATIENCE,
   ): Promise<AddonModQuizAttemptDataRecord> {
     const site = await this.site(siteId);
-    let isStored = false;
-    const data = await site.read(
-      'mod_quiz_get_attempt_data',
-      { attemptid, page },
-      {
-        ...FROM_SITE,
-        timeout,
-        onStored: () => (isStored = true),
-        // Without a connection nobody has to wait to learn that there is none.
-        ...(offline && { getFromCache: true, acceptStale: true }),
-        emergencyCache: !ignoreCache,
-        unstored: { preflightdata },
-      },
-    );
 
-    // It says nothing of what time it is.
-    return isStored ? { ...data, timenow: 0 } : data;
+    return withTrueTime((onStored) =>
+      site.read(
+        'mod_quiz_get_attempt_data',
+        { attemptid, page },
+        {
+          ...FROM_SITE,
+          timeout,
+          onStored,
+          // Without a connection nobody has to wait to learn that there is none.
+          ...(offline && { getFromCache: true, acceptStale: true }),
+          emergencyCache: !ignoreCache,
+          unstored: { preflightdata },
+        },
+      ),
+    );
   }
 
   async getAttemptSummary(attemptid: number, siteId?: string): Promise<AddonModQuizAttemptSummaryRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_attempt_summary', { attemptid }, FROM_SITE);
+    const site = await this.site(siteId);
+
+    return withTrueTime((onStored) =>
+      site.read('mod_quiz_get_attempt_summary', { attemptid }, { ...FROM_SITE, onStored }),
+    );
   }
 
   /** @param page -1 for all of them. */
@@ -274,4 +277,12 @@ export class AddonModQuizProvider {
   private site(siteId?: string): Promise<CoreSite> {
     return this.sites.getSite(siteId);
   }
+}
+
+/** A stored answer says nothing of what time it is. Taken for the site's clock, it would show more time than is left. */
+async function withTrueTime<T extends AddonModQuizProgress>(read: (onStored: () => void) => Promise<T>): Promise<T> {
+  let isStored = false;
+  const answer = await read(() => (isStored = true));
+
+  return isStored ? { ...answer, timenow: 0 } : answer;
 }

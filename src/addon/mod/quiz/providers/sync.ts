@@ -77,15 +77,20 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     }
   }
 
-  /** Choices have no words of their own. They have a text all the same, since nothing that has one is ever dropped. */
-  describe({ name, answers }: AddonModQuizWork): CoreOfflineDescription {
+  /**
+   * Choices have no words of their own, and neither has handing in. They have a text all the same, since nothing that has
+   * one is ever dropped.
+   */
+  describe({ name, answers, finish, timeup }: AddonModQuizWork): CoreOfflineDescription {
     const words = Object.entries(answers)
       .filter(([field, value]) => isContent(field) && /\p{L}/u.test(value))
       .map(([, value]) => value);
 
     const count = countAnswers(answers);
     const text =
-      words.join('\n\n') || (count ? this.translate.instant('addon.mod_quiz.answercount', { $a: count }) : '');
+      words.join('\n\n') ||
+      (count && this.translate.instant('addon.mod_quiz.answercount', { $a: count })) ||
+      (finish || timeup ? this.translate.instant('addon.mod_quiz.finishedoffline') : '');
 
     return { name, text };
   }

@@ -109,6 +109,19 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     },
     errorMessage: 'core.course.errorloadcontents',
   });
+  private readonly optionsOfCourse = new CoreLoader<[CoreCourseOptionsTab[], CoreCourseOptionsMenuItem[]]>({
+    fetch: () =>
+      Promise.all([
+        this.options.getTabsForCourse(this.injector, this.course),
+        this.options.getMenuItemsForCourse(this.injector, this.course),
+      ]),
+    invalidate: () => this.options.clearAndInvalidateCoursesOptions(this.course.id),
+    show: ([tabs, items]) => {
+      this.courseHandlers = tabs;
+      this.courseMenuHandlers = items;
+    },
+    errorMessage: 'core.course.errorloadcontents',
+  });
   private readonly progress = new CoreLoader<number | null | undefined>({
     fetch: async ({ siteId }) =>
       (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id)?.progress,
@@ -129,7 +142,10 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
   async ngOnInit(): Promise<void> {
     // Tabs that come late must not keep the contents waiting, but those that come soon come together with them.
-    const options = Promise.race([this.loadOptions(), new Promise((resolve) => setTimeout(resolve, OPTIONS_PATIENCE))]);
+    const options = Promise.race([
+      this.optionsOfCourse.load(),
+      new Promise((resolve) => setTimeout(resolve, OPTIONS_PATIENCE)),
+    ]);
     await Promise.all([this.contents.load(), options]);
     this.dataLoaded = true;
     if (this.downloadCourseEnabled) {
@@ -184,7 +200,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     await Promise.allSettled([
       this.contents.refresh(),
       this.progress.reload(true),
-      this.options.clearAndInvalidateCoursesOptions(this.course.id).then(() => this.loadOptions()),
+      this.optionsOfCourse.reload(true),
       this.formatComponent?.doRefresh(),
     ]);
     refresher.complete();
@@ -195,13 +211,6 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private async checkUpdates(force = false): Promise<void> {
     const modules = (this.contents.value ?? []).flatMap((section) => section.modules);
     await this.prefetchDelegate.checkUpdates(modules, this.course.id, force).catch(() => undefined);
-  }
-
-  private async loadOptions(): Promise<void> {
-    [this.courseHandlers, this.courseMenuHandlers] = await Promise.all([
-      this.options.getTabsForCourse(this.injector, this.course),
-      this.options.getMenuItemsForCourse(this.injector, this.course),
-    ]);
   }
 
   private completionChanged({ courseId, moduleId, completion }: CoreCourseCompletionChange): void {

@@ -180,10 +180,11 @@ export class AddonModQuizIndexComponent
       this.behaviours.handlersLoaded(),
     ]);
     const quiz = this.helper.describeQuiz(record, options);
-    const workOf = (id: number) => items.find(({ isRefused, work }) => !isRefused && work.attemptid === id)?.work;
-    const attempts = userAttempts.map((attempt) =>
-      this.helper.describeAttempt(quiz, attempt, workOf(attempt.id), result.grade),
-    );
+    const attempts = userAttempts.map((attempt) => {
+      const item = items.find(({ work }) => work.attemptid === attempt.id);
+
+      return this.helper.describeAttempt(quiz, attempt, item, result.grade);
+    });
     const open = attempts.find(({ finished, state }) => !finished && state !== AddonModQuizProvider.ATTEMPT_ABANDONED);
     const unsupportedQuestions = access.questiontypes.filter((type) => !this.questions.supportsType(type));
 

@@ -93,7 +93,7 @@ export class AddonModQuizAttemptPage implements OnInit {
 
     return {
       quiz,
-      attempt: attempt && this.helper.describeAttempt(quiz, attempt, item?.isRefused ? undefined : item?.work),
+      attempt: attempt && this.helper.describeAttempt(quiz, attempt, item),
     };
   }
 }

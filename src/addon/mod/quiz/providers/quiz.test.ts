@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../../../testing/services';
+import { findByName } from '../practice/quizzes';
+import { AddonModQuizModule } from '../quiz.module';
+import type { AddonModQuizRecord } from '../server';
+import { AddonModQuizOfflineProvider } from './offline';
+import { AddonModQuizPrefetchHandler } from './prefetch-handler';
+import { AddonModQuizProvider } from './quiz';
+
+let site: PracticeSite;
+let services: ReturnType<typeof createServices>;
+let quizzes: AddonModQuizProvider;
+
+beforeEach(async () => {
+  site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
+  services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
+  await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
+  quizzes = services.get(AddonModQuizProvider);
+});
+
+afterEach(() => site.stop());
+
+async function begin(name = 'For the train') {
+  const { module, course } = findByName(site.world, name);
+  const quiz = { id: module.instance, course: course.id, name } as AddonModQuizRecord;
+  const { attempt } = await quizzes.startAttempt(quiz.id, {});
+
+  return { quiz, attempt, module, courseId: course.id };
+}
+
+test('without a connection no old answer passes for the clock of the site', async () => {
+  const { attempt } = await begin('Five minutes');
+  const read = () => Promise.all([quizzes.getAttemptData(attempt.id, 0), quizzes.getAttemptSummary(attempt.id)]);
+  expect((await read()).every(({ timenow }) => timenow > 0)).toBe(true);
+
+  site.faults.set('*', { kind: 'drop' });
+  expect((await read()).map(({ timenow }) => timenow)).toEqual([0, 0]);
+});
+
+test('an attempt that was handed in later and is refused then does not pass for handed in', async () => {
+  const { quiz, attempt } = await begin();
+  site.faults.set('mod_quiz_process_attempt', { kind: 'drop' });
+  await quizzes.processAttempt(quiz, attempt, {}, {}, true);
+
+  site.faults.set('mod_quiz_process_attempt', { kind: 'error', errorcode: 'hidden', message: 'No.', final: true });
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(await services.get(AddonModQuizOfflineProvider).getItem(quiz.id, attempt.id)).toMatchObject({
+    isRefused: true,
+    work: { finish: true },
+  });
+});
+
+test('an attempt that may not be reviewed yet keeps no quiz from being taken along', async () => {
+  const { quiz, attempt, module, courseId } = await begin();
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  await quizzes.processAttempt(quiz, attempt, {}, {}, true);
+
+  site.faults.set('mod_quiz_get_attempt_review', { kind: 'error', errorcode: 'noreview', message: 'No.', final: true });
+  await services.get(AddonModQuizPrefetchHandler).prefetch(module as never, courseId, false, undefined, siteId);
+});
