@@ -2,6 +2,7 @@ import { type EventEmitter, Injectable, inject } from '@angular/core';
 
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { parseMarkup } from '@providers/utils/sanitizer';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { findBox, findSequenceCheck, prefixOf, readFields, writeFields } from '../classes/form-fields';
@@ -71,7 +72,7 @@ export class CoreQuestionHelperProvider {
   }
 
   getQuestionSequenceCheckFromHtml(html: string): CoreQuestionSequenceCheck | undefined {
-    const field = findSequenceCheck(this.domUtils.convertToElement(html));
+    const field = findSequenceCheck(parseMarkup(html));
 
     return field ? { name: field.name, value: field.value } : undefined;
   }
@@ -85,7 +86,7 @@ export class CoreQuestionHelperProvider {
 
   /** Lays answers that the site doesn't have yet over those in the markup, before the question is shown. */
   restoreAnswers(question: CoreQuestionRecord, answers: CoreQuestionAnswers): void {
-    const element = this.domUtils.convertToElement(question.html);
+    const element = parseMarkup(question.html);
     writeFields(element, answers);
     question.html = element.innerHTML;
   }
@@ -183,7 +184,7 @@ export class CoreQuestionHelperProvider {
   private parse(question: CoreQuestionRecord): HTMLElement {
     let element = this.parsed.get(question);
     if (!element) {
-      element = this.domUtils.convertToElement(question.html);
+      element = parseMarkup(question.html);
       this.parsed.set(question, element);
     }
 

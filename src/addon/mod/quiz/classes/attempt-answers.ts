@@ -44,20 +44,31 @@ export class AddonModQuizAttemptAnswers {
     return !!check && check.name in this.unsent;
   }
 
-  /** Takes over what the device knows, and lays it over questions that are about to be shown. */
-  async show(questions: CoreQuestionRecord[]): Promise<void> {
+  /**
+   * Takes over what the device knows, and lays it over questions that are about to be shown.
+   *
+   * @param sent What the site has got since it gave the questions.
+   */
+  async show(questions: CoreQuestionRecord[], sent: CoreQuestionAnswers = {}): Promise<void> {
     const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
     // A button is pressed once.
     const { [work?.button ?? '']: _, ...answers } = work?.answers ?? {};
     this.unsent = mergeAnswers(answers, this.unsent);
     const groups = groupByQuestion(this.unsent);
+    const sentGroups = groupByQuestion(sent);
 
     this.shown = questions.flatMap((question) => {
       const prefix = this.helper.getPrefix(question);
       if (prefix === undefined) {
         return [];
       }
-      const saved = this.helper.getSavedAnswers(question);
+      let saved = this.helper.getSavedAnswers(question);
+      const newer = sentGroups.get(prefix);
+      if (newer && answeredAt(prefix, newer) > (question.answered ?? 0)) {
+        this.helper.restoreAnswers(question, newer);
+        question.answered = answeredAt(prefix, newer);
+        saved = newer;
+      }
       const unsent = groups.get(prefix);
       if (unsent && answeredAt(prefix, unsent) > (question.answered ?? 0)) {
         this.helper.restoreAnswers(question, unsent);

@@ -1,7 +1,11 @@
 import { DestroyRef, inject } from '@angular/core';
 
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
-import type { CoreQuestionBehaviourButton, CoreQuestionSequenceCheck } from '@core/question/server';
+import type {
+  CoreQuestionAnswers,
+  CoreQuestionBehaviourButton,
+  CoreQuestionSequenceCheck,
+} from '@core/question/server';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineItem } from '@providers/offline/queue';
@@ -9,6 +13,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModQuizOfflineProvider, type AddonModQuizWork } from '../providers/offline';
 import { AddonModQuizProvider, PATIENCE } from '../providers/quiz';
+import { AddonModQuizSentProvider } from '../providers/sent';
 import { AddonModQuizSyncProvider } from '../providers/sync';
 import type {
   AddonModQuizAttemptDataRecord,
@@ -19,6 +24,7 @@ import type {
   AddonModQuizRecord,
   AddonModQuizSummaryQuestion,
 } from '../server';
+import { refreshAnswers } from './answers';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
 import type { AddonModQuizClock } from './clock';
 
@@ -33,6 +39,7 @@ export class AddonModQuizSitting {
   private readonly app = inject(CoreAppProvider);
   private readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
+  private readonly sent = inject(AddonModQuizSentProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly answers: AddonModQuizAttemptAnswers;
   private summary: AddonModQuizSummaryQuestion[] = [];
@@ -94,7 +101,7 @@ export class AddonModQuizSitting {
       this.siteId,
       timeout,
     );
-    await this.answers.show(data.questions);
+    await this.answers.show(data.questions, await this.getSentSince(data));
     this.isOvertaken = false;
     this.take(data);
 
@@ -105,7 +112,12 @@ export class AddonModQuizSitting {
   async loadSummary(): Promise<void> {
     const summary = await this.quizProvider.getAttemptSummary(this.attempt.id, this.siteId);
     this.take(summary);
-    this.summary = summary.questions;
+    const sent = refreshAnswers(await this.getSentSince(summary), summary.questions);
+    this.summary = summary.questions.map((question) =>
+      question.number && question.sequencecheck && question.sequencecheck.name in sent
+        ? { ...question, state: 'complete', status: this.translate.instant('addon.mod_quiz.answered') }
+        : question,
+    );
   }
 
   /** What the site has said of each question, and what was answered here since. */
@@ -181,6 +193,11 @@ export class AddonModQuizSitting {
   take(progress: AddonModQuizProgress): void {
     this.attempt.state = progress.attempt.state;
     this.clock.take(progress);
+  }
+
+  /** The answers that a stored copy may lack. */
+  private async getSentSince({ timenow }: AddonModQuizProgress): Promise<CoreQuestionAnswers> {
+    return timenow ? {} : this.sent.get(this.attempt.id, this.siteId);
   }
 
   /** Waits for the site as long as a user can. The sending goes on behind it. */

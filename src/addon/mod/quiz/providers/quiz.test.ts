@@ -1,3 +1,5 @@
+// @vitest-environment jsdom
+import { DestroyRef, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { CoreFeaturesProvider } from '@providers/features';
@@ -6,6 +8,9 @@ import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../../testing/services';
+import { withTime } from '../classes/answers';
+import type { AddonModQuizClock } from '../classes/clock';
+import { AddonModQuizSitting } from '../classes/sitting';
 import { findByName } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
 import type { AddonModQuizRecord } from '../server';
@@ -19,7 +24,7 @@ let quizzes: AddonModQuizProvider;
 
 beforeEach(async () => {
   site = await PracticeSite.start({ content: ['addon/mod/quiz'] });
-  services = createServices();
+  services = createServices([{ provide: DestroyRef, useValue: { onDestroy: () => undefined } }]);
   services.get(CoreFeaturesProvider).add([AddonModQuizModule]);
   await services.get(CoreSitesProvider).newSite(site.url, site.createToken(site.world.getUser('mina')!));
   quizzes = services.get(AddonModQuizProvider);
@@ -42,6 +47,24 @@ test('without a connection no old answer passes for the clock of the site', asyn
 
   site.faults.set('*', { kind: 'drop' });
   expect((await read()).map(({ timenow }) => timenow)).toEqual([0, 0]);
+});
+
+test('without a connection an answer that the site has got is still there', async () => {
+  const { quiz, attempt } = await begin();
+  await Promise.all([quizzes.getAttemptData(attempt.id, 0), quizzes.getAttemptSummary(attempt.id)]);
+  const prefix = `q${attempt.uniqueid}:2_`;
+  const given = { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: 'Osmosis' };
+  await quizzes.processAttempt(quiz, attempt, withTime(prefix, given, Date.now()), {});
+
+  site.faults.set('*', { kind: 'drop' });
+  const clock = { take: () => undefined } as unknown as AddonModQuizClock;
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const sitting = runInInjectionContext(services, () => new AddonModQuizSitting(quiz, attempt, {}, clock, siteId));
+  const { questions } = await sitting.getPage(0, 5000);
+  await sitting.loadSummary();
+  expect(questions.map(({ html }) => html.includes('value="Osmosis"'))).toEqual([false, true]);
+  expect(sitting.getNavigation().map(({ state }) => state === 'complete')).toEqual([false, true, false, false]);
+  expect(sitting.hasUnsent).toBe(false);
 });
 
 test('an attempt that was handed in later and is refused then does not pass for handed in', async () => {

@@ -11,6 +11,7 @@ import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPreflightProvider } from './preflight';
 import { AddonModQuizProvider } from './quiz';
+import { AddonModQuizSentProvider } from './sent';
 
 const OUT_OF_SEQUENCE = 'submissionoutofsequencefriendlymessage';
 const CLOSED = 'attemptalreadyclosed';
@@ -25,12 +26,14 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   private readonly events = inject(CoreEventsProvider);
   private readonly preflight = inject(AddonModQuizPreflightProvider);
   private readonly quizzes = inject(AddonModQuizProvider);
+  private readonly sent = inject(AddonModQuizSentProvider);
 
   async send(work: AddonModQuizWork, sending: CoreOfflineSending): Promise<void> {
     const progress = await this.sendAnswers(work, sending);
     if (progress?.attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED) {
       await Promise.all([
         this.preflight.set(work.attemptid, {}, sending.siteId),
+        this.sent.clear(work.attemptid, sending.siteId),
         this.quizzes.invalidateUserData(work.quizid, sending.siteId),
       ]);
     }
@@ -48,9 +51,13 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     const params = { attemptid, data: work.answers, preflightdata };
 
     try {
-      return await (isDraft && !finish && !timeup
+      const progress = await (isDraft && !finish && !timeup
         ? write('mod_quiz_save_attempt', params)
         : write('mod_quiz_process_attempt', { ...params, finishattempt: !!finish, timeup: !!timeup }));
+      const { [button ?? '']: _, ...answers } = work.answers;
+      await this.sent.add(attemptid, answers, siteId);
+
+      return progress;
     } catch (error) {
       const code = error instanceof CoreRefusedError ? error.errorcode : '';
       if (code === OUT_OF_SEQUENCE && isAgain) {
