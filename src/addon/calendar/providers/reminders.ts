@@ -78,7 +78,13 @@ export class AddonCalendarReminders {
    */
   async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
     const db = await this.sites.getSiteDb(siteId);
-    const known = new Map((await db.getAllRecords<StoredEvent>(EVENTS_TABLE.name)).map((event) => [event.id, event]));
+    const times = [...events.map(({ timestart }) => timestart), ...(span ?? [])];
+    // An event that has come from another time counts as changed.
+    const stored = await db.getRecordsSelect<StoredEvent>(EVENTS_TABLE.name, 'id < 0 OR timestart BETWEEN ? AND ?', [
+      Math.min(...times),
+      Math.max(...times),
+    ]);
+    const known = new Map(stored.map((event) => [event.id, event]));
     // A new series has one id for all its events until the site gives each its own: the first one counts.
     const first = new Map([...events].reverse().map((event) => [event.id, event]));
     const rows = [...first.values()].map((event) => ({
@@ -245,8 +251,8 @@ export class AddonCalendarReminders {
         SELECT r.id, r.eventid, r.time, r.scheduled, e.data,
           CASE WHEN e.gone THEN 0 WHEN r.time > 0 THEN r.time WHEN ? > 0 THEN e.timestart - ? * 60 ELSE 0 END AS at
         FROM ${REMINDERS_TABLE.name} r JOIN ${EVENTS_TABLE.name} e ON e.id = r.eventid
-      ) WHERE scheduled != '' OR at > ?`,
-      [minutes, minutes, this.timeUtils.timestamp()],
+      ) WHERE scheduled != '' OR at > ? ORDER BY scheduled = '', at LIMIT ?`,
+      [minutes, minutes, this.timeUtils.timestamp(), 2 * MAX_SCHEDULED],
     );
 
     return rows.map((row) => ({ ...row, siteId }));

@@ -17,7 +17,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
 import { AddonCalendarEventsPage } from '../../classes/events-page';
 import { AddonCalendarEventListComponent } from '../../components/event-list/event-list';
-import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarMenuComponent } from '../../components/menu/menu';
 import { AddonCalendarPeriodComponent } from '../../components/period/period';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
@@ -41,7 +41,7 @@ declare module '@classes/pages' {
   selector: 'page-addon-calendar-day',
   imports: [
     AddonCalendarEventListComponent,
-    AddonCalendarFilterButtonComponent,
+    AddonCalendarMenuComponent,
     AddonCalendarPeriodComponent,
     AddonCalendarWaitingComponent,
     CoreComponentsModule,

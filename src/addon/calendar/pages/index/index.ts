@@ -13,7 +13,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import { AddonCalendarEventsPage } from '../../classes/events-page';
 import { AddonCalendarCalendarComponent } from '../../components/calendar/calendar';
-import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarMenuComponent } from '../../components/menu/menu';
 import { AddonCalendarUpcomingEventsComponent } from '../../components/upcoming-events/upcoming-events';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 
@@ -34,7 +34,7 @@ declare module '@classes/pages' {
   selector: 'page-addon-calendar-index',
   imports: [
     AddonCalendarCalendarComponent,
-    AddonCalendarFilterButtonComponent,
+    AddonCalendarMenuComponent,
     AddonCalendarUpcomingEventsComponent,
     AddonCalendarWaitingComponent,
     CoreComponentsModule,

@@ -18,7 +18,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { newFilter } from '../../classes/events';
 import { AddonCalendarEventsPage } from '../../classes/events-page';
 import { AddonCalendarEventListComponent } from '../../components/event-list/event-list';
-import { AddonCalendarFilterButtonComponent } from '../../components/filter-button/filter-button';
+import { AddonCalendarMenuComponent } from '../../components/menu/menu';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 import { AddonCalendarProvider } from '../../providers/calendar';
 import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
@@ -38,7 +38,7 @@ const MAX_DAYS = 365;
   selector: 'page-addon-calendar-list',
   imports: [
     AddonCalendarEventListComponent,
-    AddonCalendarFilterButtonComponent,
+    AddonCalendarMenuComponent,
     AddonCalendarWaitingComponent,
     CoreComponentsModule,
     CoreDirectivesModule,

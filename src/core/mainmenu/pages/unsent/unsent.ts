@@ -24,15 +24,7 @@ declare module '@classes/pages' {
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.notsent' | translate }}</ion-title>
-        <button
-          slot="end"
-          type="button"
-          class="core-icon-button"
-          [attr.aria-label]="'core.close' | translate"
-          (click)="modal.dismiss()"
-        >
-          <core-icon name="close" />
-        </button>
+        <core-close-button slot="end" (click)="modal.dismiss()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>
