@@ -55,6 +55,10 @@ test('a comment that was written offline arrives once, and can be taken back', a
   await expect(page.getByText('Or List<Layer>?')).toHaveCount(0);
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+
+  await site.callAs('lea', 'core_comment_add_comment', { ...area, content: 'Goodbye' });
+  await app.locator('page-addon-blog-entries').getByRole('button', { name: 'Refresh' }).press('Enter');
+  await expect(app.getByRole('button', { name: 'Comments (252)' })).toBeVisible();
 });
 
 test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({
