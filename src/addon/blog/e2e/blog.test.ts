@@ -59,6 +59,14 @@ test('a comment that was written offline arrives once, and can be taken back', a
   await site.callAs('lea', 'core_comment_add_comment', { ...area, content: 'Goodbye' });
   await app.locator('page-addon-blog-entries').getByRole('button', { name: 'Refresh' }).press('Enter');
   await expect(app.getByRole('button', { name: 'Comments (252)' })).toBeVisible();
+
+  // Also on what nobody has opened the comments of.
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'Comments (0)' }).first().click();
+  await page.getByRole('button', { name: 'Add a comment' }).click();
+  await app.getByPlaceholder('Comment').fill('From the train');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(page.getByText('From the train')).toBeVisible();
 });
 
 test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({
