@@ -157,6 +157,11 @@ test('a request leads to a contact, who is found by name and by messages', async
   await expectAccessible(app, 'Search');
   await expect(app.getByRole('button', { name: /Hello <Lea>/ })).toHaveCount(1);
   expect(site.calls).not.toContain('core_user_get_profile');
+
+  await app.getByPlaceholder('Name or text').fill('Page 4321');
+  await app.getByPlaceholder('Name or text').press('Enter');
+  await app.getByRole('button', { name: /Page 4321/ }).click();
+  await expect(app.locator('page-addon-messages-discussion').getByText('Page 4321', { exact: true })).toBeInViewport();
 });
 
 test('preferences show what the site holds after a failure', async ({ app, signIn, site }) => {

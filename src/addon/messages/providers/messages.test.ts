@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import type { Injector } from '@angular/core';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
@@ -81,6 +81,22 @@ test('a message that is refused keeps its text and holds up no other conversatio
   expect(await offline.getItems()).toMatchObject([{ isRefused: true, work: { smallmessage: 'Still there?' } }]);
   expect(changed).toEqual([idOf('omar')]);
   expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(false);
+});
+
+test('lists hear of what the user does once, and of what others do at the next check', async () => {
+  const place = { userid: idOf('omar') };
+  await messages.checkForChanges(siteId);
+  const changes = vi.fn();
+  services.get(CoreEventsProvider).on(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, changes, siteId);
+
+  await messages.sendMessage(place, 'Hello', siteId);
+  await messages.getCounts(siteId);
+  await messages.checkForChanges(siteId);
+  expect(changes).toHaveBeenCalledTimes(1);
+
+  await site.callAs('omar', 'core_message_send_message', { userid: idOf('mina'), text: 'Hi', clientid: 'x' });
+  await messages.checkForChanges(siteId);
+  expect(changes).toHaveBeenCalledTimes(2);
 });
 
 test('the background tells of each conversation once', async () => {

@@ -74,7 +74,7 @@ export class AddonMessagesProvider {
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  /** By site, as they were when the site was asked whether there is something new. */
+  /** By site, as the lists know them. */
   private readonly lastCounts = new Map<string, string>();
 
   /** Without it the site has only discussions between two users. */
@@ -176,10 +176,11 @@ export class AddonMessagesProvider {
     before = 0,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
+    count = NEWEST.count,
   ): Promise<AddonMessagesMessagesRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('core_message_get_messages', { ...place, ...NEWEST, before }, preSets);
+    return site.read('core_message_get_messages', { ...place, before, count }, preSets);
   }
 
   /** The newest ones, which others may have added to. */
@@ -420,6 +421,7 @@ export class AddonMessagesProvider {
 
   private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {
     await this.invalidateConversation(place, site.getId());
+    void this.learnCounts(site);
     this.events.trigger(
       AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
       'userid' in place ? { userId: place.userid } : { conversationId: place.conversationid },
@@ -436,6 +438,18 @@ export class AddonMessagesProvider {
       this.invalidateContacts(site.getId()),
       site.invalidate('core_message_search_users'),
     ]);
+    void this.learnCounts(site);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
+  }
+
+  /**
+   * What the user has done is no news at the next check. Called before the lists hear of it: what comes between the two
+   * answers is then news, and not missed.
+   */
+  private async learnCounts(site: CoreSite): Promise<void> {
+    const counts = await this.getCounts(site.getId()).catch(() => undefined);
+    if (counts) {
+      this.lastCounts.set(site.getId(), JSON.stringify(counts));
+    }
   }
 }

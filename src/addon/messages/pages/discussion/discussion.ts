@@ -72,6 +72,9 @@ interface Messages extends AddonMessagesMessagesRecord {
 /** What stands at the foot: the form, or why there is none and what can be done about it. */
 type FooterType = 'message' | 'blocked' | 'requestReceived' | 'requestSent' | 'requiresContact' | 'unable';
 
+/** How many messages are asked for on the way to one that was found. */
+const LONG_PAGE = 500;
+
 /** How many pages of messages that came meanwhile are put in front of the newest one. */
 const MOST_PAGES = 3;
 
@@ -101,6 +104,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   conversationId = this.params.conversationId;
   userId = this.params.userId;
   readonly showKeyboard = !!this.params.showKeyboard;
+  /** The message that was found. */
+  readonly foundId = this.params.message ?? 0;
 
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -164,6 +169,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private place?: AddonMessagesPlace;
   private polling?: ReturnType<typeof setInterval>;
   private lastRead = 0;
+  private hasShownFound = !this.foundId;
   private readonly observers = [
     // It is stored before it is sent, so what the user has written shows at once.
     this.events.on(
@@ -513,16 +519,21 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
         // Written without a connection, in a conversation that was never opened with one.
         return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
       });
-    // More may have come than one answer holds. Whoever was away for long begins at the newest.
-    for (
-      let page = 0;
-      page < MOST_PAGES && newestId && answer.canloadmore && answer.messages[0].id > newestId;
-      page++
-    ) {
-      const older = await this.messagesProvider.getMessages(place, answer.messages[0].id, siteId, preSets);
-      answer.messages.unshift(...older.messages);
-      answer.members.push(...older.members);
-      answer.canloadmore = older.canloadmore;
+    const addSince = async (id: number, mostPages: number, count?: number): Promise<void> => {
+      for (let page = 0; page < mostPages && answer.canloadmore && answer.messages[0].id > id; page++) {
+        const { id: before } = answer.messages[0];
+        const older = await this.messagesProvider.getMessages(place, before, siteId, preSets, count);
+        answer.messages.unshift(...older.messages);
+        answer.members.push(...older.members);
+        answer.canloadmore = older.canloadmore;
+      }
+    };
+    if (!this.hasShownFound) {
+      // Without a connection the conversation opens at its end.
+      await addSince(this.foundId, Infinity, LONG_PAGE).catch(() => undefined);
+    } else if (newestId) {
+      // More may have come than one answer holds. Whoever was away for long begins at the newest.
+      await addSince(newestId, MOST_PAGES);
     }
 
     return { ...answer, place, waiting: items.map((item) => this.toMessage(item)) };
@@ -552,7 +563,12 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
 
     if (!this.unreadMessageFrom && answer.unreadfrom) {
       this.unreadMessageFrom = answer.unreadfrom;
-      this.scrollToUnread();
+      this.scrollTo(this.unreadMessageFrom);
+    }
+    // What is stored may be older than the message.
+    if (!this.hasShownFound && this.list.newestId >= this.foundId) {
+      this.hasShownFound = true;
+      this.scrollTo(this.foundId);
     }
     if (!isFirst) {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
@@ -586,9 +602,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   }
 
-  /** What stands below the end of the screen has not been read. */
-  private scrollToUnread(): void {
-    const message = this.list.messages.find(({ id }) => id === this.unreadMessageFrom);
+  private scrollTo(messageId: number): void {
+    const message = this.list.messages.find(({ id }) => id === messageId);
     if (message) {
       // Its row is drawn first.
       setTimeout(() => this.rows?.scrollTo(message));
