@@ -71,15 +71,18 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     this.observer.off();
   }
 
-  /** What was refused needs its own decision. */
   protected get canSend(): boolean {
-    return !!this.items?.some(({ isRefused }) => !isRefused);
+    return !!this.items?.some(isWaiting);
   }
 
   protected async send(): Promise<void> {
     this.isSending = true;
     try {
       await this.queue.sendAll(this.siteId);
+      if ((await this.queue.getAll(this.siteId)).some(isWaiting)) {
+        // What is open in an editor stays.
+        this.domUtils.showErrorModal('core.errorsyncblocked', true);
+      }
     } catch (error) {
       this.domUtils.showErrorModal(error);
     } finally {
@@ -101,4 +104,9 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     }
     this.isLoading = false;
   }
+}
+
+/** What was refused is sent again one by one. */
+function isWaiting({ isRefused }: CoreOfflineItem): boolean {
+  return !isRefused;
 }
