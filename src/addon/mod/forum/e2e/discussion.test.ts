@@ -161,3 +161,24 @@ test('a link to a post opens its discussion there, also without a connection aft
   await expect(linked.getByText('In reply to', { exact: false })).toBeVisible();
   await expect(page(app).last().getByText('Word number 2', { exact: true })).not.toBeInViewport();
 });
+
+test('a notification leads to the new post of a discussion that the user knows', async ({
+  app,
+  site,
+  openCourse,
+  openFromMenu,
+}) => {
+  await openCourse(COURSE);
+  await open(app, 'Without end');
+  await open(app, 'Words that end with the next one’s first letter');
+  await expect(page(app).getByText('Word number 2', { exact: true })).toBeVisible();
+  const { discussions } = site.world.getModules('forum').find(({ name }) => name === 'Without end')!.data;
+  const { id: parent } = discussions[0].posts[39];
+  const text = { subject: 'Re', message: 'A late word', itemid: 0, isprivatereply: false };
+  await site.callAs('omar', 'mod_forum_add_post', { ...text, parent });
+
+  await openFromMenu('Notifications');
+  const notification = app.getByRole('article').filter({ hasText: 'A late word' });
+  await notification.getByRole('button', { name: 'View', exact: true }).click();
+  await expect(page(app).last().getByText('A late word')).toBeInViewport();
+});

@@ -173,6 +173,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
   private lastRead = 0;
+  private hasAskedForPost = false;
   private readonly operation = `reply-${crypto.randomUUID()}`;
   private readonly subscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly observers = [
@@ -227,7 +228,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     if (text !== this.kept && this.hasRecovered) {
       this.kept = text;
       this.draft.set(hasText ? form : undefined);
-      this.blockSync(isEditing);
+      this.blockSync(!!text && isEditing);
     }
   }
 
@@ -405,10 +406,14 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
 
   private goToPost(): void {
     const row = this.known.get(this.postId!);
-    this.postId = undefined;
     if (row && this.list) {
+      this.postId = undefined;
       this.list.scrollTo(row);
       this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${row.post.id}`)?.focus({ preventScroll: true });
+    } else if (!row && this.postId !== this.discussion?.id && !this.hasAskedForPost) {
+      // It is newer than what is stored, which may still count as current.
+      this.hasAskedForPost = true;
+      void this.content.reload(true);
     }
   }
 
