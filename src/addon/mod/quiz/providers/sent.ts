@@ -25,19 +25,19 @@ export class AddonModQuizSentProvider {
     this.sites.registerSiteTableSchemas([TABLE]);
   }
 
-  async get(attemptid: number, siteId?: string): Promise<CoreQuestionAnswers> {
+  async get(attemptid: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreQuestionAnswers> {
     const db = await this.sites.getSiteDb(siteId);
     const [row] = await db.getRecords<{ answers: string }>(TABLE.name, { attemptid });
 
     return row ? JSON.parse(row.answers) : {};
   }
 
-  async add(attemptid: number, answers: CoreQuestionAnswers, siteId?: string): Promise<void> {
+  async add(attemptid: number, answers: CoreQuestionAnswers, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const all = mergeAnswers(await this.get(attemptid, siteId), answers);
     await (await this.sites.getSiteDb(siteId)).insertRecord(TABLE.name, { attemptid, answers: JSON.stringify(all) });
   }
 
-  async clear(attemptid: number, siteId?: string): Promise<void> {
+  async clear(attemptid: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await (await this.sites.getSiteDb(siteId)).deleteRecords(TABLE.name, { attemptid });
   }
 }
