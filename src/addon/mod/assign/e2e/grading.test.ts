@@ -130,6 +130,9 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await app.getByRole('button', { name: 'Done' }).click();
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(review(app).getByText('By Jonas')).toBeVisible();
+  await expect(review(app).getByText('By Ada')).toBeVisible();
   expect(known.comment).toBe('By Jonas');
 });
 
