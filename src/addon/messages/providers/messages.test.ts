@@ -2,6 +2,8 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { CorePushNotificationsDelegate } from '@core/pushnotifications/providers/delegate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -115,6 +117,20 @@ test('the background tells of each conversation once', async () => {
     { userId: idOf('omar') },
     { conversationId: group.id },
   ]);
+});
+
+test('a tapped push message opens the group that it was written to, and not its author', async () => {
+  const open = vi
+    .spyOn(services.get(CoreContentLinksHelperProvider), 'goInSiteByName')
+    .mockResolvedValue(undefined as never);
+  const push = services.get(CorePushNotificationsDelegate);
+
+  // Push services turn numbers into texts.
+  const notification = { siteId, eventtype: 'instantmessage', userfromid: '3' as unknown as number };
+  await push.clicked({ ...notification, conversationid: '12' as unknown as number });
+  expect(open.mock.lastCall?.[2]).toEqual({ conversationId: 12 });
+  await push.clicked(notification);
+  expect(open.mock.lastCall?.[2]).toEqual({ userId: 3 });
 });
 
 test('nobody reads, changes or writes in a conversation of others', async () => {

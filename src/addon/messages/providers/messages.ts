@@ -128,14 +128,17 @@ export class AddonMessagesProvider {
   async checkForChanges(siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.invalidate('core_message_get_counts');
-    const counts = JSON.stringify(await this.getCounts(siteId));
-    if (counts !== this.lastCounts.get(siteId)) {
-      this.lastCounts.set(siteId, counts);
+    const counts = await this.getCounts(siteId);
+    const known = JSON.stringify(counts);
+    if (known !== this.lastCounts.get(siteId)) {
+      this.lastCounts.set(siteId, known);
       await Promise.all([
         site.invalidate('core_message_get_conversations'),
         site.invalidate('core_message_get_discussions'),
+        site.invalidate('core_message_get_contact_requests'),
       ]);
       this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
+      this.events.trigger(AddonMessagesProvider.CONTACT_REQUESTS_COUNT_EVENT, { count: counts.requests }, siteId);
     }
   }
 

@@ -341,7 +341,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   async viewInfo(): Promise<void> {
-    let userId = this.otherMember?.id;
+    let userId = this.otherMember?.id ?? this.userId;
     if (this.isGroup) {
       const { data } = await this.navigator.openModal('AddonMessagesConversationInfoPage', {
         conversationId: this.conversationId!,
@@ -573,8 +573,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     if (!isFirst) {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
-    // The other one may have blocked the user, or answered a request.
-    if (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id])) {
+    // The other one may have blocked the user, or answered a request. Without the information nobody can write here.
+    if (this.info.error || (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))) {
       void this.info.reload(true);
     }
     void this.markRead(answer);
