@@ -25,7 +25,7 @@ export class AddonModBookProvider {
   async getChapterContent(
     { cmid, chapters }: AddonModBookRecord,
     chapterId: number,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<string | undefined> {
     const start = Math.floor(chapters.findIndex(({ id }) => id === chapterId) / TOGETHER) * TOGETHER;
@@ -51,7 +51,7 @@ export class AddonModBookProvider {
   /** Reads the whole book, which then is there in any order. */
   async downloadTexts(
     book: AddonModBookRecord,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModBookChapterText[]> {
     const texts: AddonModBookChapterText[] = [];
