@@ -406,7 +406,8 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     if (this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else {
-      await this.nav.pop();
+      // Another page may lie above this one.
+      await this.nav.remove(this, { force: false });
     }
   }
 
