@@ -413,7 +413,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     if (isDeleted && this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else if (isDeleted) {
-      await this.nav.pop();
+      await this.nav.remove(this, { force: false });
     }
   }
 
