@@ -1,11 +1,11 @@
 import { importProvidersFrom, inject, provideAppInitializer, provideZoneChangeDetection } from '@angular/core';
 import { bootstrapApplication } from '@angular/platform-browser';
-import { initialize } from '@ionic/core/components';
+import { initialize, setAssetPath } from '@ionic/core/components';
 
 import { TarnelMobileApp } from '@app/app.component';
 import { AppModule } from '@app/app.module';
 import { showStartFailure } from '@app/start-failure';
-import { registerIcons } from '@components/icon/icons';
+import { ICONS_FOLDER } from '@components/icon/drawings';
 import { collectLaunches } from '@platform/launches';
 import { CoreAppearanceProvider } from '@providers/appearance';
 import { CoreLangProvider } from '@providers/lang';
@@ -13,7 +13,8 @@ import { CoreLangProvider } from '@providers/lang';
 collectLaunches();
 // One look everywhere: the theme decides it, not the platform. The back button belongs to `CoreHistoryProvider`.
 initialize({ mode: 'md', hardwareBackButton: false, _zoneGate: (run: () => unknown) => run() } as never);
-registerIcons();
+// Its sheets draw icons by name.
+setAssetPath(new URL(ICONS_FOLDER, document.baseURI).href);
 
 /** Tests and measurements reach the running application by it. */
 export const application = bootstrapApplication(TarnelMobileApp, {

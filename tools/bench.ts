@@ -125,14 +125,16 @@ async function openAndTime(context: BrowserContext, address: string, isWarmUp: b
 async function measureStart(context: BrowserContext, address: string, empty: string): Promise<boolean> {
   await context.addInitScript(
     ([menu, shown]) => {
+      // The browser's own, before the framework changes it. Asking for frames would cost a drawing each time.
+      const wait = setTimeout;
       const look = (): void => {
         if (document.querySelector(menu)?.checkVisibility({ opacityProperty: true, visibilityProperty: true })) {
           console.log(shown + performance.now());
         } else {
-          requestAnimationFrame(look);
+          wait(look, 5);
         }
       };
-      requestAnimationFrame(look);
+      look();
     },
     [`${MAIN_MENU}, .empty-application`, SHOWN],
   );

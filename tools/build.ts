@@ -32,12 +32,9 @@ export async function build(): Promise<void> {
   compile('production', '--stats-json');
   const stats: Stats = JSON.parse(readFileSync(STATS, 'utf8'));
   rmSync(STATS);
-  const home = await joinScripts(WWW, stats);
+  await joinScripts(WWW, stats);
   const { total, files } = firstLoad();
-  preload(
-    files.map(({ name }) => name),
-    home,
-  );
+  preload(files.map(({ name }) => name));
   makeServiceWorker();
   makePackageOrigin();
 
@@ -115,7 +112,7 @@ function compile(configuration: string, ...options: string[]): void {
 }
 
 /** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
-function preload(names: string[], home: string): void {
+function preload(names: string[]): void {
   const page = join(WWW, 'index.html');
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
@@ -124,12 +121,6 @@ function preload(names: string[], home: string): void {
     if (!window.cordova || window.desktopShell) {
       databaseWorker = new Worker('${worker}', { type: 'module', name: 'databases' });
       databaseWorker.onerror = () => delete window.databaseWorker;
-    }
-  </script>
-  <script>
-    // Where the application is stored, somebody will be signed in, and it costs no connection.
-    if (navigator.serviceWorker?.controller) {
-      document.head.append(Object.assign(document.createElement('link'), { rel: 'modulepreload', href: '${home}' }));
     }
   </script>`;
   const links = names
@@ -140,6 +131,7 @@ function preload(names: string[], home: string): void {
   writeFileSync(
     page,
     readFileSync(page, 'utf8')
+      .replace(/<link rel="modulepreload"[^>]*>/g, '')
       .replace('<link rel="icon"', `${early}<link rel="icon"`)
       .replace('</head>', `${links.join('')}</head>`),
   );

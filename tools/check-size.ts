@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 
 import { WWW } from './files';
+import { MENU } from './join-scripts';
 
 /** What a browser has to load before the application starts, compressed and without the database engine. */
 export const FIRST_LOAD_BUDGET = 300_000;
@@ -61,7 +62,7 @@ export function featureSizes({ inputs, outputs }: Stats, total: number): { name:
   const importsOf = (file: string): string[] =>
     (inputs[file]?.imports ?? []).filter(({ kind }) => kind === 'import-statement').map(({ path }) => path);
   const weigh = (without = ''): number => {
-    const found = new Set(['src/main.ts']);
+    const found = new Set(['src/main.ts', ...MENU.filter((source) => typeof source === 'string')]);
     for (const file of found) {
       importsOf(file).forEach((path) => path !== without && found.add(path));
     }

@@ -5,37 +5,40 @@ import { rolldown } from 'rolldown';
 
 import type { Stats } from './check-size';
 
-/** What every start with a signed-in account loads until the first courses show. */
-const HOME = [
+/** What every start with a signed-in account loads until the main menu shows. The last are what the framework asks for. */
+export const MENU = [
   'src/core/login/pages/init/init.ts',
   'src/core/login/providers/session.ts',
   'src/core/mainmenu/pages/menu/menu.ts',
+  'src/core/pushnotifications/providers/pushnotifications.ts',
+  'src/providers/offline/queue.ts',
+  /^node_modules\/@ionic\/core\/components\/p-[\w-]+\.js$/,
+];
+/** What follows until the first courses show. */
+const HOME = [
   'src/core/courses/pages/dashboard/dashboard.ts',
   'src/core/sitehome/providers/sitehome.ts',
   'src/core/block/components/block/block.ts',
   'src/core/course/providers/module-prefetch-delegate.ts',
-  'src/core/pushnotifications/providers/pushnotifications.ts',
   'src/addon/block/myoverview/component/myoverview.ts',
   'src/addon/block/timeline/component/timeline.ts',
-  'src/providers/offline/queue.ts',
+  /^node_modules\/@ionic\/core\/components\/ion-(action-sheet|alert|loading|toast)\.js$/,
 ];
-/** The framework asks for these by itself when it starts. */
-const FRAMEWORK = /^node_modules\/@ionic\/core\/components\/(ion-(action-sheet|alert|loading|toast)|p-[\w-]+)\.js$/;
 const SCRIPT = /^(?:chunk|main|polyfills)-\w+\.js$/;
 
 /**
  * Joins what always loads together. The build makes a file of whatever two pages share, and a browser spends more time on
- * asking for 160 small files than on running them.
- *
- * @returns The file with what a signed-in user sees first.
+ * asking for 160 small files than on running them. A file runs whole as soon as something in it is needed, so each of the
+ * three holds what one step of the start waits for.
  */
-export async function joinScripts(www: string, { outputs }: Stats): Promise<string> {
+export async function joinScripts(www: string, { outputs }: Stats): Promise<void> {
   const index = join(www, 'index.html');
   const page = readFileSync(index, 'utf8');
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
   // On phones the device's bridge starts between the first script, with the framework's zone, and the application.
   const start = withImports(entries.slice(1), outputs);
-  const home = withImports(findHome(outputs), outputs);
+  const menu = withImports(findOutputs(MENU, outputs), outputs);
+  const home = withImports(findOutputs(HOME, outputs), outputs);
 
   const bundle = await rolldown({
     input: Object.fromEntries(entries.map((name) => [name.split('-')[0], join(www, name)])),
@@ -51,7 +54,8 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<stri
     hashCharacters: 'hex',
     codeSplitting: {
       groups: [
-        { name: 'start', priority: 2, test: (id) => start.has(basename(id)) },
+        { name: 'start', priority: 3, test: (id) => start.has(basename(id)) },
+        { name: 'menu', priority: 2, test: (id) => menu.has(basename(id)) },
         { name: 'home', priority: 1, test: (id) => home.has(basename(id)) },
       ],
     },
@@ -64,6 +68,7 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<stri
   const scripts = output.filter((file) => file.type === 'chunk');
   scripts.forEach(({ fileName, code }) => writeFileSync(join(www, fileName), code));
 
+  const next = scripts.find(({ name }) => name === 'menu')!.fileName;
   const names = new Map(
     scripts.map(({ facadeModuleId, fileName }) => [facadeModuleId && basename(facadeModuleId), fileName]),
   );
@@ -71,22 +76,22 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<stri
     index,
     page
       .replace(/<link rel="modulepreload"[^>]*>/g, '')
-      .replace(/(?<=<script src=")[^"]+/g, (name) => names.get(name) ?? name),
+      .replace(/(?<=<script src=")[^"]+/g, (name) => names.get(name) ?? name)
+      .replace('</head>', `<link rel="modulepreload" href="${next}"></head>`),
   );
-
-  return scripts.find(({ name }) => name === 'home')!.fileName;
 }
 
-function findHome(outputs: Stats['outputs']): string[] {
-  const files = new Map(Object.entries(outputs).map(([name, { entryPoint }]) => [entryPoint, name]));
-  const gone = HOME.filter((source) => !files.has(source));
+function findOutputs(sources: (string | RegExp)[], outputs: Stats['outputs']): string[] {
+  const files = Object.entries(outputs).map(([name, { entryPoint = '' }]) => ({ name, entryPoint }));
+  const found = sources.map((source) =>
+    files.filter(({ entryPoint }) => (typeof source === 'string' ? entryPoint === source : source.test(entryPoint))),
+  );
+  const gone = sources.filter((_, index) => !found[index].length);
   if (gone.length) {
     throw new Error(`The start no longer loads these by themselves, see tools/join-scripts.ts: ${gone.join(', ')}`);
   }
 
-  return [...files]
-    .filter(([source]) => source && (HOME.includes(source) || FRAMEWORK.test(source)))
-    .map(([, name]) => name);
+  return found.flat().map(({ name }) => name);
 }
 
 function withImports(names: string[], outputs: Stats['outputs']): Set<string> {

@@ -1,6 +1,8 @@
 import { Component, ErrorHandler, NgZone, type OnInit, inject } from '@angular/core';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
+import { map } from 'rxjs';
 
 import { CoreNavComponent } from '@components/nav/nav';
 import { CoreConfigConstants } from '@configconstants';
@@ -20,12 +22,20 @@ import { CoreDatabaseStateComponent } from './database-state';
 @Component({
   selector: 'ion-app',
   imports: [CoreDatabaseStateComponent, CoreNavComponent],
-  template: `<core-nav id="ion-view-container-root" [root]="rootPage" /> <core-database-state />`,
+  template: `<core-nav id="ion-view-container-root" [root]="rootPage" />
+    @defer (when databasesAreAway(); on timer(2s)) {
+      <core-database-state />
+    }`,
 })
 export class TarnelMobileApp implements OnInit {
   rootPage = 'CoreLoginInitPage';
 
   private readonly databases = inject(WebDatabases);
+  /** Most starts have their data at once, and nothing to say about it. */
+  protected readonly databasesAreAway = toSignal(
+    this.databases.state.pipe(map((state) => !['starting', 'ready'].includes(state))),
+  );
+
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly errorHandler = inject(ErrorHandler);
   private readonly events = inject(CoreEventsProvider);

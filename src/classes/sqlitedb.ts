@@ -68,6 +68,8 @@ export interface SQLiteDBPlatform {
 export class SQLiteDB {
   private opening: Promise<SQLiteDBConnection>;
   private tables: Promise<unknown> = Promise.resolve();
+  /** Tables that are set up together, as soon as what is being set up is done. */
+  private nextTables?: { schemas: CoreDbTableSchema[]; results: ReturnType<typeof setUpTables> };
 
   constructor(
     readonly name: string,
@@ -118,8 +120,25 @@ export class SQLiteDB {
   }
 
   async createTablesFromSchema(schemas: CoreDbTableSchema[]): Promise<void> {
-    const work = this.tables.then(() =>
-      setUpTables(schemas, {
+    this.nextTables ??= this.planTables();
+    this.nextTables.schemas.push(...schemas);
+    const results = await this.nextTables.results;
+
+    for (const schema of schemas) {
+      const result = results.get(schema)!;
+      if (result.status === 'rejected') {
+        throw result.reason;
+      }
+    }
+  }
+
+  /** Many services bring tables while the application starts: one question after the other would hold it up. */
+  private planTables(): NonNullable<typeof this.nextTables> {
+    const schemas: CoreDbTableSchema[] = [];
+    const results = this.tables.then(() => {
+      this.nextTables = undefined;
+
+      return setUpTables(schemas, {
         select: async (sql, params) => rowsOf(await this.run(sql, params)),
         batch: (statements) => this.runBatch(statements),
         createSql: (schema) =>
@@ -131,11 +150,12 @@ export class SQLiteDB {
             schema.foreignKeys,
             schema.tableCheck,
           ),
-      }),
-    );
+      });
+    });
     // Callers needn't wait: what they ask for from now on comes after the tables.
-    this.tables = work.catch(() => undefined);
-    await work;
+    this.tables = results.catch(() => undefined);
+
+    return { schemas, results };
   }
 
   /** The statement, or nothing when a foreign key names no column. */

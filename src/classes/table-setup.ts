@@ -17,8 +17,13 @@ interface StoredColumn {
 /**
  * Creates the tables that are missing, and adds to the others the columns that an update of the application has brought.
  * Rows stay, and so do columns that the schema doesn't know: a newer version may have made them.
+ *
+ * @returns What came of each.
  */
-export async function setUpTables(schemas: CoreDbTableSchema[], access: Access): Promise<void> {
+export async function setUpTables(
+  schemas: CoreDbTableSchema[],
+  access: Access,
+): Promise<Map<CoreDbTableSchema, PromiseSettledResult<void>>> {
   const stored: { name: string; sql: string }[] = await access.select(
     `SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name IN (${schemas.map(() => '?').join(',')})`,
     schemas.map(({ name }) => name),
@@ -37,10 +42,8 @@ export async function setUpTables(schemas: CoreDbTableSchema[], access: Access):
       }
     }),
   );
-  const failure = results.find((result) => result.status === 'rejected');
-  if (failure) {
-    throw failure.reason;
-  }
+
+  return new Map(schemas.map((schema, index) => [schema, results[index]]));
 }
 
 export function columnSql(column: CoreDbColumnSchema): string {

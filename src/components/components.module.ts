@@ -2,6 +2,7 @@ import { CoreAttachmentsComponent } from './attachments/attachments';
 import { CoreBSTooltipComponent } from './bs-tooltip/bs-tooltip';
 import { CoreChartComponent } from './chart/chart';
 import { CoreChronoComponent } from './chrono/chrono';
+import { CoreCloseButtonComponent } from './close-button/close-button';
 import { CoreContextMenuComponent } from './context-menu/context-menu';
 import { CoreContextMenuItemComponent } from './context-menu/context-menu-item';
 import { CoreDownloadRefreshComponent } from './download-refresh/download-refresh';
@@ -42,6 +43,7 @@ export const CoreComponentsModule = [
   CoreBSTooltipComponent,
   CoreChartComponent,
   CoreChronoComponent,
+  CoreCloseButtonComponent,
   CoreContextMenuComponent,
   CoreContextMenuItemComponent,
   CoreDownloadRefreshComponent,

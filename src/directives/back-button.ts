@@ -44,7 +44,7 @@ export class CoreBackButtonDirective implements OnInit, OnDestroy {
 
   private update(): void {
     if (this.isModal) {
-      this.button.hidden = !!this.bar.querySelector('core-icon[name="close"]');
+      this.button.hidden = !!this.bar.querySelector('core-close-button');
     } else if (this.nav?.getActive()?.element.contains(this.bar)) {
       // A page behind another one keeps what it had, and shows it at once when the user comes back to it.
       this.button.hidden = !this.nav.canGoBack();

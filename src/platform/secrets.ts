@@ -15,6 +15,11 @@ const PREFIX = 'enc1:';
 export class CoreSecrets {
   private key?: Promise<CryptoKey>;
 
+  /** Loads the key for whoever will soon need it. */
+  prepare(): void {
+    this.getKey().catch(() => undefined);
+  }
+
   async encrypt(text: string): Promise<string> {
     if (!text) {
       return '';

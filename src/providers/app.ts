@@ -5,6 +5,7 @@ import { Platform } from '@ionic/angular/platform';
 import { map, merge } from 'rxjs';
 
 import type { SQLiteDB } from '@classes/sqlitedb';
+import { APPLICATION_DATABASE } from '@platform/database/protocol';
 import { desktopShell, isDevice } from '@platform/environment';
 import { intoZone } from '@platform/zone';
 
@@ -20,7 +21,7 @@ const MOBILE = /^(cellular|\dg)$/;
 /** Answers questions about the device and the running application, and hands out the application database. */
 @Injectable({ providedIn: 'root' })
 export class CoreAppProvider {
-  static readonly DBNAME = 'Calvenor';
+  static readonly DBNAME = APPLICATION_DATABASE;
 
   private readonly platform = inject(Platform);
   private readonly network = inject(Network);

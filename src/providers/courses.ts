@@ -265,6 +265,14 @@ export class CoreCoursesProvider {
     await this.showUpdate(site, course, { hidden });
   }
 
+  /** The user has opened a course: lists by last visit begin with it at once, also without a connection. */
+  async visitCourse(course: CoreCourseRecord, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    if (await this.isUserEnrolled(course.id, site.getId())) {
+      await this.showUpdate(site, course, { lastaccess: Math.floor(Date.now() / 1000) });
+    }
+  }
+
   /** What the user sees done is still so after a reload, with or without a connection. */
   private async showUpdate(site: CoreSite, course: CoreCourseRecord, change: Partial<CoreCourseRecord>): Promise<void> {
     // The user may be on another account by now.

@@ -1,4 +1,6 @@
 import type { Injector } from '@angular/core';
+import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
+import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
@@ -15,7 +17,9 @@ import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
+import { CoreWantedFiles } from './filepool/wanted-files';
 import { CorePluginFileDelegate } from './plugin-file-delegate';
+import { CoreSiteFileOpener } from './site-file-opener';
 import { CoreSitesProvider } from './sites';
 import { CoreDomUtilsProvider } from './utils/dom';
 
@@ -68,6 +72,7 @@ describe('CoreFilepoolProvider', () => {
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
+    CoreWantedFiles.patience = 20000;
     site = await PracticeSite.start();
     services = createServices();
     start();
@@ -139,6 +144,33 @@ describe('CoreFilepoolProvider', () => {
     await pool.downloadFile(siteId, url);
     expect([await state(url), await stored(url)]).toEqual([DOWNLOADED, 'new one']);
     expect(await pool.getFileStateByUrl(siteId, url, 3000)).toBe(OUTDATED);
+  });
+
+  it('shows the copy that is there while a newer one waits for the connection, or the site is silent', async () => {
+    const url = addFile('a/notes.txt', 'old');
+    const address = await pool.downloadFile(siteId, url, 'mod_page', 7);
+    const timemodified = 2000;
+    const wanted = (): Promise<string> => pool.downloadFile(siteId, url, 'mod_page', 7, { timemodified });
+    const network = services.get(Network) as { type: string };
+    network.type = 'none';
+    site.faults.set('file', { kind: 'drop' });
+    await pool.addToQueueByUrl(siteId, url, 'mod_page', 7, { timemodified });
+    expect(await wanted()).toBe(address);
+    const opener = services.get(CoreSiteFileOpener);
+    await opener.open({ fileurl: url, timemodified }, { siteId });
+    expect(services.get(FileOpener).open).toHaveBeenCalledOnce();
+    expect(services.get(CoreDomUtilsProvider).showToast).toHaveBeenCalledWith('core.olderfile', true, 8000, '', false);
+    await expect(opener.open({ fileurl: addFile('a/new.txt', 'new') }, { siteId })).rejects.toThrow(
+      'core.networkerrormsg',
+    );
+
+    network.type = 'wifi';
+    site.faults.clear();
+    await pool.removeFileByUrl(siteId, url);
+    await pool.downloadFile(siteId, url, 'mod_page', 7);
+    site.faults.set('file', { kind: 'stall' });
+    CoreWantedFiles.patience = 50;
+    expect(await wanted()).toBe(address);
   });
 
   it('downloads a version once', async () => {

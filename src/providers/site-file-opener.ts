@@ -39,8 +39,12 @@ export class CoreSiteFileOpener {
       return site.openInBrowserWithAutoLoginIfSameSite(url);
     }
 
-    const state = await this.filepool.getFileStateByUrl(site.getId(), url, file.timemodified);
-    if (!this.fileHelper.isStateDownloaded(state)) {
+    // A newer one may be on its way, which takes as long as there is no connection.
+    const isStored = await this.filepool.getInternalUrlByUrl(site.getId(), url).then(
+      () => true,
+      () => false,
+    );
+    if (!isStored) {
       await this.confirmDownload(file, site.getId());
     }
 
@@ -50,7 +54,7 @@ export class CoreSiteFileOpener {
         file,
         component ?? undefined,
         componentId ?? undefined,
-        state,
+        undefined,
         undefined,
         site.getId(),
       );

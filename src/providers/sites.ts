@@ -82,6 +82,8 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
   ],
 };
 /** The one row of the table. */
+/** By then the main menu shows. */
+const UPDATE_DELAY = 1000;
 const CURRENT_SITE_ROW = 1;
 
 /** The user waits for each of these answers before a closed screen. */
@@ -359,10 +361,22 @@ export class CoreSitesProvider {
 
   /** Makes a stored account the current one, with its stored session. */
   async loadSite(siteId: string): Promise<void> {
+    await this.openSession(siteId, false);
+  }
+
+  private async openSession(siteId: string, isStored: boolean): Promise<void> {
     const site = await this.getSite(siteId);
-    await this.startSession(site);
-    // What the site allows may have changed since; the session doesn't wait for it.
-    this.updateSiteInfo(siteId).catch((error) => this.logger.debug('The site information could not be updated', error));
+    await this.startSession(site, isStored);
+    // What the site allows may have changed since; the session doesn't wait for it, and neither does the first screen.
+    const update = (): void =>
+      void this.updateSiteInfo(siteId).catch((error) =>
+        this.logger.debug('The site information could not be updated', error),
+      );
+    if (isStored) {
+      setTimeout(update, UPDATE_DELAY);
+    } else {
+      update();
+    }
   }
 
   async logout(): Promise<void> {
@@ -380,6 +394,7 @@ export class CoreSitesProvider {
   }
 
   async restoreSession(): Promise<void> {
+    this.secrets.prepare();
     let siteId: string;
     try {
       siteId = await this.getStoredCurrentSiteId();
@@ -391,7 +406,7 @@ export class CoreSitesProvider {
       return;
     }
 
-    await this.loadSite(siteId);
+    await this.openSession(siteId, true);
   }
 
   /** Removes an account with its database and its files. */
@@ -532,12 +547,15 @@ export class CoreSitesProvider {
     await site.getDb().createTablesFromSchema(this.tableSchemas);
   }
 
-  private async startSession(site: CoreSite): Promise<void> {
+  private async startSession(site: CoreSite, isStored = false): Promise<void> {
     if (this.currentSite && this.currentSite !== site) {
       await this.logout();
+      isStored = false;
     }
     this.currentSite = site;
-    await this.db.insertRecord(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW, siteId: site.getId() });
+    if (!isStored) {
+      await this.db.insertRecord(CURRENT_SITE_TABLE.name, { id: CURRENT_SITE_ROW, siteId: site.getId() });
+    }
     this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
   }
 

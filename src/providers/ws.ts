@@ -105,10 +105,10 @@ export class CoreWSProvider {
       request.open('POST', url);
       request.setRequestHeader('Authorization', `Bearer ${token}`);
       request.setRequestHeader('Content-Type', file.type || 'application/octet-stream');
-      request.upload.onprogress = ({ loaded, total }) => {
+      request.upload.addEventListener('progress', ({ loaded, total }) => {
         waitOn();
         onProgress?.(loaded, total);
-      };
+      });
       request.onload = () => resolve({ status: request.status, text: request.responseText });
       request.onerror = () => fail('core.cannotconnect');
       request.onloadend = () => {

@@ -43,7 +43,8 @@ export const AddonBlogModule: CoreFeature = {
       getDisplayData: () => ({
         title: 'addon.blog.blogentries',
         icon: 'fa-newspaper-o',
-        action: (_event, navCtrl, { id }, courseId) => navCtrl.push('AddonBlogEntriesPage', { userId: id, courseId }),
+        // All of them, also in a course: most entries belong to none.
+        action: (_event, navCtrl, { id }) => navCtrl.push('AddonBlogEntriesPage', { userId: id }),
       }),
     },
     CoreContentLinksDelegate: () => {

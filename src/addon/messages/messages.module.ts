@@ -10,6 +10,9 @@ const name = 'AddonMessages';
 const listPage = (site?: CoreSite) =>
   `AddonMessages${site?.wsAvailable('core_message_get_conversations') ? 'GroupConversations' : 'Index'}Page` as const;
 const isEnabled = (site: CoreSite): boolean => site.wsAvailable('core_message_get_messages');
+/** A message to a group comes from a user, too, and is not to open the conversation with them. */
+const placeFrom = (conversationId: unknown, userId: unknown): { conversationId: number } | { userId: number } =>
+  Number(conversationId) ? { conversationId: Number(conversationId) } : { userId: Number(userId) };
 const badgeService = () => lazyService(() => import('./providers/badge').then((m) => m.AddonMessagesBadge));
 
 export const AddonMessagesModule: CoreFeature = {
@@ -56,7 +59,8 @@ export const AddonMessagesModule: CoreFeature = {
     CoreCronDelegate: () => {
       const badge = badgeService();
 
-      return { name, interval: 60000, execute: async () => (await badge()).check() };
+      // The background comes back every minute, and is to find this due each time.
+      return { name, interval: 50000, execute: async () => (await badge()).check() };
     },
     CoreContentLinksDelegate: () => {
       const links = inject(CoreContentLinksHelperProvider);
@@ -68,10 +72,7 @@ export const AddonMessagesModule: CoreFeature = {
         isEnabled,
         getActions: ({ params: { id, userid } }) => [
           id || userid
-            ? links.pageAction('AddonMessagesDiscussionPage', {
-                conversationId: Number(id) || undefined,
-                userId: Number(userid) || undefined,
-              })
+            ? links.pageAction('AddonMessagesDiscussionPage', placeFrom(id, userid))
             : links.pageAction(listPage(sites.getCurrentSite()), {}),
         ],
       };
@@ -83,9 +84,7 @@ export const AddonMessagesModule: CoreFeature = {
         name,
         handles: ({ eventtype }) => eventtype === 'instantmessage',
         handleClick: ({ siteId, conversationid, userfromid }) =>
-          links
-            .pageAction('AddonMessagesDiscussionPage', { conversationId: conversationid, userId: userfromid })
-            .action(siteId),
+          links.pageAction('AddonMessagesDiscussionPage', placeFrom(conversationid, userfromid)).action(siteId),
       };
     },
     CoreSettingsDelegate: {

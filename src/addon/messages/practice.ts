@@ -28,6 +28,7 @@ import type {
 } from './server';
 
 const MOST_AT_ONCE = 100;
+const MOST_MESSAGES = 500;
 const LONGEST_MESSAGE = 4096;
 const SECTIONS: AddonMessagesSection[] = ['favourites', 'group', 'individual'];
 
@@ -94,7 +95,7 @@ export default definePractice({
       const older = conversation
         ? visibleMessages(conversation, context.user.id).filter(({ id }) => !before || id < before)
         : [];
-      const messages = older.slice(-Math.min(count, MOST_AT_ONCE));
+      const messages = older.slice(-Math.min(count, MOST_MESSAGES));
       const other = conversation && otherMember(conversation, context.user.id);
       const authors = new Set(messages.map(({ useridfrom }) => useridfrom));
       if (other) {

@@ -79,12 +79,12 @@ export default definePractice({
 
       return { note: toRecord(note, context) };
     },
-    core_notes_update_note: ({ noteid, text }, context) => {
+    core_notes_update_note: ({ noteid, publishstate, text }, context) => {
       const note = own(noteid, context);
       if (!note) {
         throw new PracticeError('notegone', 'This note has been deleted.');
       }
-      Object.assign(note, { text, time: context.world.time, author: context.user.id });
+      Object.assign(note, { publishstate, text, time: context.world.time, author: context.user.id });
 
       return { note: toRecord(note, context) };
     },

@@ -29,7 +29,10 @@ declare module '@classes/server' {
       params: { courseid: number; userid: number; publishstate: AddonNotesType; text: string };
       answer: { note: AddonNotesNoteRecord };
     };
-    core_notes_update_note: { params: { noteid: number; text: string }; answer: { note: AddonNotesNoteRecord } };
+    core_notes_update_note: {
+      params: { noteid: number; publishstate: AddonNotesType; text: string };
+      answer: { note: AddonNotesNoteRecord };
+    };
     /** Does nothing when it is gone already. */
     core_notes_delete_note: { params: { noteid: number }; answer: Record<string, never> };
   }

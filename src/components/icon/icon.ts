@@ -1,30 +1,31 @@
-import { Component, Input } from '@angular/core';
-import { IonIcon } from '@ionic/angular/ion-icon';
+import { Component, type ElementRef, Input, type OnChanges, ViewChild } from '@angular/core';
 
 import { type Flag, flag, flagOn } from '@classes/flag';
 
-/** Icons that point along the line, besides the arrows, which the screen framework turns by itself. */
-const DIRECTED = /^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|fa-(reply|sign-(in|out)))/;
+import { findDrawing } from './drawings';
+
+/** Icons that point along the line. */
+const DIRECTED = /arrow|chevron|^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|fa-(reply|sign-(in|out)))/;
 
 /** Draws an icon by name: "fa-" names and the screen framework's names alike. Without a label it is decoration. */
 @Component({
   selector: 'core-icon',
-  imports: [IonIcon],
-  template: `<ion-icon
-    [name]="iconName"
-    [attr.color]="null"
-    [attr.flip-rtl]="isDirected || null"
+  template: `<span
+    #place
+    class="core-icon-place"
+    [class.core-icon-directed]="isDirected"
     [class.core-icon-slash]="slash"
     [class.core-icon-fixed]="fixedWidth || fixed"
     [style.color]="color ? 'var(--ion-color-' + color + ')' : null"
     [attr.aria-hidden]="label || ariaLabel ? null : 'true'"
     [attr.role]="label || ariaLabel ? 'img' : null"
     [attr.aria-label]="label || ariaLabel || null"
-    ><span class="core-icon-unknown"></span
-  ></ion-icon>`,
+  ></span>`,
   styleUrl: 'icon.scss',
 })
-export class CoreIconComponent {
+export class CoreIconComponent implements OnChanges {
+  @ViewChild('place', { static: true }) private place!: ElementRef<HTMLElement>;
+
   @Input() name = '';
   /** A colour name of the theme. */
   @Input() color?: string | string[] | null;
@@ -39,6 +40,27 @@ export class CoreIconComponent {
   @Input({ alias: 'fixed-width', transform: flag }) fixed: Flag = false;
   @Input() ariaLabel?: string | null;
   @Input() label?: string | null;
+
+  private shownName?: string;
+
+  ngOnChanges(): void {
+    const name = this.iconName.toLowerCase();
+    if (name !== this.shownName) {
+      this.shownName = name;
+      const drawing = findDrawing(name);
+      if (drawing instanceof Promise) {
+        void drawing.then((loaded) => name === this.shownName && this.show(loaded));
+      } else {
+        this.show(drawing);
+      }
+    }
+  }
+
+  private show(drawing?: SVGElement): void {
+    const place = this.place.nativeElement;
+    place.replaceChildren(...(drawing ? [drawing.cloneNode(true)] : []));
+    place.classList.toggle('core-icon-unknown', !drawing && !!this.shownName);
+  }
 
   protected get isDirected(): boolean {
     return DIRECTED.test(this.iconName);

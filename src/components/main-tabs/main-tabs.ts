@@ -1,5 +1,4 @@
 import { Component, ElementRef, Input, forwardRef, inject } from '@angular/core';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
@@ -11,7 +10,7 @@ import { CoreMainTabs } from './registry';
 /** The main menu's bar of buttons with the tabs that they open. Below the pages on a phone, beside them on a wide screen. */
 @Component({
   selector: 'core-main-tabs',
-  imports: [CoreIconComponent, CoreTranslatePipe, IonSpinner],
+  imports: [CoreIconComponent, CoreTranslatePipe],
   templateUrl: 'main-tabs.html',
   styleUrl: 'main-tabs.scss',
   providers: [{ provide: CoreMainTabs, useExisting: forwardRef(() => CoreMainTabsComponent) }],

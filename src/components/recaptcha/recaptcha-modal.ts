@@ -8,7 +8,7 @@ import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 
-import { CoreIconComponent } from '../icon/icon';
+import { CoreCloseButtonComponent } from '../close-button/close-button';
 import { CoreIframeComponent } from '../iframe/iframe';
 import type { CoreRecaptchaAnswer } from './recaptcha';
 
@@ -24,19 +24,19 @@ const EXPIRES_IN = 120;
 /** Shows the site's page with the test, and takes the answer from it. */
 @Component({
   selector: 'core-recaptcha-modal',
-  imports: [CoreIconComponent, CoreIframeComponent, CoreTranslatePipe, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [
+    CoreCloseButtonComponent,
+    CoreIframeComponent,
+    CoreTranslatePipe,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.login.security_question' | translate }}</ion-title>
-        <button
-          slot="end"
-          type="button"
-          class="core-icon-button"
-          [attr.aria-label]="'core.close' | translate"
-          (click)="closeModal()"
-        >
-          <core-icon name="close" />
-        </button>
+        <core-close-button slot="end" (click)="closeModal()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>

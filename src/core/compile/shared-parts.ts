@@ -21,8 +21,10 @@ import {
 } from '@angular/common';
 import * as forms from '@angular/forms';
 import * as ionic from '@ionic/angular';
+import { setAssetPath } from 'ionicons/components';
 
 // The whole lists on purpose: nobody knows which of the parts a template will use.
+import { ICONS_FOLDER } from '@components/icon/drawings';
 import { CoreComponentsModule } from '../../components/components.module';
 import { CoreDirectivesModule } from '../../directives/directives.module';
 import { CorePipesModule } from '../../pipes/pipes.module';
@@ -31,6 +33,8 @@ import type { CoreTemplateParts } from './providers/compile';
 import { SHARED_SERVICES } from './shared-services';
 
 const { FormControl, FormGroup, Validators } = forms;
+
+setAssetPath(new URL(ICONS_FOLDER, document.baseURI).href);
 
 /** What every template may use, besides what features offer. */
 export const SHARED_PARTS: CoreTemplateParts = {

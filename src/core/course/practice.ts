@@ -30,6 +30,10 @@ export default definePractice({
   functions: {
     core_course_get_contents: ({ courseid }, context) => {
       const course = enterCourse(courseid, context);
+      const enrolment = course.participants.get(context.user.id);
+      if (enrolment) {
+        enrolment.lastaccess = context.world.now;
+      }
       const sections = course.sections
         .filter((section) => section.visible !== false || may('core:viewhidden', { course }, context))
         .map((section) => sectionRecord(course, section, context));

@@ -61,12 +61,13 @@ describe('pushed notifications', () => {
 
   it('lists the device with each account, and takes it out with a deleted one', async () => {
     const id = await signIn('mina');
+    await signIn('ada');
     expect(push.getPushId()).toBeUndefined();
     events.registration.next({ registrationId: 'device-1' });
     expect(push.getPushId()).toBe('device-1');
 
-    const devices = () => devicesOf(site.world.getUser('mina')!, site).map(({ pushid }) => pushid);
-    await vi.waitFor(() => expect(devices()).toEqual(['device-1']));
+    const devices = (username = 'mina') => devicesOf(site.world.getUser(username)!, site).map(({ pushid }) => pushid);
+    await vi.waitFor(() => expect([devices(), devices('ada')]).toEqual([['device-1'], ['device-1']]));
     await push.updateCounter('messages', 3, id);
     expect(await push.getSiteCounter(id)).toBe(3);
     await sites.deleteSite(id);

@@ -34,7 +34,7 @@ test('a template that a site sends uses the parts with its switches written as t
   await app.getByRole('button', { name: 'Show password' }).click();
   await expect(app.getByRole('textbox', { name: 'Pin' })).toHaveAttribute('type', 'text');
   await expect(app.locator('ion-label').getByRole('img', { name: 'Required' })).toBeVisible();
-  await expect(app.getByRole('img', { name: 'Unknown' }).locator('.core-icon-unknown')).toBeVisible();
+  await expect(app.getByRole('img', { name: 'Unknown' })).toHaveClass(/core-icon-unknown/);
   await expect(app.getByRole('img', { name: 'Rocket' }).locator('svg')).toBeVisible();
   await expect(app.getByRole('img', { name: 'Not starred' })).toBeVisible();
   await expect(app.getByText('No part for this')).toBeVisible();

@@ -2,7 +2,13 @@ import initSqlite from '@sqlite.org/sqlite-wasm';
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 
 import { DatabaseEngine, databaseFailure, isDamage } from './engine';
-import type { DatabaseAnswer, DatabaseFailure, DatabaseOperation, DatabaseRequest } from './protocol';
+import {
+  APPLICATION_DATABASE,
+  type DatabaseAnswer,
+  type DatabaseFailure,
+  type DatabaseOperation,
+  type DatabaseRequest,
+} from './protocol';
 import { freeReserve, keepReserve } from './reserve';
 
 /**
@@ -153,7 +159,11 @@ async function start(): Promise<void> {
     releaseLock?.();
     releaseLock = undefined;
     post({ event: 'failed', error: failure(error) });
+
+    return;
   }
+  // Whoever asks for something learns why it can't be opened.
+  await openDatabase(APPLICATION_DATABASE).catch(() => (poolError = undefined));
 }
 
 async function openPool(): Promise<void> {

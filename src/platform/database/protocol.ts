@@ -1,5 +1,8 @@
 import type { SQLiteDBStatement } from '@classes/sqlitedb';
 
+/** The one that belongs to no account. Every start needs it, so it is opened before anybody asks. */
+export const APPLICATION_DATABASE = 'Calvenor';
+
 /** What the page asks of the database worker. Every one is answered once, in the order of arrival. */
 export type DatabaseOperation =
   | { op: 'run'; db: string; sql: string; params: unknown[] }

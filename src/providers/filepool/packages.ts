@@ -60,7 +60,8 @@ export class CorePackageStatuses {
       // What the site has changed during the download may be missing in it.
       downloadTime: isDownloaded ? (startedAt ?? Date.now()) : (old?.downloadTime ?? 0),
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
-      extra: extra ?? old?.extra,
+      // Nobody may take for stored what was deleted with the package.
+      extra: status === CoreConstants.NOT_DOWNLOADED ? null : (extra ?? old?.extra),
     });
     if (status !== shown) {
       this.announce(site.getId(), link, status);
@@ -81,9 +82,13 @@ export class CorePackageStatuses {
     const site = await this.sites.getSite(siteId);
     const records = await this.getAll(siteId);
     const status = CoreConstants.NOT_DOWNLOADED;
-    await site
-      .getDb()
-      .updateRecords(PACKAGES_TABLE.name, { status, previous: status, downloadTime: 0, previousDownloadTime: 0 });
+    await site.getDb().updateRecords(PACKAGES_TABLE.name, {
+      status,
+      previous: status,
+      downloadTime: 0,
+      previousDownloadTime: 0,
+      extra: null,
+    });
 
     for (const { component, componentId } of records.filter((record) => record.status !== status)) {
       this.follow(site.getId(), { component, componentId }, status);

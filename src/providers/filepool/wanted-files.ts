@@ -1,16 +1,18 @@
 import { Injectable, NgZone, inject } from '@angular/core';
+import { startWith } from 'rxjs';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 
+import { CoreAppProvider } from '../app';
 import { CoreFileProvider } from '../file';
 import { CoreTranslateProvider } from '../translate';
 import type { CoreDownloadProgress } from './fetcher';
 import { type FileIdentity, identify, nameInUrl } from './identity';
 import { CoreFilePools, type Pool, hasRevision, isCurrent, placeBelow } from './pools';
-import { CoreDownloadQueue } from './queue';
+import { CoreDownloadQueue, type DownloadJob } from './queue';
 import {
   type CoreComponentId,
   type CoreFileDownloadOptions,
@@ -28,6 +30,10 @@ export const DOWNLOAD_PRIORITY = { waitedFor: 2, askedFor: 1, byTheWay: 0 };
 /** Gives files to those who wait for them: their copies where these are current, and what the site sends otherwise. */
 @Injectable({ providedIn: 'root' })
 export class CoreWantedFiles {
+  /** How long the site may be silent where there is an older copy to show, in milliseconds. Some are slow to begin. */
+  static patience = 20000;
+
+  private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly pools = inject(CoreFilePools);
   private readonly queue = inject(CoreDownloadQueue);
@@ -48,17 +54,15 @@ export class CoreWantedFiles {
     const record = await pool.records.get(file.id);
     const link = linkOf(component, componentId);
 
-    if (
-      record &&
-      !options.force &&
-      isCurrent(record, options, ignoreStale) &&
-      (await this.isInPlace(pool, record, options.filePath))
-    ) {
+    const isThere = record && !options.force && (await this.isInPlace(pool, record, options.filePath));
+    if (isThere && isCurrent(record, options, ignoreStale)) {
       await pool.records.link([file.id], link ? [link] : []);
 
       return this.toAddress(record);
     }
     this.checkAllowed(pool.site);
+    // An old copy is better than none, unless another version was asked for.
+    const copy = isThere && hasRevision(record, options) ? record : undefined;
 
     try {
       const [job] = await this.queue.add(
@@ -66,15 +70,56 @@ export class CoreWantedFiles {
         false,
       );
 
-      const tell = this.tellNow(options.onProgress);
-
-      return await this.toAddress(await this.queue.wait(job, (progress) => tell(() => progress), options.signal));
+      return await this.toAddress(await this.waitFor(job, options, !!copy));
     } catch (error) {
-      // An old copy is better than none, unless another version was asked for.
-      if (record && !options.force && error instanceof CoreNetworkError && hasRevision(record, options)) {
-        return this.toAddress(record);
+      if (copy && error instanceof CoreNetworkError) {
+        return this.toAddress(copy);
       }
       throw error;
+    }
+  }
+
+  /**
+   * A download in the background waits for the connection to come back, and a silent site is given its time. Who wants to
+   * see the file now waits for neither.
+   *
+   * @param hasCopy There is an older one to show instead.
+   */
+  private async waitFor(
+    job: DownloadJob,
+    { onProgress, signal }: CoreFileDownloadOptions,
+    hasCopy: boolean,
+  ): Promise<CoreFilepoolFileRecord> {
+    const tell = this.tellNow(onProgress);
+    const outOfReach = new AbortController();
+    const connection = this.app.onlineChanges
+      .pipe(startWith(this.app.isOnline()))
+      .subscribe((isOnline) => !isOnline && job.isBackground && outOfReach.abort());
+    let silence: ReturnType<typeof setTimeout> | undefined;
+    const listen = (): void => {
+      clearTimeout(silence);
+      silence = hasCopy ? setTimeout(() => outOfReach.abort(), CoreWantedFiles.patience) : undefined;
+    };
+    listen();
+
+    try {
+      return await this.queue.wait(
+        job,
+        (progress) => {
+          listen();
+          tell(() => progress);
+        },
+        signal ? AbortSignal.any([signal, outOfReach.signal]) : outOfReach.signal,
+      );
+    } catch (error) {
+      throw outOfReach.signal.aborted
+        ? new CoreNetworkError(
+            this.translate.instant(this.app.isOnline() ? 'core.cannotconnect' : 'core.networkerrormsg'),
+          )
+        : error;
+    } finally {
+      clearTimeout(silence);
+      connection.unsubscribe();
     }
   }
 

@@ -55,6 +55,20 @@ describe('a loader', () => {
     expect(loader.value).toBe('new');
   });
 
+  it('asks the site when the user comes back from where what is shown may have changed', async () => {
+    const fetch = vi.fn(async () => 'here');
+    const invalidate = vi.fn(async () => undefined);
+    const options = { fetch, invalidate, reloadOnReturn: true, errorMessage: 'failed' };
+    await inServices(services, () => new CoreLoader<string>(options)).load();
+    page.set(false);
+    expect(fetch).toHaveBeenCalledTimes(1);
+    page.set(true);
+    await settle();
+
+    expect(invalidate).toHaveBeenCalledTimes(1);
+    expect(fetch).toHaveBeenCalledTimes(2);
+  });
+
   it('says in place why there is nothing, and in a dialog when the user has asked for what is newer', async () => {
     void loader.load();
     asked[0].fail(new Error('No connection'));

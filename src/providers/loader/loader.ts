@@ -29,6 +29,8 @@ export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
   isEmpty?(value: T): boolean;
   /** Events of the account after which something else may be shown. */
   reloadOn?: CoreSiteEvent<any>[];
+  /** What the user does on other pages changes what is shown: the site is asked again when this page comes back. */
+  reloadOnReturn?: boolean;
   /** The user has begun to change what is shown. It then stays as it is until the user asks for something newer. */
   isEdited?(): boolean;
   /** Translation key of the failure, for an error without words of its own. */
@@ -87,7 +89,12 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     const subscriptions = [
       // What was shown without a connection may be old by now.
       inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.loaded && void this.reload()),
-      this.page?.changes.subscribe((isShown) => isShown && this.waiting && void this.reload()),
+      this.page?.changes.subscribe((isShown) => {
+        const isOld = !!options.reloadOnReturn && this.loaded;
+        if (isShown && (isOld || this.waiting)) {
+          void this.reload(isOld);
+        }
+      }),
     ];
     const events = inject(CoreEventsProvider);
     const observers = [

@@ -85,6 +85,8 @@ export interface CoreOfflineOptions {
   files?: CoreAttachment[];
   /** `localId` of what has to be on the site first, such as the post that a reply answers. */
   after?: number;
+  /** A form shows the work until it is saved. What is new and refused stays there alone, to be sent as something new. */
+  staysInForm?: boolean;
 }
 
 export interface CoreOfflineNewWork extends CoreOfflineOptions {
@@ -142,7 +144,15 @@ export class CoreOfflineQueue {
    * @returns The site's answer; nothing while the work has to wait. Rejects with what the site has against it.
    */
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
-    return this.deliver(siteId, await this.store(siteId, work));
+    const row = await this.store(siteId, work);
+    try {
+      return await this.deliver(siteId, row);
+    } catch (error) {
+      if (work.staysInForm && !work.localId) {
+        await this.remove(toItem(row, siteId));
+      }
+      throw error;
+    }
   }
 
   /** In the order in which the work was begun. */

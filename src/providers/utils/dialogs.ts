@@ -9,6 +9,7 @@ import { motionIsReduced } from '../nav/transitions';
 
 /** How long an operation may take before the user sees that it is going on. */
 const LOADING_DELAY = 150;
+const CODE_DELAY = 2000;
 const ACCEPT = 'accept';
 
 const CODE = {
@@ -52,9 +53,9 @@ export class CoreDialogs {
   private readonly navigator = inject(CoreNavigatorProvider);
 
   constructor() {
-    // A dialog that says that the connection is gone can't wait for its code to arrive.
-    (globalThis.requestIdleCallback ?? setTimeout)(() =>
-      Object.values(CODE).forEach((load) => void load().catch(() => undefined)),
+    // A dialog that says that the connection is gone can't wait for its code to arrive. The first screen comes before it.
+    this.zone.runOutsideAngular(() =>
+      setTimeout(() => Object.values(CODE).forEach((load) => void load().catch(() => undefined)), CODE_DELAY),
     );
     // The framework opens some sheets by itself: those of its select fields.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {

@@ -1,5 +1,21 @@
+import type { PracticeSite } from '@site/server';
+
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
+
+/** On the entry that has so many comments. */
+async function commentAsLea(site: PracticeSite, content: string): Promise<void> {
+  const { entries } = await site.callAs('lea', 'core_blog_get_entries', { from: 0, count: 10 });
+  const { id, userid } = entries.find(({ subject }) => subject.includes('onion'))!;
+  await site.callAs('lea', 'core_comment_add_comment', {
+    contextlevel: 'user',
+    instanceid: userid,
+    component: 'blog',
+    itemid: id,
+    area: 'format_blog',
+    content,
+  });
+}
 
 test('a comment that was written offline arrives once, and can be taken back', async ({
   app,
@@ -30,17 +46,7 @@ test('a comment that was written offline arrives once, and can be taken back', a
   await expect(page.getByText('Or List<Onion>?')).toHaveCount(0);
 
   // Somebody else comments meanwhile.
-  const onion = (await site.callAs('lea', 'core_blog_get_entries', { from: 0, count: 10 })).entries.find(
-    ({ subject }) => subject.includes('onion'),
-  )!;
-  const area = {
-    contextlevel: 'user',
-    instanceid: onion.userid,
-    component: 'blog',
-    itemid: onion.id,
-    area: 'format_blog',
-  };
-  await site.callAs('lea', 'core_comment_add_comment', { ...area, content: 'Thank you all' });
+  await commentAsLea(site, 'Thank you all');
   await context.setOffline(false);
   await expect(page.getByText('Thank you all')).toBeVisible();
   await expect(page.locator('core-offline-item')).toHaveCount(0);
@@ -55,6 +61,29 @@ test('a comment that was written offline arrives once, and can be taken back', a
   await expect(page.getByText('Or List<Layer>?')).toHaveCount(0);
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+});
+
+test('new comments are counted, and nobody needs a connection for the first one', async ({
+  app,
+  signIn,
+  openFromMenu,
+  context,
+  site,
+}) => {
+  await signIn();
+  await openFromMenu('Site blog');
+  await expect(app.getByRole('button', { name: 'Comments (250)' })).toBeVisible();
+  await commentAsLea(site, 'Goodbye');
+  await app.getByRole('button', { name: 'Refresh' }).press('Enter');
+  await expect(app.getByRole('button', { name: 'Comments (251)' })).toBeVisible();
+
+  await context.setOffline(true);
+  await app.getByRole('button', { name: 'Comments (0)' }).first().click();
+  const page = app.locator('page-core-comments-viewer');
+  await page.getByRole('button', { name: 'Add a comment' }).click();
+  await app.getByPlaceholder('Comment').fill('From the train');
+  await app.getByRole('button', { name: 'Send comment' }).click();
+  await expect(page.getByText('From the train')).toBeVisible();
 });
 
 test('a tag with a difficult name leads to what carries it, from an entry and from the cloud', async ({

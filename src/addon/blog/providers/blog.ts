@@ -60,7 +60,12 @@ export class AddonBlogProvider {
     };
   }
 
+  /** The entries, and how many comments each has. */
   async invalidateEntries(filter: AddonBlogFilter, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).invalidate('core_blog_get_entries', filter);
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('core_blog_get_entries', filter),
+      site.invalidate('core_comment_count_comments', { component: AddonBlogProvider.COMPONENT }),
+    ]);
   }
 }

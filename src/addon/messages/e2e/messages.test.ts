@@ -143,12 +143,15 @@ test('a request leads to a contact, who is found by name and by messages', async
   await app.getByRole('button', { name: 'Accept and add to contacts' }).press('Enter');
   await write(app, 'Hello <Lea>');
   await expect(app.getByRole('listitem').filter({ hasText: 'Hello <Lea>' }).locator('time')).toBeVisible();
+  await app.getByPlaceholder('New message').fill('Half a sen');
   await app.goBack();
   await app
     .getByRole('tab', { name: /^Contacts/ })
     .last()
     .click();
-  await expect(app.getByRole('button', { name: /^Lea/ })).toBeVisible();
+  await app.getByRole('button', { name: /^Lea/ }).click();
+  await expect(app.getByPlaceholder('New message')).toHaveValue('Half a sen');
+  await app.goBack();
 
   await app.getByRole('button', { name: 'Search people and messages' }).last().click();
   await app.getByPlaceholder('Name or text').fill('Lea');
@@ -157,6 +160,11 @@ test('a request leads to a contact, who is found by name and by messages', async
   await expectAccessible(app, 'Search');
   await expect(app.getByRole('button', { name: /Hello <Lea>/ })).toHaveCount(1);
   expect(site.calls).not.toContain('core_user_get_profile');
+
+  await app.getByPlaceholder('Name or text').fill('Page 4321');
+  await app.getByPlaceholder('Name or text').press('Enter');
+  await app.getByRole('button', { name: /Page 4321/ }).click();
+  await expect(app.locator('page-addon-messages-discussion').getByText('Page 4321', { exact: true })).toBeInViewport();
 });
 
 test('preferences show what the site holds after a failure', async ({ app, signIn, site }) => {

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import type { Injector } from '@angular/core';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { CorePushNotificationsDelegate } from '@core/pushnotifications/providers/delegate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -83,6 +85,37 @@ test('a message that is refused keeps its text and holds up no other conversatio
   expect((await messages.getUser(idOf('omar'), siteId)).canmessage).toBe(false);
 });
 
+test('lists hear of what the user does once, and of what others do at the next check', async () => {
+  const place = { userid: idOf('omar') };
+  await messages.checkForChanges(siteId);
+  const changes = vi.fn();
+  services.get(CoreEventsProvider).on(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, changes, siteId);
+
+  await messages.sendMessage(place, 'Hello', siteId);
+  await messages.getCounts(siteId);
+  await messages.checkForChanges(siteId);
+  expect(changes).toHaveBeenCalledTimes(1);
+
+  await site.callAs('omar', 'core_message_send_message', { userid: idOf('mina'), text: 'Hi', clientid: 'x' });
+  await messages.checkForChanges(siteId);
+  expect(changes).toHaveBeenCalledTimes(2);
+});
+
+test('what has just been written shows when a conversation is opened again, and is found', async () => {
+  const place = { userid: idOf('omar') };
+  const isNewer = vi.fn();
+  await messages.getMessages(place, 0, siteId);
+  expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toEqual([]);
+
+  await site.callAs('omar', 'core_message_send_message', { userid: idOf('mina'), text: 'My umbrella', clientid: 'x' });
+  const later = Date.now() + 2000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later);
+  await messages.getMessages(place, 0, siteId, { acceptStale: true, onNewer: isNewer });
+  await vi.waitFor(() => expect(isNewer).toHaveBeenCalled());
+  clock.mockRestore();
+  expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toHaveLength(1);
+});
+
 test('the background tells of each conversation once', async () => {
   const told: AddonMessagesSynced[] = [];
   services.get(CoreEventsProvider).on(AddonMessagesSyncProvider.AUTO_SYNCED, (data) => told.push(data), siteId);
@@ -99,6 +132,20 @@ test('the background tells of each conversation once', async () => {
     { userId: idOf('omar') },
     { conversationId: group.id },
   ]);
+});
+
+test('a tapped push message opens the group that it was written to, and not its author', async () => {
+  const open = vi
+    .spyOn(services.get(CoreContentLinksHelperProvider), 'goInSiteByName')
+    .mockResolvedValue(undefined as never);
+  const push = services.get(CorePushNotificationsDelegate);
+
+  // Push services turn numbers into texts.
+  const notification = { siteId, eventtype: 'instantmessage', userfromid: '3' as unknown as number };
+  await push.clicked({ ...notification, conversationid: '12' as unknown as number });
+  expect(open.mock.lastCall?.[2]).toEqual({ conversationId: 12 });
+  await push.clicked(notification);
+  expect(open.mock.lastCall?.[2]).toEqual({ userId: 3 });
 });
 
 test('nobody reads, changes or writes in a conversation of others', async () => {

@@ -38,6 +38,10 @@ type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
 
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
+/** Whoever opens a conversation again is to see at once what has come meanwhile. */
+const CHANGES_OFTEN: CoreSiteWSPreSets = { updateFrequency: 1000 };
+/** Somebody may have written it just now. What was found before is there for the time offline. */
+const ASKS_SITE: CoreSiteWSPreSets = { getFromCache: false };
 
 /** Conversations, and the people one talks to. */
 @Injectable({ providedIn: 'root' })
@@ -74,7 +78,7 @@ export class AddonMessagesProvider {
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  /** By site, as they were when the site was asked whether there is something new. */
+  /** By site, as the lists know them. */
   private readonly lastCounts = new Map<string, string>();
 
   /** Without it the site has only discussions between two users. */
@@ -128,14 +132,17 @@ export class AddonMessagesProvider {
   async checkForChanges(siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.invalidate('core_message_get_counts');
-    const counts = JSON.stringify(await this.getCounts(siteId));
-    if (counts !== this.lastCounts.get(siteId)) {
-      this.lastCounts.set(siteId, counts);
+    const counts = await this.getCounts(siteId);
+    const known = JSON.stringify(counts);
+    if (known !== this.lastCounts.get(siteId)) {
+      this.lastCounts.set(siteId, known);
       await Promise.all([
         site.invalidate('core_message_get_conversations'),
         site.invalidate('core_message_get_discussions'),
+        site.invalidate('core_message_get_contact_requests'),
       ]);
       this.events.trigger(AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, {}, siteId);
+      this.events.trigger(AddonMessagesProvider.CONTACT_REQUESTS_COUNT_EVENT, { count: counts.requests }, siteId);
     }
   }
 
@@ -176,10 +183,11 @@ export class AddonMessagesProvider {
     before = 0,
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
+    count = NEWEST.count,
   ): Promise<AddonMessagesMessagesRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('core_message_get_messages', { ...place, ...NEWEST, before }, preSets);
+    return site.read('core_message_get_messages', { ...place, before, count }, { ...CHANGES_OFTEN, ...preSets });
   }
 
   /** The newest ones, which others may have added to. */
@@ -367,7 +375,7 @@ export class AddonMessagesProvider {
   ): Promise<CoreListPart<AddonMessagesFoundUserRecord>> {
     const site = await this.sites.getSite(siteId);
     const params = { search, contacts, from, count };
-    const { users, canloadmore } = await site.read('core_message_search_users', params, preSets);
+    const { users, canloadmore } = await site.read('core_message_search_users', params, { ...preSets, ...ASKS_SITE });
 
     return { items: users, canLoadMore: canloadmore };
   }
@@ -380,7 +388,11 @@ export class AddonMessagesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreListPart<AddonMessagesMessageSearchResultRecord>> {
     const site = await this.sites.getSite(siteId);
-    const { messages, canloadmore } = await site.read('core_message_search_messages', { search, from, count }, preSets);
+    const params = { search, from, count };
+    const { messages, canloadmore } = await site.read('core_message_search_messages', params, {
+      ...preSets,
+      ...ASKS_SITE,
+    });
 
     return { items: messages, canLoadMore: canloadmore };
   }
@@ -420,6 +432,7 @@ export class AddonMessagesProvider {
 
   private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {
     await this.invalidateConversation(place, site.getId());
+    void this.learnCounts(site);
     this.events.trigger(
       AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
       'userid' in place ? { userId: place.userid } : { conversationId: place.conversationid },
@@ -436,6 +449,18 @@ export class AddonMessagesProvider {
       this.invalidateContacts(site.getId()),
       site.invalidate('core_message_search_users'),
     ]);
+    void this.learnCounts(site);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
+  }
+
+  /**
+   * What the user has done is no news at the next check. Called before the lists hear of it: what comes between the two
+   * answers is then news, and not missed.
+   */
+  private async learnCounts(site: CoreSite): Promise<void> {
+    const counts = await this.getCounts(site.getId()).catch(() => undefined);
+    if (counts) {
+      this.lastCounts.set(site.getId(), JSON.stringify(counts));
+    }
   }
 }

@@ -1,9 +1,14 @@
 import { expect, test } from 'vitest';
 
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../testing/offline-walk';
+import { createServices } from '../../../testing/services';
 import { AddonNotesModule } from '../notes.module';
+import { AddonNotesProvider } from './notes';
 import { AddonNotesOfflineProvider } from './offline';
 
 test(
@@ -46,3 +51,27 @@ test(
     await site.stop();
   },
 );
+
+test('a note that is sent while its author keeps it from others is kept from them', async () => {
+  const site = await PracticeSite.start({ content: ['addon/notes'] });
+  const courseid = site.world.courses.find(({ fullname }) => fullname === 'Swimming')!.id;
+  const userid = site.world.getUser('mina')!.id;
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonNotesModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const notes = services.get(AddonNotesProvider);
+  const find = async (type: 'course' | 'personal') =>
+    (await notes.getNotes(courseid, type)).notes.filter(({ content }) => content.includes('afraid'));
+  await Promise.all([find('course'), find('personal')]);
+
+  const note = { courseid, userid, publishstate: 'course' as const, text: 'Is afraid' };
+  const { localId } = await services.get(AddonNotesOfflineProvider).keep(note, {}, siteId);
+  await services.get(CoreOfflineQueue).sendAll();
+  await notes.addNote(userid, courseid, 'personal', 'Is afraid of water', localId);
+
+  expect(await find('course')).toEqual([]);
+  expect(await find('personal')).toMatchObject([{ content: 'Is afraid of water' }]);
+  await site.stop();
+});

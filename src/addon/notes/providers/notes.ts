@@ -23,7 +23,7 @@ export class AddonNotesProvider {
   ): Promise<boolean> {
     const work = { userid: userId, courseid: courseId, publishstate: type, text };
 
-    return !!(await this.offline.save(work, { localId }, siteId));
+    return !!(await this.offline.save(work, { localId, staysInForm: true }, siteId));
   }
 
   /** @param userId Of everybody in the course when unset. */

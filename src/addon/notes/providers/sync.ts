@@ -17,11 +17,11 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
   async send({ noteid, ...note }: AddonNotesWork, { site, write }: CoreOfflineSending): Promise<void> {
     if (noteid) {
       await write('core_notes_delete_note', { noteid });
-      await this.amend(note, site, (known) => known.filter(({ id }) => id !== noteid));
+      await this.amend(note, site, (known) => without(known, noteid));
     } else {
       const answer = await write('core_notes_create_note', note);
       // The answer may come twice.
-      await this.amend(note, site, (known) => [answer.note, ...known.filter(({ id }) => id !== answer.note.id)]);
+      await this.amend(note, site, (known) => [answer.note, ...without(known, answer.note.id)]);
     }
   }
 
@@ -30,8 +30,11 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
     { note }: AddonNotesAnswer,
     { site, write }: CoreOfflineSending,
   ): Promise<void> {
-    const changed = (await write('core_notes_update_note', { noteid: note!.id, text: work.text })).note;
-    await this.amend(work, site, (known) => known.map((other) => (other.id === changed.id ? changed : other)));
+    const { text, publishstate } = work;
+    const changed = (await write('core_notes_update_note', { noteid: note!.id, publishstate, text })).note;
+    // Others may be meant to read it now, so it moves from one list to another.
+    await this.amend({ ...work, publishstate: note!.publishstate }, site, (known) => without(known, changed.id));
+    await this.amend(work, site, (known) => [changed, ...without(known, changed.id)]);
   }
 
   override async takeBack(
@@ -42,7 +45,7 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
     // What has been deleted on the site stays deleted.
     if (!work.noteid) {
       await write('core_notes_delete_note', { noteid: note!.id });
-      await this.amend(work, site, (known) => known.filter(({ id }) => id !== note!.id));
+      await this.amend(work, site, (known) => without(known, note!.id));
     }
   }
 
@@ -65,4 +68,8 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
     }
     await this.notes.invalidateNotes(courseid, site.getId());
   }
+}
+
+function without(notes: AddonNotesNoteRecord[], noteId: number): AddonNotesNoteRecord[] {
+  return notes.filter(({ id }) => id !== noteId);
 }

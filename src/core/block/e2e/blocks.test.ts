@@ -40,8 +40,9 @@ test('every kind of block has its place on the dashboard', async ({ app, signIn 
   await expect(app.getByRole('heading', { name: 'Before you start' })).toBeVisible();
   await app.goBack();
   await app.getByRole('button', { name: /^Essay outline is due/ }).click();
-  await expect(app.locator('page-core-course-section')).toContainText('History of the Baltic');
+  await expect(app.getByRole('heading', { name: 'The Hanse' })).toBeVisible();
   await app.goBack();
+  await expect(recent.getByRole('article').first()).toHaveText(/History of the Baltic/);
 
   await expect(app.getByRole('heading', { name: 'From the library' })).toBeVisible();
   await expect(app.getByText('until ten')).toBeVisible();

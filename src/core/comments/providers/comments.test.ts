@@ -2,10 +2,14 @@ import { expect, test } from 'vitest';
 
 import { addEntry } from '@addon/blog/practice';
 import { AddonBlogProvider } from '@addon/blog/providers/blog';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { walkOffline } from '../../../testing/offline-walk';
+import { createServices } from '../../../testing/services';
 import { CoreCommentsModule } from '../comments.module';
+import { CoreCommentsProvider } from './comments';
 import { CoreCommentsOfflineProvider } from './offline';
 
 test('whatever goes wrong, each comment stands there once, as it was written last', { timeout: 120000 }, async () => {
@@ -66,5 +70,23 @@ test('whatever goes wrong, each comment stands there once, as it was written las
   const { comments } = await site.callAs('ada', 'core_comment_get_comments', { ...area, from: 0, count: 10000 });
   const wanted = [...new Set(written.values())].map(({ content }) => content).filter(Boolean);
   expect(comments.map(({ content }) => content).sort()).toEqual(wanted.sort());
+  await site.stop();
+});
+
+test('what the site refuses stays in its form, and is sent once when it is mended there', async () => {
+  const site = await PracticeSite.start();
+  const { id, userid } = addEntry(site.world, 'ada', { subject: 'Say something' });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([CoreCommentsModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const comments = services.get(CoreCommentsProvider);
+  const add = (content: string) =>
+    comments.addComment(content, 'user', userid, AddonBlogProvider.COMPONENT, id, 'format_blog');
+
+  await expect(add(' ')).rejects.toMatchObject({ errorcode: 'emptycomment' });
+  await expect(add('Something')).resolves.toMatchObject({ content: 'Something' });
+  expect(await services.get(CoreCommentsOfflineProvider).getItems(undefined, siteId)).toEqual([]);
   await site.stop();
 });

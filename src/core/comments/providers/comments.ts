@@ -61,7 +61,7 @@ export class CoreCommentsProvider {
   ): Promise<CoreCommentsCommentRecord | undefined> {
     const work = { ...areaOf(contextLevel, instanceId, componentName, itemId, area), content };
 
-    return (await this.offline.save(work, { localId }, siteId))?.comment;
+    return (await this.offline.save(work, { localId, staysInForm: true }, siteId))?.comment;
   }
 
   async getComments(

@@ -129,11 +129,13 @@ export class CoreCoursesHelperProvider {
    * Takes what the user has changed about a course into a list with a record of its own for it. False when the list
    * lacks the course.
    */
-  takeOver({ id, hidden, isfavourite }: CoreCourseRecord, courses: CoreCourseRecord[]): boolean {
-    const own = courses.find((course) => course.id === id);
+  takeOver(changed: CoreCourseRecord, courses: CoreCourseRecord[]): boolean {
+    const own = courses.find(({ id }) => id === changed.id);
     if (own) {
-      own.hidden = hidden ?? own.hidden;
-      own.isfavourite = isfavourite ?? own.isfavourite;
+      own.hidden = changed.hidden ?? own.hidden;
+      own.isfavourite = changed.isfavourite ?? own.isfavourite;
+      own.lastaccess = changed.lastaccess ?? own.lastaccess;
+      own.progress = changed.progress ?? own.progress;
     }
 
     return !!own;

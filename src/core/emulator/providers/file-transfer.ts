@@ -77,7 +77,7 @@ export class FileTransferObjectMock extends FileTransferObject {
       this.request = request;
       const fail = (code: TransferErrorCode): void => reject(failure(code, source, target, request));
 
-      (body ? request.upload : request).onprogress = (event) => this.listener?.(event);
+      (body ? request.upload : request).addEventListener('progress', (event) => this.listener?.(event));
       request.onload = () => (request.status < 400 ? resolve(request) : fail(TransferErrorCode.FileNotFound));
       request.onerror = () => fail(TransferErrorCode.Connection);
       request.onabort = () => fail(TransferErrorCode.Abort);

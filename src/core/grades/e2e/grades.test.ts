@@ -49,6 +49,20 @@ test('every grade is reached by keyboard, stands under its heading and is there 
   await expect(grade.getByText('Clear and complete, Mina.')).toBeVisible();
 });
 
+test('on a wide screen, too, the way back from a grade leads to the others of its course', async ({
+  app,
+  signIn,
+  openFromMenu,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await signIn();
+  await openFromMenu('Grades');
+  await app.getByRole('button', { name: /^Statistics/ }).click();
+  await app.getByRole('button', { name: 'Lab report' }).click();
+  await app.locator('page-core-grades-grade').getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByRole('button', { name: 'Lab report' })).toBeVisible();
+});
+
 test('a teacher sees the grades of a participant, who sees nobody else’s', async ({ app, openCourse }) => {
   const openProfile = async (name: string): Promise<void> => {
     await app.getByRole('tab', { name: 'Participants' }).click();

@@ -85,7 +85,7 @@ export class CorePushNotificationsProvider {
       .pipe(intoZone(this.zone))
       .subscribe(({ registrationId }) => {
         this.pushId = registrationId;
-        void this.register(this.sites.getCurrentSiteId());
+        void this.registerAll();
       });
     this.pushObject
       .on('notification')
@@ -94,13 +94,20 @@ export class CorePushNotificationsProvider {
     this.pushObject.on('error').subscribe((error) => this.logger.warn("The device can't be registered", error.message));
   }
 
+  /** The device may have got another id: the sites of all accounts would go on with the old one. */
+  private async registerAll(): Promise<void> {
+    for (const siteId of await this.sites.getSitesIds()) {
+      await this.register(siteId);
+    }
+  }
+
   private async register(siteId: string): Promise<void> {
-    if (!this.pushId || !siteId) {
+    if (!this.pushId) {
       return;
     }
     try {
       const site = await this.sites.getSite(siteId);
-      if (site.wsAvailable('core_user_add_device')) {
+      if (site.wsAvailable('core_user_add_device') && !site.isLoggedOut()) {
         const { platform, model, version } = this.device;
         await site.write('core_user_add_device', {
           appid: CoreConfigConstants.app_id,

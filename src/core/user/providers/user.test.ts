@@ -73,7 +73,10 @@ test('the view of a profile tells who is deleted or not in the course', async ()
   await expect(users.logView(idOf('admin'), choir)).rejects.toMatchObject({ errorcode: 'notenrolledprofile' });
 });
 
-test('a new picture has a new address, and is only taken from its owner', async () => {
+test('a new picture has a new address, stands in every list, and is only taken from its owner', async () => {
+  const inList = async (): Promise<string | undefined> =>
+    (await users.getParticipants(choir)).items.find(({ id }) => id === idOf('mina'))?.profileimageurl;
+  await inList();
   const upload = (): number => {
     const mina = site.world.getUser('mina')!;
     const itemid = site.drafts.create(mina);
@@ -91,6 +94,7 @@ test('a new picture has a new address, and is only taken from its owner', async 
   const second = await users.changeProfilePicture(upload(), idOf('mina'));
   expect(second).not.toBe(first);
   expect((await users.getProfile(idOf('mina'))).profileimageurl).toBe(second);
+  expect(await inList()).toBe(second);
   await expect(users.changeProfilePicture(upload(), idOf('lea'))).rejects.toMatchObject({
     errorcode: 'nopermissions',
   });

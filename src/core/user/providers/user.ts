@@ -103,6 +103,8 @@ export class CoreUserProvider {
       userid: userId,
       draftitemid: draftItemId,
     });
+    // The old one stands in whatever the site has said of the user.
+    await site.invalidateWsCache();
 
     return profileimageurl;
   }

@@ -26,6 +26,7 @@ export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseCompo
     fetch: ({ siteId, preSets }) => this.provider.getRecentItems(siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateRecentItems(siteId),
     isEmpty: (items) => !items.length,
+    reloadOnReturn: true,
     errorMessage: 'addon.block_recentlyaccesseditems.errorloading',
   });
 

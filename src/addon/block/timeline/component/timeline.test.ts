@@ -101,6 +101,18 @@ describe('the block', () => {
     expect(shown()).toEqual([1]);
   });
 
+  it('stays as long as the user has made it when it is loaded again', async () => {
+    getEvents.mockImplementation(async (_, after) =>
+      after ? { events: [event(2)], canLoadMore: false } : { events: [event(1)], canLoadMore: true },
+    );
+    await load();
+    await block.loadMoreTimeline();
+    await block.timeline.reload();
+
+    expect(getEvents).toHaveBeenCalledTimes(4);
+    expect(shown()).toEqual([1, 2]);
+  });
+
   it('follows the calendar while the application stays open', async () => {
     getEvents.mockResolvedValue({ events: [event(0), event(1), event(31)], canLoadMore: false });
     await load();

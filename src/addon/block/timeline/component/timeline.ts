@@ -45,16 +45,19 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly provider = inject(AddonBlockTimelineProvider);
 
-  readonly timeline = new CoreLoader<AddonBlockTimelineEvents>({
+  readonly timeline: CoreLoader<AddonBlockTimelineEvents> = new CoreLoader({
     fetch: async ({ siteId, preSets }) =>
-      this.fill(await this.provider.getEvents(undefined, undefined, siteId, preSets)),
+      this.fill(await this.provider.getEvents(undefined, undefined, siteId, preSets), undefined, this.timeline.value),
     invalidate: (siteId) => this.provider.invalidate(siteId),
+    // What was handed in is no longer due.
+    reloadOnReturn: true,
     errorMessage: 'addon.block_timeline.errorloading',
   });
   readonly timelineCourses = new CoreLoader<TimelineCourse[]>({
     fetch: (load) => this.getCourses(load),
     invalidate: (siteId) => this.provider.invalidate(siteId),
     isEmpty: (courses) => !courses.length,
+    reloadOnReturn: true,
     errorMessage: 'addon.block_timeline.errorloading',
   });
 
@@ -113,7 +116,11 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
 
     return Promise.all(
       courses.map((course) =>
-        this.fill(Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }), course.id),
+        this.fill(
+          Object.assign(course, events.get(course.id) ?? { events: [], canLoadMore: false }),
+          course.id,
+          this.timelineCourses.value?.find(({ id }) => id === course.id),
+        ),
       ),
     );
   }
@@ -128,10 +135,19 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
     }
   }
 
-  /** The events of a range may stand on a later page: an empty list is only shown when there are none. */
-  private async fill<T extends AddonBlockTimelineEvents>(list: T, courseId?: number): Promise<T> {
+  /**
+   * The events of a range may stand on a later page: an empty list is only shown when there are none.
+   *
+   * @param before What the list takes the place of. It stays as long as that, so that nobody loses the place.
+   */
+  private async fill<T extends AddonBlockTimelineEvents>(
+    list: T,
+    courseId?: number,
+    before?: AddonBlockTimelineEvents,
+  ): Promise<T> {
+    const length = before?.events.length ?? 0;
     for (let page = 0; page < MAX_PAGES_AT_ONCE && this.hasMore(list); page++) {
-      if (filterByRange(list.events, this.dataFrom, this.dataTo).length) {
+      if (list.events.length >= length && filterByRange(list.events, this.dataFrom, this.dataTo).length) {
         break;
       }
       await this.addPage(list, courseId);

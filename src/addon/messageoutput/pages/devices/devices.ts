@@ -12,10 +12,8 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreLoader } from '@providers/loader/loader';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { AddonMessageOutputLaterUpdate } from '../../classes/later-update';
+import { AddonMessageOutputSettingsLoader } from '../../classes/settings-loader';
 import { AddonMessageOutputAirnotifierProvider } from '../../providers/airnotifier';
 import type { AddonMessageOutputAirnotifierDeviceRecord } from '../../server';
 
@@ -53,9 +51,8 @@ interface ShownDevice extends AddonMessageOutputAirnotifierDeviceRecord {
 export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
   private readonly provider = inject(AddonMessageOutputAirnotifierProvider);
   private readonly push = inject(CorePushNotificationsProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
 
-  readonly devices = new CoreLoader<ShownDevice[]>({
+  readonly devices = new AddonMessageOutputSettingsLoader<ShownDevice[]>({
     fetch: async ({ siteId, preSets }) => {
       const devices = await this.provider.getUserDevices(siteId, preSets);
       const pushId = this.push.getPushId();
@@ -67,14 +64,7 @@ export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
       }));
     },
     invalidate: (siteId) => this.provider.invalidateUserDevices(siteId),
-    isEdited: (): boolean => this.laterUpdate.isWaiting || !!this.devices.value?.some(({ updating }) => updating),
     errorMessage: 'addon.messageoutput_airnotifier.errorgetdevices',
-  });
-
-  private readonly laterUpdate = new AddonMessageOutputLaterUpdate(async () => {
-    const { siteId } = this.devices;
-    await this.provider.invalidateUserDevices(siteId).catch(() => undefined);
-    await this.provider.getUserDevices(siteId);
   });
 
   ngOnInit(): void {
@@ -84,18 +74,9 @@ export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
   async enableDevice(device: ShownDevice, enable: boolean): Promise<void> {
     device.enable = enable;
     device.updating = true;
-
-    try {
-      await this.provider.enableDevice(device.id, enable, this.devices.siteId);
-      this.laterUpdate.start();
-    } catch (error) {
+    if (!(await this.devices.save(() => this.provider.enableDevice(device.id, enable, this.devices.siteId)))) {
       device.enable = !enable;
-      this.domUtils.showErrorModal(error);
-    } finally {
-      device.updating = false;
-      // Also after a failure: the site may have saved the change before the connection was lost.
-      await this.provider.invalidateUserDevices(this.devices.siteId).catch(() => undefined);
-      this.devices.change(() => undefined);
     }
+    device.updating = false;
   }
 }

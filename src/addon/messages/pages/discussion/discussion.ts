@@ -15,6 +15,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -72,6 +73,9 @@ interface Messages extends AddonMessagesMessagesRecord {
 /** What stands at the foot: the form, or why there is none and what can be done about it. */
 type FooterType = 'message' | 'blocked' | 'requestReceived' | 'requestSent' | 'requiresContact' | 'unable';
 
+/** How many messages are asked for on the way to one that was found. */
+const LONG_PAGE = 500;
+
 /** How many pages of messages that came meanwhile are put in front of the newest one. */
 const MOST_PAGES = 3;
 
@@ -101,9 +105,12 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   conversationId = this.params.conversationId;
   userId = this.params.userId;
   readonly showKeyboard = !!this.params.showKeyboard;
+  /** The message that was found. */
+  readonly foundId = this.params.message ?? 0;
 
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly drafts = inject(CoreDraftsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly messagesProvider = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
@@ -164,6 +171,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private place?: AddonMessagesPlace;
   private polling?: ReturnType<typeof setInterval>;
   private lastRead = 0;
+  private hasShownFound = !this.foundId;
   private readonly observers = [
     // It is stored before it is sent, so what the user has written shows at once.
     this.events.on(
@@ -263,6 +271,10 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.unsetPolling();
     document.removeEventListener('visibilitychange', this.poll);
     this.observers.forEach((observer) => observer.off());
+    // Whoever looks into another conversation goes on writing later.
+    if (this.text && this.place) {
+      this.drafts.set(this.siteId, this.draftId, this.text).catch(() => undefined);
+    }
   }
 
   async loadMore(done: () => void): Promise<void> {
@@ -335,7 +347,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   async viewInfo(): Promise<void> {
-    let userId = this.otherMember?.id;
+    let userId = this.otherMember?.id ?? this.userId;
     if (this.isGroup) {
       const { data } = await this.navigator.openModal('AddonMessagesConversationInfoPage', {
         conversationId: this.conversationId!,
@@ -401,7 +413,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     if (isDeleted && this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else if (isDeleted) {
-      await this.nav.pop();
+      await this.nav.remove(this, { force: false });
     }
   }
 
@@ -513,16 +525,21 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
         // Written without a connection, in a conversation that was never opened with one.
         return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
       });
-    // More may have come than one answer holds. Whoever was away for long begins at the newest.
-    for (
-      let page = 0;
-      page < MOST_PAGES && newestId && answer.canloadmore && answer.messages[0].id > newestId;
-      page++
-    ) {
-      const older = await this.messagesProvider.getMessages(place, answer.messages[0].id, siteId, preSets);
-      answer.messages.unshift(...older.messages);
-      answer.members.push(...older.members);
-      answer.canloadmore = older.canloadmore;
+    const addSince = async (id: number, mostPages: number, count?: number): Promise<void> => {
+      for (let page = 0; page < mostPages && answer.canloadmore && answer.messages[0].id > id; page++) {
+        const { id: before } = answer.messages[0];
+        const older = await this.messagesProvider.getMessages(place, before, siteId, preSets, count);
+        answer.messages.unshift(...older.messages);
+        answer.members.push(...older.members);
+        answer.canloadmore = older.canloadmore;
+      }
+    };
+    if (!this.hasShownFound) {
+      // Without a connection the conversation opens at its end.
+      await addSince(this.foundId, Infinity, LONG_PAGE).catch(() => undefined);
+    } else if (newestId) {
+      // More may have come than one answer holds. Whoever was away for long begins at the newest.
+      await addSince(newestId, MOST_PAGES);
     }
 
     return { ...answer, place, waiting: items.map((item) => this.toMessage(item)) };
@@ -552,16 +569,36 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
 
     if (!this.unreadMessageFrom && answer.unreadfrom) {
       this.unreadMessageFrom = answer.unreadfrom;
-      this.scrollToUnread();
+      this.scrollTo(this.unreadMessageFrom);
     }
-    if (!isFirst) {
+    // What is stored may be older than the message.
+    if (!this.hasShownFound && this.list.newestId >= this.foundId) {
+      this.hasShownFound = true;
+      this.scrollTo(this.foundId);
+    }
+    if (isFirst) {
+      void this.restoreText();
+    } else {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
-    // The other one may have blocked the user, or answered a request.
-    if (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id])) {
+    // The other one may have blocked the user, or answered a request. Without the information nobody can write here.
+    if (this.info.error || (other && JSON.stringify(other) !== JSON.stringify(this.members[other.id]))) {
       void this.info.reload(true);
     }
     void this.markRead(answer);
+  }
+
+  private get draftId(): string {
+    return `AddonMessages ${syncIdOf(this.place!)}`;
+  }
+
+  private async restoreText(): Promise<void> {
+    const text = await this.drafts.get<string>(this.siteId, this.draftId).catch(() => undefined);
+    if (text) {
+      // The form keeps it from now on, and may have brought it back itself.
+      this.text = text === this.text ? text : [text, this.text].filter(Boolean).join('\n');
+      await this.drafts.set(this.siteId, this.draftId).catch(() => undefined);
+    }
   }
 
   private takeMembers({ members }: AddonMessagesMessagesRecord): void {
@@ -586,9 +623,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   }
 
-  /** What stands below the end of the screen has not been read. */
-  private scrollToUnread(): void {
-    const message = this.list.messages.find(({ id }) => id === this.unreadMessageFrom);
+  private scrollTo(messageId: number): void {
+    const message = this.list.messages.find(({ id }) => id === messageId);
     if (message) {
       // Its row is drawn first.
       setTimeout(() => this.rows?.scrollTo(message));

@@ -130,8 +130,9 @@ export class AddonMessagesSearchPage implements OnDestroy {
   }
 
   async openConversation(section: Section, { id, userid = id, conversationid }: Result): Promise<void> {
-    const params = conversationid ? { conversationId: conversationid } : { userId: userid };
-    if (await this.splitView.push('AddonMessagesDiscussionPage', params)) {
+    const place = conversationid ? { conversationId: conversationid } : { userId: userid };
+    const message = section === this.messages ? id : undefined;
+    if (await this.splitView.push('AddonMessagesDiscussionPage', { ...place, message })) {
       this.selectedResult = section.type + id;
     }
   }

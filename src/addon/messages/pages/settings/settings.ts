@@ -8,7 +8,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
-import { AddonMessageOutputLaterUpdate } from '@addon/messageoutput/classes/later-update';
+import { AddonMessageOutputSettingsLoader } from '@addon/messageoutput/classes/settings-loader';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConstants } from '@core/constants';
 import { CoreUserProvider } from '@core/user/providers/user';
@@ -17,9 +17,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonMessagesProvider } from '../../providers/messages';
 import type {
@@ -68,7 +66,6 @@ const STATES: State[] = ['loggedin', 'loggedoff'];
 })
 export class AddonMessagesSettingsPage implements OnInit {
   private readonly messages = inject(AddonMessagesProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly users = inject(CoreUserProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly app = inject(CoreAppProvider);
@@ -94,11 +91,10 @@ export class AddonMessagesSettingsPage implements OnInit {
   readonly isDesktop = !this.app.isMobile();
   readonly isMac = this.app.isMac();
 
-  readonly preferences = new CoreLoader<AddonMessagesPreferencesRecord>({
+  readonly preferences = new AddonMessageOutputSettingsLoader<AddonMessagesPreferencesRecord>({
     fetch: ({ siteId, preSets }) => this.messages.getMessagePreferences(siteId, preSets),
     invalidate: (siteId) => this.messages.invalidateMessagePreferences(siteId),
     show: (preferences) => this.show(preferences),
-    isEdited: () => !!this.saving || this.laterUpdate.isWaiting,
     errorMessage: 'addon.messages.errorloadpreferences',
   });
 
@@ -109,12 +105,6 @@ export class AddonMessagesSettingsPage implements OnInit {
 
   /** What the site holds, as far as the page knows. */
   private previousContactableValue?: number | boolean;
-  private saving = 0;
-  private readonly laterUpdate = new AddonMessageOutputLaterUpdate(async () => {
-    const { siteId } = this.preferences;
-    await this.messages.invalidateMessagePreferences(siteId).catch(() => undefined);
-    await this.messages.getMessagePreferences(siteId);
-  });
 
   ngOnInit(): void {
     // Not what is stored: a change takes along the others that are shown, and they may have been changed elsewhere.
@@ -193,23 +183,9 @@ export class AddonMessagesSettingsPage implements OnInit {
       }));
   }
 
-  private async save(preferences: { name: string; value: string }[]): Promise<boolean> {
-    const { siteId } = this.preferences;
-    this.saving++;
-    try {
-      await this.users.updateUserPreferences(preferences, undefined, siteId);
-      this.laterUpdate.start();
-
-      return true;
-    } catch (error) {
-      this.domUtils.showErrorModal(error);
-
-      return false;
-    } finally {
-      this.saving--;
-      // Also after a failure: the site may have saved the change before the connection was lost.
-      await this.messages.invalidateMessagePreferences(siteId).catch(() => undefined);
-      this.preferences.change(() => undefined);
-    }
+  private save(preferences: { name: string; value: string }[]): Promise<boolean> {
+    return this.preferences.save(() =>
+      this.users.updateUserPreferences(preferences, undefined, this.preferences.siteId),
+    );
   }
 }

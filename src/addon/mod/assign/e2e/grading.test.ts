@@ -79,6 +79,8 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
   await expect
     .poll(() => gradesAt(site.world).at(-1))
     .toMatchObject({ grade: 14, comment: expect.stringContaining('Name your sources.') });
+  await expect(review(app).getByText('Not sent yet')).toHaveCount(0);
+  await expect(review(app).getByText('Name your sources.')).toBeVisible();
 });
 
 test('a learner reads grade and feedback, and sees no fields for them', async ({ app, openCourse }) => {
@@ -112,6 +114,23 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect.poll(() => gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(19);
   await expect(review(app).getByText('Could not be sent')).toBeHidden();
+
+  // Also when it comes while a comment is being written.
+  await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  const known = gradesAt(site.world).find((grade) => grade.user === user)!;
+  const { timemodified: version } = known;
+  await site.callAs('jonas', 'mod_assign_save_grade', {
+    ...others,
+    timemodified: version,
+    plugindata: { comments: 'By Jonas' },
+  });
+  await review(app).locator('button[aria-label="Refresh"]').dispatchEvent('click');
+  await expect(review(app)).toContainText('By Jonas');
+  await app.getByRole('textbox', { name: 'Feedback comments' }).fill('By Ada');
+  await app.getByRole('button', { name: 'Done' }).click();
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it');
+  expect(known.comment).toBe('By Jonas');
 });
 
 test('who can’t save grades here reads them, and finds the way to the site', async ({ app, openCourse }) => {

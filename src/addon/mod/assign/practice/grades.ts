@@ -66,6 +66,13 @@ export function gradeOf(
   );
 }
 
+/** What a learner may read: what was said to the last attempt, until there is something to a newer one. */
+function lastReleased(userId: number, place: PracticeAssignmentPlace, world: PracticeWorld): PracticeGrade | undefined {
+  return gradesAt(world)
+    .filter((grade) => grade.assign === place.module.instance && grade.user === userId && isReleased(grade, place))
+    .sort((first, second) => second.attempt - first.attempt)[0];
+}
+
 export function addGrade(
   userId: number,
   place: PracticeAssignmentPlace,
@@ -161,9 +168,9 @@ export function feedbackOf(
   context: PracticeContext,
 ): AddonModAssignFeedbackRecord | undefined {
   const { data } = place.module;
-  const grade = gradeOf(userId, place, context.world);
   const isGrader = may('assign:grade', place, context);
-  if (!isGrader && (!grade || !isReleased(grade, place))) {
+  const grade = (isGrader ? gradeOf : lastReleased)(userId, place, context.world);
+  if (!isGrader && !grade) {
     return undefined;
   }
   const grader = grade && context.world.getUser(grade.grader)!;
@@ -230,8 +237,9 @@ export function outcomesOf(
   place: PracticeAssignmentPlace,
   context: PracticeContext,
 ): AddonModAssignOutcomeGradeRecord[] {
-  const grade = gradeOf(userId, place, context.world);
-  const isShown = may('assign:grade', place, context) || (!!grade && isReleased(grade, place));
+  const isGrader = may('assign:grade', place, context);
+  const grade = (isGrader ? gradeOf : lastReleased)(userId, place, context.world);
+  const isShown = isGrader || !!grade;
 
   return (isShown ? (place.module.data.outcomes ?? []) : []).map(({ name, options }, index) => ({
     name,

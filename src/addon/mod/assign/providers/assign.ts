@@ -91,7 +91,12 @@ export class AddonModAssignProvider {
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {
-    await (await this.site(siteId)).invalidate('mod_assign_get_submission_status', { assignid });
+    const site = await this.site(siteId);
+    await Promise.all([
+      site.invalidate('mod_assign_get_submission_status', { assignid }),
+      // How much is said about it by now.
+      site.invalidate('core_comment_count_comments', { component: 'assignsubmission_comments' }),
+    ]);
   }
 
   /** Everybody whose submission the user may see. What was graded on this device counts as graded. */

@@ -98,6 +98,42 @@ test('the grade of a colleague is not replaced before its reader knows of it', a
   expect(given(assign, lea)!.grade).toBe(18);
 });
 
+test('the site’s answer says whether a submission still needs grading, also in a marking workflow', async () => {
+  const assign = await find('Critique without names');
+  const [{ submitid }] = (await provider.getSubmissions(assign.id, siteId)).filter(({ needsgrading }) => needsgrading);
+  const needsGrading = async () =>
+    (await provider.getSubmissions(assign.id, siteId)).find((row) => row.submitid === submitid)!.needsgrading;
+  await grade(assign, submitid, { plugindata: { comments: 'More soon' } });
+  expect(await needsGrading()).toBe(true);
+  await grade(assign, submitid, { grade: 2 });
+  expect(await needsGrading()).toBe(false);
+  await grade(assign, submitid, { grade: null });
+  expect(await needsGrading()).toBe(true);
+});
+
+test('a grade that was not taken says its levels in words', async () => {
+  const assign = await find('Critique without names');
+  const [{ submitid }] = await provider.getSubmissions(assign.id, siteId);
+  const version = (await provider.getSubmissionStatus(assign.id, submitid, siteId)).grading!.timemodified;
+  const colleague = { assignid: assign.id, userid: submitid, grade: 1, timemodified: version, editid: 'x' };
+  await site.callAs('jonas', SAVE, colleague);
+  const values = { grade: 3, outcomes: [{ itemnumber: 1000, value: 2 }] };
+  await expect(grade(assign, submitid, values, version)).rejects.toThrow('Jonas');
+  const [{ problem }] = await services.get(AddonModAssignOfflineProvider).getGrades(assign.id, siteId);
+  expect(problem!.text).toBe('Convincing<br>Names its sources: Mostly');
+});
+
+test('who gets another attempt can read what was said to the last one', async () => {
+  const assign = await find('Essay outline');
+  await grade(assign, idOf('omar'), { grade: 9, plugindata: { comments: 'Name your sources' }, addattempt: true });
+  const { submission, feedback } = await site.callAs('omar', 'mod_assign_get_submission_status', {
+    assignid: assign.id,
+    userid: 0,
+  });
+  expect(submission!.status).toBe('reopened');
+  expect(provider.getPluginText(feedback!.plugins![0])).toBe('Name your sources');
+});
+
 it.each([
   ['Speech before the council', 'mina', 'rubric'],
   ['Set in the course’s grades', 'omar', 'outcomes'],

@@ -2,7 +2,9 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { writeGrade } from '../classes/grade-numbers';
 import type { AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
 import { TEXT_FIELD } from '../submission/online-text/fields';
@@ -19,6 +21,7 @@ import {
 export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAssignWork> {
   protected readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly assignments = inject(AddonModAssignProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
 
   async send(work: AddonModAssignWork, sending: CoreOfflineSending): Promise<AddonModAssignSubmissionStatusRecord> {
     const { site } = sending;
@@ -48,10 +51,35 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     if (work.kind === 'submission') {
       return { name, text: work.plugindata?.[TEXT_FIELD] as string | undefined };
     }
-    const { grade, plugindata } = work.values;
-    const parts = [typeof grade === 'number' ? String(grade) : '', String(plugindata?.[COMMENTS_FIELD] ?? '')];
+    const parts = [
+      ...(await this.describeLevels(work, siteId)).map((text) => this.textUtils.escapeHTML(text)),
+      String(work.values.plugindata?.[COMMENTS_FIELD] ?? ''),
+    ];
 
     return { name: `${name}: ${work.username}`, text: parts.filter(Boolean).join('<br>') };
+  }
+
+  /** Grade and outcomes as the grader has seen them: the numbers of levels say nothing to anybody. */
+  private async describeLevels(
+    { assignid, userid, values }: AddonModAssignGradeWork,
+    siteId: string,
+  ): Promise<string[]> {
+    const { grade, outcomes = [] } = values;
+    const status = await this.assignments
+      .getSubmissionStatus(assignid, userid, siteId, { acceptStale: true })
+      .catch((): AddonModAssignSubmissionStatusRecord => ({}));
+    const noGrade = this.translate.instant('addon.mod_assign.nograde');
+    const chosen = outcomes.map(({ itemnumber, value }) => {
+      const outcome = status.outcomes?.find((candidate) => candidate.itemnumber === itemnumber);
+
+      return outcome ? `${outcome.name}: ${outcome.options[value - 1] ?? noGrade}` : '';
+    });
+    if (grade === undefined) {
+      return chosen;
+    }
+    const given = grade && status.grading?.scale?.[grade - 1];
+
+    return [grade === null ? noGrade : given || writeGrade(grade, this.translate.locale), ...chosen];
   }
 
   private async sendSubmission(
@@ -75,12 +103,14 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
   ): Promise<AddonModAssignSubmissionStatusRecord> {
     const status = await write('mod_assign_save_grade', { ...values, assignid, userid, timemodified, editid });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';
+    const isGraded = typeof status.grading?.grade === 'number' || !!status.feedback?.advancedgrade;
+    const needsgrading = status.submission?.status === 'submitted' && !isGraded;
     if (values.applytoall || values.addattempt) {
       await site.invalidate('mod_assign_get_submissions', { assignid });
     }
     await site.amendWsCache('mod_assign_get_submissions', { assignid }, ({ submissions }) => {
       const row = submissions.find(({ submitid }) => submitid === userid);
-      Object.assign(row ?? {}, { gradingstatus, needsgrading: gradingstatus !== 'graded' && !!row?.needsgrading });
+      Object.assign(row ?? {}, { gradingstatus, needsgrading });
     });
 
     return status;

@@ -2,8 +2,10 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -162,6 +164,22 @@ test('a download reads 20 discussions at once, and the next one only what has ch
     'Why does salt draw water out?',
     expect.any(String),
   ]);
+});
+
+test('a download brings the files that were deleted on the device', async () => {
+  const { id, course, instance, data } = findForum('Questions about week 3');
+  site.world.addFile('potato.txt', 'Soft', 'text/plain');
+  data.discussions[0].posts[0].files = [{ filename: 'potato.txt', fileurl: site.fileUrl('potato.txt') }];
+  const module = { id, instance, modname: 'forum' } as CoreCourseModuleRecord;
+  const files = services.get(CoreFilepoolProvider);
+  const download = async (): Promise<number> => {
+    await services.get(AddonModForumPrefetchHandler).prefetch(module, course, true, undefined, siteId);
+
+    return (await files.getFilesByComponent(siteId, AddonModForumProvider.COMPONENT, id)).length;
+  };
+  expect(await download()).toBe(1);
+  await services.get(CoreCourseModulePrefetchDelegate).removeModuleFiles(module, course, siteId);
+  expect(await download()).toBe(1);
 });
 
 test('the practice site lets only those who may post, change, delete, lock, pin and read private replies', async () => {

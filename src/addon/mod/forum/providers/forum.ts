@@ -5,6 +5,7 @@ import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreGroupsProvider } from '@providers/groups';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { sortDiscussions } from '../classes/sort-discussions';
@@ -62,6 +63,7 @@ export class AddonModForumProvider {
 
   private readonly config = inject(CoreConfigProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly groups = inject(CoreGroupsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly views = inject(AddonModForumViewsOfflineProvider);
 
@@ -231,6 +233,19 @@ export class AddonModForumProvider {
 
   async invalidateCanAddDiscussion(forumId: number, siteId?: string): Promise<void> {
     await (await this.sites.getSite(siteId)).invalidate('mod_forum_can_add_discussion', { forumid: forumId });
+  }
+
+  /** Reads what the form for a new discussion asks for, so that it opens without a connection too. */
+  async prepareNewDiscussion(
+    { id, cmid, course }: AddonModForumRecord,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<void> {
+    await Promise.all([
+      this.groups.getActivityGroupInfo(cmid, siteId, preSets),
+      this.groups.getUserGroupsInCourse(course, siteId, preSets),
+      this.canAddDiscussionToAll(id, siteId, preSets),
+    ]);
   }
 
   /** The forum and its list, but not what is in the discussions. */

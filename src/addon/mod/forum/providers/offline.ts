@@ -64,15 +64,15 @@ export class AddonModForumOfflineProvider extends CoreOfflineBaseProvider<AddonM
     return (await this.getNewDiscussions(forumId, siteId)).find(({ work }) => work.timecreated === timeCreated);
   }
 
+  /** @returns False when the site had it before. */
   async deleteNewDiscussion(
     forumId: number,
     timeCreated: number,
     siteId = this.sites.getCurrentSiteId(),
-  ): Promise<void> {
+  ): Promise<boolean> {
     const item = await this.getNewDiscussion(forumId, timeCreated, siteId);
-    if (item) {
-      await this.remove(item);
-    }
+
+    return !!item && (await this.remove(item));
   }
 
   /** New replies in a discussion, and new versions of its posts. */

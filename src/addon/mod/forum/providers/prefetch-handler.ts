@@ -5,7 +5,6 @@ import {
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
-import { CoreGroupsProvider } from '@providers/groups';
 
 import type { AddonModForumPostsRecord } from '../server';
 import { AddonModForumProvider } from './forum';
@@ -21,7 +20,6 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
   readonly component = AddonModForumProvider.COMPONENT;
 
   private readonly forums = inject(AddonModForumProvider);
-  private readonly groups = inject(CoreGroupsProvider);
 
   override async invalidateContent(moduleId: number, courseId: number, siteId: string): Promise<void> {
     await Promise.all([
@@ -33,7 +31,7 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
   /** @returns How far the discussions are known, so that the next download reads only what has changed since. */
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
-    courseId: number,
+    _courseId: number,
     options: CoreCourseDownloadOptions,
   ): Promise<string> {
     const { siteId, preSets } = options;
@@ -41,9 +39,7 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
     const [all, data] = await Promise.all([
       this.forums.getAllDiscussions(forum.id, siteId, preSets),
       this.filepoolProvider.getPackageData(siteId, this.component, module.id),
-      this.groups.getActivityGroupInfo(module.id, siteId, preSets),
-      this.groups.getUserGroupsInCourse(courseId, siteId, preSets),
-      this.forums.canAddDiscussionToAll(forum.id, siteId, preSets),
+      this.forums.prepareNewDiscussion(forum, siteId, preSets),
     ]);
     const known: Record<number, number> = JSON.parse(data?.extra || '{}');
     const changed = all.filter(({ discussion, revision }) => known[discussion] !== revision);

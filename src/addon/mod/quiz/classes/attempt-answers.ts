@@ -46,7 +46,9 @@ export class AddonModQuizAttemptAnswers {
 
   /** Takes over what the device knows, and lays it over questions that are about to be shown. */
   async show(questions: CoreQuestionRecord[]): Promise<void> {
-    const { answers = {} } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId))?.work ?? {};
+    const { work } = (await this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId)) ?? {};
+    // A button is pressed once.
+    const { [work?.button ?? '']: _, ...answers } = work?.answers ?? {};
     this.unsent = mergeAnswers(answers, this.unsent);
     const groups = groupByQuestion(this.unsent);
 
@@ -91,9 +93,12 @@ export class AddonModQuizAttemptAnswers {
           }
         }
 
+        // Whoever changes an answer does it after that answer was given, whatever the device's clock says.
+        const earliest = Math.max(answeredAt(prefix, known), question.answered ?? 0) + 1;
+
         return isSameAnswer(answers, known) && !button?.name.startsWith(prefix)
           ? undefined
-          : withTime(prefix, answers, this.now());
+          : withTime(prefix, answers, Math.max(this.now(), earliest));
       }),
     );
     const news = Object.assign({}, ...changed.filter((answers) => !!answers)) as CoreQuestionAnswers;

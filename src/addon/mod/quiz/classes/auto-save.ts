@@ -151,7 +151,7 @@ export class AddonModQuizAutoSave {
   /** A phone may stop the timers of an application that nobody looks at, or end it. */
   private readonly leave = (): void => {
     if (document.hidden) {
-      void this.checkChanges().then(() => (this.autoSaveTimeout ? this.save() : undefined));
+      void this.checkChanges().then(() => this.save());
     }
   };
 

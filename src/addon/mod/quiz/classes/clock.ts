@@ -1,7 +1,9 @@
 import { DestroyRef, NgZone, inject } from '@angular/core';
 
-import { PATIENCE } from '../providers/quiz';
 import type { AddonModQuizProgress } from '../server';
+
+/** In milliseconds: two clocks of a device never run quite alike. */
+const TOLERANCE = 1000;
 
 /**
  * Knows when an attempt ends. The site's clock counts, which comes with each of its answers: that of the device may be an
@@ -17,6 +19,8 @@ export class AddonModQuizClock {
   private error = 0;
   /** Until the site's clock has been heard nobody knows whether the time is up. */
   private isKnown = false;
+  /** Changes when somebody sets the device's clock, and while the device sleeps. */
+  private setting = 0;
   private isStopped = false;
   private readonly zone = inject(NgZone);
   private readonly timer = this.zone.runOutsideAngular(() => setInterval(() => this.tick(), 1000));
@@ -40,8 +44,11 @@ export class AddonModQuizClock {
   take({ timenow, endtime }: AddonModQuizProgress): void {
     if (timenow) {
       const error = Date.now() - timenow;
-      // Answers that were longer on their way make it look larger than it is.
-      this.error = this.isKnown && Math.abs(error - this.error) < PATIENCE ? Math.min(error, this.error) : error;
+      const setting = Date.now() - performance.now();
+      const isSame = this.isKnown && Math.abs(setting - this.setting) < TOLERANCE;
+      // An answer that was long on its way makes it look larger than it is, and the time left with it.
+      this.error = isSame ? Math.min(error, this.error) : error;
+      this.setting = setting;
       this.isKnown = true;
       this.end = endtime;
     } else {

@@ -1,5 +1,5 @@
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt } from '../practice/quizzes';
+import { attemptsAt, finish } from '../practice/quizzes';
 import { COURSE, begin, expectStored, handIn, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
@@ -180,6 +180,24 @@ test('a password is asked once for an attempt, and one that is wrong can be mend
   await app.goBack();
   await app.getByRole('button', { name: 'Continue your attempt' }).click();
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
+});
+
+test('whoever wants to go on with an attempt that is over by now begins no new one', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'For the train');
+  await expect(question(app, 1)).toBeVisible();
+  await app.goBack();
+  const goOn = app.getByRole('button', { name: 'Continue your attempt' });
+  await expect(goOn).toBeVisible();
+
+  finish(attemptsAt(site.world)[0], site.world.time);
+  await goOn.click();
+  await expect(app.getByText('This attempt is over already.')).toBeVisible();
+  expect(attemptsAt(site.world)).toHaveLength(1);
 });
 
 test('leaving without a connection asks, and the answers follow later', async ({ app, context, site, openCourse }) => {

@@ -77,6 +77,16 @@ test('what was changed just before leaving is there when the page is opened agai
   expect(stateOf(last).checked).toBe(true);
 });
 
+test('after a lost answer the page shows what the site holds', async () => {
+  const page = await open();
+  page.changeProcessor('airnotifier');
+  const wanted = !stateOf(page).checked;
+  site.faults.set('core_user_update_preferences', { kind: 'lost' });
+  await page.changePreference(page.components[0].kinds[0], 'loggedin');
+  expect(stateOf(page).checked).toBe(!wanted);
+  await expect.poll(() => stateOf(page).checked).toBe(wanted);
+});
+
 test('what the site refuses is put back, and the reason shown', async () => {
   const page = await open();
   page.changeProcessor('popup');

@@ -15,7 +15,7 @@ import {
   AddonMessageOutputDelegate,
   type AddonMessageOutputHandlerData,
 } from '@addon/messageoutput/providers/delegate';
-import { AddonMessageOutputLaterUpdate } from '@addon/messageoutput/classes/later-update';
+import { AddonMessageOutputSettingsLoader } from '@addon/messageoutput/classes/settings-loader';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreConstants } from '@core/constants';
@@ -24,7 +24,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreLoader } from '@providers/loader/loader';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -84,7 +83,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
   private readonly nav = inject(CoreNavController);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
 
-  readonly preferences = new CoreLoader<AddonNotificationsPreferencesRecord>({
+  readonly preferences = new AddonMessageOutputSettingsLoader<AddonNotificationsPreferencesRecord>({
     fetch: async ({ siteId, preSets }) => {
       await Promise.all([this.outputs.handlersLoaded(), this.helper.changesSaved()]);
 
@@ -92,7 +91,6 @@ export class AddonNotificationsSettingsPage implements OnInit {
     },
     invalidate: (siteId) => this.provider.invalidateNotificationPreferences(siteId),
     show: (preferences) => this.show(preferences),
-    isEdited: () => !!this.saving || this.laterUpdate.isWaiting,
     errorMessage: 'addon.notifications.errorgetpreferences',
   });
 
@@ -104,13 +102,6 @@ export class AddonNotificationsSettingsPage implements OnInit {
   currentProcessor = '';
   components: { displayname: string; kinds: ShownKind[] }[] = [];
   processorHandlers: AddonMessageOutputHandlerData[] = [];
-
-  private saving = 0;
-  private readonly laterUpdate = new AddonMessageOutputLaterUpdate(async () => {
-    const { siteId } = this.preferences;
-    await this.provider.invalidateNotificationPreferences(siteId).catch(() => undefined);
-    await this.provider.getNotificationPreferences(siteId);
-  });
 
   ngOnInit(): void {
     if (this.canChangeSound) {
@@ -138,7 +129,7 @@ export class AddonNotificationsSettingsPage implements OnInit {
   }
 
   async changePreference({ kind, processor }: ShownKind, state: AddonNotificationsState): Promise<void> {
-    await this.save(() => this.helper.changePreference(kind, processor, state, this.preferences.siteId));
+    await this.preferences.save(() => this.helper.changePreference(kind, processor, state, this.preferences.siteId));
   }
 
   async enableAll(enable: boolean): Promise<void> {
@@ -146,7 +137,9 @@ export class AddonNotificationsSettingsPage implements OnInit {
     preferences.enableall = enable;
     const loading = this.domUtils.showModalLoading('core.sending', true);
 
-    const isSaved = await this.save(() => this.users.updateUserPreferences([], !enable, this.preferences.siteId));
+    const isSaved = await this.preferences.save(() =>
+      this.users.updateUserPreferences([], !enable, this.preferences.siteId),
+    );
     if (!isSaved) {
       preferences.enableall = !enable;
     }
@@ -170,24 +163,5 @@ export class AddonNotificationsSettingsPage implements OnInit {
       .filter((data) => !!data);
     const shown = processors.find(({ name }) => name === this.currentProcessor) ?? processors[0];
     this.changeProcessor(shown?.name ?? '');
-  }
-
-  private async save(work: () => Promise<void>): Promise<boolean> {
-    this.saving++;
-    try {
-      await work();
-      this.laterUpdate.start();
-
-      return true;
-    } catch (error) {
-      this.domUtils.showErrorModal(error);
-
-      return false;
-    } finally {
-      this.saving--;
-      // Also after a failure: the site may have saved the change before the connection was lost.
-      await this.provider.invalidateNotificationPreferences(this.preferences.siteId).catch(() => undefined);
-      this.preferences.change(() => undefined);
-    }
   }
 }

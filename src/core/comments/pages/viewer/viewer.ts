@@ -105,6 +105,11 @@ export class CoreCommentsViewerPage implements OnInit {
     question: 'core.comments.confirmdelete',
   });
 
+  /** Where the comments can't be read, such as on a train, the site says later whether it takes another one. */
+  get canAddComments(): boolean {
+    return this.canChange && (this.list.value?.canPost ?? !!this.list.error);
+  }
+
   get canDeleteComments(): boolean {
     return (
       this.canChange &&

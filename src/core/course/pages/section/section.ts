@@ -126,7 +126,12 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     fetch: async ({ siteId }) =>
       (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id)?.progress,
     invalidate: (siteId) => this.courses.invalidateUserCourses(siteId),
-    show: (progress) => (this.course.progress = progress ?? this.course.progress),
+    show: (progress) => {
+      if (progress != null && progress !== this.course.progress) {
+        this.course.progress = progress;
+        this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.siteId);
+      }
+    },
     errorMessage: 'core.course.errorloadcontents',
   });
 
@@ -152,6 +157,9 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
       void this.download.follow(this.course.id);
     }
     void this.checkUpdates();
+    if (this.contents.value) {
+      void this.courses.visitCourse(this.course, this.siteId).catch(() => undefined);
+    }
     // What had to wait on the device goes out while the user reads.
     const result = await this.sync.sync(this.course.id).catch(() => undefined);
     result?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));

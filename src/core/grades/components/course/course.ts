@@ -67,9 +67,10 @@ export class CoreGradesCourseComponent implements OnInit {
   gotoGrade(gradeId: number): void {
     this.gradeId = gradeId;
     const params = { courseId: this.courseId, userId: this.shownUserId, gradeId };
-    if (this.splitView) {
+    if (this.splitView && this.splitView.getMasterNav() === this.nav) {
       void this.splitView.push('CoreGradesGradePage', params);
     } else {
+      // Also beside a list of courses: from a grade, the way back leads to the others of the course.
       void this.nav?.push('CoreGradesGradePage', params);
     }
   }

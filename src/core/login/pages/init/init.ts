@@ -1,7 +1,5 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
-import { IonContent } from '@ionic/angular/ion-content';
-import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import type { CoreSite } from '@classes/site';
 import { CoreInitDelegate } from '@providers/init';
@@ -19,31 +17,20 @@ declare module '@classes/pages' {
 /** A site that keeps failing to open must not keep the user on the start screen. */
 const MAX_DECISIONS = 3;
 
-/** Covers the screen while the application starts, and decides where it opens. */
+/**
+ * Decides where the application opens. The logo that the user sees meanwhile stands in `index.html`: there it shows long
+ * before this page.
+ */
 @Component({
   selector: 'page-core-login-init',
-  imports: [IonContent, IonSpinner],
-  template: `<ion-content class="core-bglogo">
-    <div class="core-start">
-      <img src="assets/img/logo.svg" alt="" width="96" height="96" />
-      <ion-spinner name="crescent" />
-    </div>
-  </ion-content>`,
+  template: '',
   styles: `
-    .core-start {
-      display: flex;
-      flex-direction: column;
-      align-items: center;
-      justify-content: center;
-      gap: var(--space-6);
-      height: 100%;
-    }
-    ion-spinner {
-      --color: var(--brand);
+    :host {
+      background: none;
     }
   `,
 })
-export class CoreLoginInitPage implements OnInit {
+export class CoreLoginInitPage implements OnInit, OnDestroy {
   private readonly init = inject(CoreInitDelegate);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
@@ -55,6 +42,10 @@ export class CoreLoginInitPage implements OnInit {
     this.splashScreen.hide();
     await this.init.ready();
     await this.loadPage();
+  }
+
+  ngOnDestroy(): void {
+    document.getElementById('start')?.remove();
   }
 
   async loadPage(): Promise<void> {
@@ -71,12 +62,12 @@ export class CoreLoginInitPage implements OnInit {
       return this.loadPage();
     }
 
-    this.checkVersion(site);
     try {
       await this.loginHelper.goToSiteInitialPage();
     } catch {
       return this.loadPage();
     }
+    this.checkVersion(site);
   }
 
   /** Nobody waits for the site's answer. When it asks for a newer application, the session ends as soon as it says so. */

@@ -22,15 +22,7 @@ declare module '@classes/pages' {
   template: `<ion-header>
       <ion-toolbar core-back-button>
         <ion-title>{{ 'core.login.help' | translate }}</ion-title>
-        <button
-          slot="end"
-          type="button"
-          class="core-icon-button"
-          [attr.aria-label]="'core.close' | translate"
-          (click)="closeHelp()"
-        >
-          <core-icon name="close" />
-        </button>
+        <core-close-button slot="end" (click)="closeHelp()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>

@@ -132,6 +132,9 @@ export class AddonModAssignGrading implements OnDestroy {
 
   /** Something was typed or chosen. */
   entered(): void {
+    if (!this.hasChanged) {
+      this.timemodified = this.grading?.timemodified ?? 0;
+    }
     this.draft.set(
       this.hasChanged
         ? { entries: this.changes, feedback: this.feedbackDrafts, timemodified: this.timemodified }
@@ -146,6 +149,7 @@ export class AddonModAssignGrading implements OnDestroy {
       return;
     }
     const values = this.getValues();
+    const saved = entriesOf(this.grade, this.gradeInfo);
     // Most are saved before anybody has to wait.
     let loading: { dismiss(): void } | undefined;
     const timer = setTimeout(() => (loading = this.domUtils.showModalLoading('core.sending', true)), DIALOG_DELAY);
@@ -161,7 +165,7 @@ export class AddonModAssignGrading implements OnDestroy {
       clearTimeout(timer);
       loading?.dismiss();
     }
-    this.given = entriesOf(this.grade, this.gradeInfo);
+    this.given = saved;
     this.delegate.setDrafts(assign, userId, {}, siteId);
     this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign.id, userId }, siteId);
   }

@@ -1,5 +1,5 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, Input, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, Input, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -48,6 +48,9 @@ interface Content {
   isPreviousAttemptEmpty: boolean;
 }
 
+/** In milliseconds: the time that remains is told in minutes. */
+const MINUTE = 60000;
+
 /** One submission: how it stands, what is in it, and what its owner can do with it. */
 @Component({
   selector: 'addon-mod-assign-submission',
@@ -68,7 +71,7 @@ interface Content {
   styleUrl: 'submission.scss',
   providers: [AddonModAssignGrading],
 })
-export class AddonModAssignSubmissionComponent implements OnInit {
+export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   @Input() courseId!: number;
   @Input() moduleId!: number;
   /** Whose submission it is; the user who is signed in when there is none. */
@@ -125,6 +128,8 @@ export class AddonModAssignSubmissionComponent implements OnInit {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
+  private readonly clock = setInterval(() => this.assign && this.describeDates(this.assign, this.lastAttempt), MINUTE);
+
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
     invalidate: async (siteId) => {
@@ -167,6 +172,10 @@ export class AddonModAssignSubmissionComponent implements OnInit {
 
   ngOnInit(): void {
     void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    clearInterval(this.clock);
   }
 
   /** The page that holds the submission has come to the screen, or was left. */

@@ -59,16 +59,17 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
 
   async editComment(): Promise<void> {
     const { assign, submission, plugin, userId } = this;
+    const { [plugin.type]: before, ...others } = this.delegate.getDrafts(assign, userId);
+    // What a colleague says from now on is not what the user has read.
+    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: before ?? {} });
     const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
       assign,
       submission,
       plugin,
       userId,
     });
-    if (inputData && COMMENTS_EDITOR_FIELD in inputData) {
-      const drafts = this.delegate.getDrafts(assign, userId);
-      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: inputData });
-    }
+    const draft = inputData && COMMENTS_EDITOR_FIELD in inputData ? inputData : before;
+    this.delegate.setDrafts(assign, userId, { ...others, ...(draft && { [plugin.type]: draft }) });
   }
 
   /** What was just edited comes before what waits, and that before what the site has. */

@@ -12,7 +12,6 @@ import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreGroupsProvider } from '@providers/groups';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreOfflineQueue } from '@providers/offline/queue';
@@ -69,7 +68,6 @@ export class AddonModForumIndexComponent
   protected override readonly sync = inject(AddonModForumSyncProvider);
   private readonly forums = inject(AddonModForumProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
-  private readonly groups = inject(CoreGroupsProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly ratings = inject(CoreRatingOfflineProvider);
@@ -95,9 +93,11 @@ export class AddonModForumIndexComponent
       this.canPin = !!access.canpindiscussions;
       this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
       this.description = forum.intro || this.description;
+      this.dataRetrieved.emit(forum);
       if (isFirst) {
-        this.dataRetrieved.emit(forum);
-        void this.prepareNewDiscussion().catch(() => undefined);
+        if (this.canAddDiscussion) {
+          void this.forums.prepareNewDiscussion(forum, this.siteId).catch(() => undefined);
+        }
         void this.sendWaiting().catch(() => undefined);
         if (items.length && this.splitView.isOn()) {
           void this.openDiscussion(items[0]);
@@ -219,17 +219,6 @@ export class AddonModForumIndexComponent
 
   protected override synchronise(): Promise<CoreSyncResult> {
     return this.helper.synchronise(this.forum!.id, this.module.id, this.siteId);
-  }
-
-  /** What the form for a new discussion asks for is there then without a connection too. */
-  private async prepareNewDiscussion(): Promise<void> {
-    if (this.canAddDiscussion) {
-      await Promise.all([
-        this.groups.getActivityGroupInfo(this.module.id, this.siteId),
-        this.groups.getUserGroupsInCourse(this.courseId, this.siteId),
-        this.forums.canAddDiscussionToAll(this.forum!.id, this.siteId),
-      ]);
-    }
   }
 
   /** Whoever comes back to it needn't wait for the background. */

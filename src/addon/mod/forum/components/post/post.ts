@@ -261,7 +261,9 @@ export class AddonModForumPostComponent {
         this.translate.instant(item ? 'core.discard' : 'core.delete'),
       );
       if (item) {
-        await this.offline.remove(item);
+        if (!(await this.offline.remove(item))) {
+          this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+        }
       } else {
         const loading = this.domUtils.showModalLoading();
         await this.forums

@@ -71,7 +71,10 @@ interface Row {
 type FormDraft = Pick<
   AddonModForumReplyForm,
   'replyingTo' | 'isEditing' | 'localId' | 'subject' | 'isprivatereply' | 'advanced'
->;
+> & {
+  /** Of an unsent reply, which may have been sent before the form comes back. */
+  message?: string | null;
+};
 
 /** Deeper replies aren't indented further, and say whom they answer. */
 const MAX_INDENT = 5;
@@ -173,6 +176,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
   private lastRead = 0;
+  private hasAskedForPost = false;
   private readonly operation = `reply-${crypto.randomUUID()}`;
   private readonly subscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly observers = [
@@ -220,14 +224,17 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   }
 
   ngDoCheck(): void {
-    const { replyingTo, isEditing, localId, subject, isprivatereply, advanced } = this.replyData;
-    const form = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
+    const { replyingTo, isEditing, localId, subject, message, isprivatereply, advanced } = this.replyData;
+    const form: FormDraft = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
+    if (isEditing) {
+      form.message = message;
+    }
     const hasText = replyingTo && this.helper.hasPostDataChanged(this.replyData, this.originalData);
     const text = hasText ? JSON.stringify(form) : '';
     if (text !== this.kept && this.hasRecovered) {
       this.kept = text;
       this.draft.set(hasText ? form : undefined);
-      this.blockSync(isEditing);
+      this.blockSync(!!text && isEditing);
     }
   }
 
@@ -383,12 +390,12 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     const { replyData, originalData } = this;
     if (form && !replyData.replyingTo) {
       const post = form.isEditing ? this.known.get(form.localId!)?.post : undefined;
-      if (form.isEditing && !post?.item) {
-        this.hasRecovered = true;
-
-        return;
-      }
-      replyData.open({ ...form, message: post?.message, files: post?.attachments });
+      // What was written after the reply had been sent as it was before stands in a new one.
+      replyData.open(
+        post?.item || !form.isEditing
+          ? { ...form, message: post?.message, files: post?.attachments }
+          : { ...form, isEditing: false, localId: undefined },
+      );
       Object.assign(originalData, { subject: null });
       replyData.advanced ||= form.advanced;
     }
@@ -399,16 +406,21 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     if (this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else {
-      await this.nav.pop();
+      // Another page may lie above this one.
+      await this.nav.remove(this, { force: false });
     }
   }
 
   private goToPost(): void {
     const row = this.known.get(this.postId!);
-    this.postId = undefined;
     if (row && this.list) {
+      this.postId = undefined;
       this.list.scrollTo(row);
       this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${row.post.id}`)?.focus({ preventScroll: true });
+    } else if (!row && this.postId !== this.discussion?.id && !this.hasAskedForPost) {
+      // It is newer than what is stored, which may still count as current.
+      this.hasAskedForPost = true;
+      void this.content.reload(true);
     }
   }
 

@@ -57,15 +57,7 @@ export interface AddonModForumEditedPost {
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'addon.mod_forum.yourreply' | translate }}</ion-title>
-        <button
-          slot="end"
-          type="button"
-          class="core-icon-button"
-          [attr.aria-label]="'core.close' | translate"
-          (click)="closeModal()"
-        >
-          <core-icon name="close" />
-        </button>
+        <core-close-button slot="end" (click)="closeModal()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>

@@ -222,7 +222,9 @@ export class AddonModForumNewDiscussionPage implements DoCheck, OnDestroy, OnIni
         undefined,
         this.translate.instant('core.discard'),
       );
-      await this.offline.deleteNewDiscussion(this.forumId, this.timeCreated, this.siteId);
+      if (!(await this.offline.deleteNewDiscussion(this.forumId, this.timeCreated, this.siteId))) {
+        this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+      }
       await this.returnToDiscussions();
     } catch {
       // The user stays with it.
@@ -296,10 +298,10 @@ export class AddonModForumNewDiscussionPage implements DoCheck, OnDestroy, OnIni
   }
 
   private show({ forum, access, groups, showGroups, item }: Content): void {
-    const isFirst = !this.forum;
     Object.assign(this, { forum, accessInfo: access, showGroups, groups: showGroups ? groups : [] });
-    if (isFirst) {
-      this.showForm = !!item || !showGroups || groups.length > 0;
+    // Who had no group may have joined one since.
+    if (!this.originalData && (item || !showGroups || groups.length)) {
+      this.showForm = true;
       // Nobody should overlook who will read it.
       this.advanced = groups.length > 1 && showGroups;
       if (item) {

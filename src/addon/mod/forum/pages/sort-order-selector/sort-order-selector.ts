@@ -25,15 +25,7 @@ declare module '@classes/pages' {
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.sort' | translate }}</ion-title>
-        <button
-          slot="end"
-          type="button"
-          class="core-icon-button"
-          [attr.aria-label]="'core.close' | translate"
-          (click)="closeModal()"
-        >
-          <core-icon name="close" />
-        </button>
+        <core-close-button slot="end" (click)="closeModal()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>

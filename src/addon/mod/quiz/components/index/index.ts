@@ -43,6 +43,8 @@ type QuizContent = { quiz: AddonModQuizQuizRecord } & Pick<
   | 'unsupportedRules'
 >;
 
+const CONTINUE = 'addon.mod_quiz.continueattemptquiz';
+
 /** What there is to know before an attempt, and what became of the earlier ones. */
 @Component({
   selector: 'addon-mod-quiz-index',
@@ -150,6 +152,7 @@ export class AddonModQuizIndexComponent
       courseId: this.courseId,
       quizId: this.quiz!.id,
       moduleUrl: this.externalUrl,
+      isContinued: this.nextStep === CONTINUE,
     });
   }
 
@@ -216,7 +219,7 @@ export class AddonModQuizIndexComponent
       nextStep: open?.finishedOffline
         ? ''
         : open
-          ? 'addon.mod_quiz.continueattemptquiz'
+          ? CONTINUE
           : attempts.length
             ? 'addon.mod_quiz.reattemptquiz'
             : 'addon.mod_quiz.attemptquiznow',

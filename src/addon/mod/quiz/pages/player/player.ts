@@ -59,6 +59,8 @@ declare module '@classes/pages' {
       quizId: number;
       /** Of the quiz on the site. */
       moduleUrl?: string;
+      /** The user goes on with an attempt, and hasn't asked for a new one. */
+      isContinued?: boolean;
     };
   }
 }
@@ -325,6 +327,13 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   private async begin({ quiz, rules, open }: AddonModQuizOpening): Promise<void> {
     const { quizId, preflightData, siteId } = this;
+    if (this.params.isContinued && !open) {
+      // It was finished elsewhere. A new one would count among those that the user may make.
+      this.domUtils.showErrorModal('addon.mod_quiz.attemptover', true);
+      this.leave();
+
+      return;
+    }
     this.isBeginning = true;
     try {
       await this.helper.withPreflightData(
@@ -528,7 +537,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** The site takes answers again. Those that could not be sent go out without another tap. */
   private reachable(): void {
-    if (this.showsQuestions) {
+    if (this.sitting && !this.waits) {
       void this.autoSave.save();
     }
   }

@@ -1,6 +1,5 @@
 import { Component, Injector, type OnInit, ViewChild, inject } from '@angular/core';
 import { FormGroup } from '@angular/forms';
-import { IonButtons } from '@ionic/angular/ion-buttons';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -36,7 +35,7 @@ declare module '@classes/pages' {
 /** Asks what the access rules of a quiz want to know before an attempt, and gives it back. */
 @Component({
   selector: 'page-addon-mod-quiz-preflight-modal',
-  imports: [CoreComponentsModule, CorePipesModule, IonButtons, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   templateUrl: 'preflight-modal.html',
 })
 export class AddonModQuizPreflightModalPage implements OnInit {
