@@ -10,6 +10,7 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
+import { CorePagesProvider } from './nav/pages';
 import { CoreSitesProvider } from './sites';
 
 const MINUTE = 60000;
@@ -99,7 +100,8 @@ describe('CoreCronDelegate', () => {
     const fetch = vi.fn(async () => undefined);
     const local = vi.fn(async () => undefined);
     vi.spyOn(app, 'isOnline').mockReturnValue(false);
-    const isWifi = vi.spyOn(app, 'isWifi').mockReturnValue(false);
+    vi.spyOn(app, 'isWifi').mockReturnValue(false);
+    const hasSetting = vi.spyOn(services.get(CorePagesProvider), 'has').mockReturnValue(true);
     cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
     cron.registerHandler({ name: 'fetch', execute: fetch });
     cron.registerHandler({ name: 'local', usesNetwork: false, execute: local });
@@ -112,10 +114,11 @@ describe('CoreCronDelegate', () => {
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([0, 1]);
 
-    await services.get(CoreConfigProvider).set(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, 0);
+    hasSetting.mockReturnValue(false);
     await pass(1);
-    expect(sync).toHaveBeenCalledOnce();
-    expect(isWifi).toHaveBeenCalled();
+    expect(sync, 'nobody could lift the limit').toHaveBeenCalledOnce();
+    hasSetting.mockReturnValue(true);
+    await services.get(CoreConfigProvider).set(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, 0);
 
     // What was done on the train doesn't wait for its turn.
     connected.next();

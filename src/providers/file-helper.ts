@@ -7,11 +7,15 @@ import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreFileProvider } from './file';
 import { type CoreComponentId, type CoreDownloadProgress, CoreFilepoolProvider } from './filepool';
 import { CoreSitesProvider } from './sites';
+import { CoreDomUtilsProvider } from './utils/dom';
 import { CoreMimetypeUtilsProvider } from './utils/mimetype';
+
+const NOTICE_MS = 8000;
 
 /** Rules about single files that screens share. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileHelperProvider {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly fileOpener = inject(FileOpener);
   private readonly filepool = inject(CoreFilepoolProvider);
@@ -38,7 +42,12 @@ export class CoreFileHelperProvider {
     const url = file.fileurl!;
     const { timemodified, isexternalfile } = file;
     await this.filepool.downloadFile(siteId, url, component, componentId, { timemodified, isexternalfile, onProgress });
-    const { path, mimetype } = await this.filepool.getFileRecordByUrl(siteId, url);
+    const record = await this.filepool.getFileRecordByUrl(siteId, url);
+    const { path, mimetype } = record;
+    if ((timemodified ?? 0) > (record.timemodified ?? 0)) {
+      // Whoever marks a task must not take the first attempt for the last.
+      this.domUtils.showToast('core.olderfile', true, NOTICE_MS, '', false);
+    }
 
     await this.openFile(path, file.mimetype ?? mimetype ?? undefined);
   }

@@ -72,7 +72,7 @@ describe('CoreFilepoolProvider', () => {
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
-    CoreWantedFiles.patience = 5000;
+    CoreWantedFiles.patience = 20000;
     site = await PracticeSite.start();
     services = createServices();
     start();
@@ -153,16 +153,19 @@ describe('CoreFilepoolProvider', () => {
     const wanted = (): Promise<string> => pool.downloadFile(siteId, url, 'mod_page', 7, { timemodified });
     const network = services.get(Network) as { type: string };
     network.type = 'none';
+    site.faults.set('file', { kind: 'drop' });
     await pool.addToQueueByUrl(siteId, url, 'mod_page', 7, { timemodified });
     expect(await wanted()).toBe(address);
     const opener = services.get(CoreSiteFileOpener);
     await opener.open({ fileurl: url, timemodified }, { siteId });
     expect(services.get(FileOpener).open).toHaveBeenCalledOnce();
+    expect(services.get(CoreDomUtilsProvider).showToast).toHaveBeenCalledWith('core.olderfile', true, 8000, '', false);
     await expect(opener.open({ fileurl: addFile('a/new.txt', 'new') }, { siteId })).rejects.toThrow(
       'core.networkerrormsg',
     );
 
     network.type = 'wifi';
+    site.faults.clear();
     await pool.removeFileByUrl(siteId, url);
     await pool.downloadFile(siteId, url, 'mod_page', 7);
     site.faults.set('file', { kind: 'stall' });

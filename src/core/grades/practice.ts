@@ -175,7 +175,8 @@ function addGrades(world: PracticeWorld): void {
     name,
     max,
     grades: new Map(),
-    module: modname ? world.addModule(courseId, 1, { modname, name }) : undefined,
+    // They open, though nothing is in them.
+    module: modname ? world.addModule(courseId, 1, { modname, name, data: { pages: [] } }) : undefined,
   });
   const category = (name: string, content: PracticeGradeCategory['content']): PracticeGradeCategory => ({
     id: world.nextId(),

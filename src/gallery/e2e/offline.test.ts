@@ -42,6 +42,9 @@ test('refused work can be reached without the screen that it was written on', as
   await app.getByRole('button', { name: 'Not sent yet 2' }).click();
   const page = app.locator('page-core-mainmenu-unsent');
   await expect(page.getByRole('article')).toHaveCount(4);
+  await page.getByRole('button', { name: 'Send now' }).click();
+  await expect(app.getByRole('alertdialog')).toContainText('This is being edited');
+  await app.getByRole('button', { name: 'OK' }).click();
   await page.getByRole('button', { name: 'Discard' }).first().click();
   await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
   await expect(page.getByRole('article')).toHaveCount(3);

@@ -30,8 +30,8 @@ export const DOWNLOAD_PRIORITY = { waitedFor: 2, askedFor: 1, byTheWay: 0 };
 /** Gives files to those who wait for them: their copies where these are current, and what the site sends otherwise. */
 @Injectable({ providedIn: 'root' })
 export class CoreWantedFiles {
-  /** How long the site may be silent where there is an older copy to show, in milliseconds. */
-  static patience = 5000;
+  /** How long the site may be silent where there is an older copy to show, in milliseconds. Some are slow to begin. */
+  static patience = 20000;
 
   private readonly app = inject(CoreAppProvider);
   private readonly file = inject(CoreFileProvider);

@@ -177,6 +177,9 @@ export class CoreNavController {
   remove(page: unknown, options: CoreNavOptions = {}): Promise<boolean> {
     return this.enqueue(async () => {
       const index = this.indexOf(page);
+      if (index === 0 && this.entries.length === 1 && this.leaveFirst) {
+        return this.leaveFirst();
+      }
       if (index === this.entries.length - 1) {
         return this.goBackTo(index - 1, { force: true, ...options });
       }

@@ -101,6 +101,21 @@ test('lists hear of what the user does once, and of what others do at the next c
   expect(changes).toHaveBeenCalledTimes(2);
 });
 
+test('what has just been written shows when a conversation is opened again, and is found', async () => {
+  const place = { userid: idOf('omar') };
+  const isNewer = vi.fn();
+  await messages.getMessages(place, 0, siteId);
+  expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toEqual([]);
+
+  await site.callAs('omar', 'core_message_send_message', { userid: idOf('mina'), text: 'My umbrella', clientid: 'x' });
+  const later = Date.now() + 2000;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(later);
+  await messages.getMessages(place, 0, siteId, { acceptStale: true, onNewer: isNewer });
+  await vi.waitFor(() => expect(isNewer).toHaveBeenCalled());
+  clock.mockRestore();
+  expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toHaveLength(1);
+});
+
 test('the background tells of each conversation once', async () => {
   const told: AddonMessagesSynced[] = [];
   services.get(CoreEventsProvider).on(AddonMessagesSyncProvider.AUTO_SYNCED, (data) => told.push(data), siteId);

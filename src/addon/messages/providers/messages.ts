@@ -38,6 +38,10 @@ type Users = CoreListPart<AddonMessagesConversationMemberRecord>;
 
 /** The first page of a conversation's messages, which is what polls ask for and what stays for the time offline. */
 const NEWEST = { before: 0, count: 50 };
+/** Whoever opens a conversation again is to see at once what has come meanwhile. */
+const CHANGES_OFTEN: CoreSiteWSPreSets = { updateFrequency: 1000 };
+/** Somebody may have written it just now. What was found before is there for the time offline. */
+const ASKS_SITE: CoreSiteWSPreSets = { getFromCache: false };
 
 /** Conversations, and the people one talks to. */
 @Injectable({ providedIn: 'root' })
@@ -183,7 +187,7 @@ export class AddonMessagesProvider {
   ): Promise<AddonMessagesMessagesRecord> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('core_message_get_messages', { ...place, before, count }, preSets);
+    return site.read('core_message_get_messages', { ...place, before, count }, { ...CHANGES_OFTEN, ...preSets });
   }
 
   /** The newest ones, which others may have added to. */
@@ -371,7 +375,7 @@ export class AddonMessagesProvider {
   ): Promise<CoreListPart<AddonMessagesFoundUserRecord>> {
     const site = await this.sites.getSite(siteId);
     const params = { search, contacts, from, count };
-    const { users, canloadmore } = await site.read('core_message_search_users', params, preSets);
+    const { users, canloadmore } = await site.read('core_message_search_users', params, { ...preSets, ...ASKS_SITE });
 
     return { items: users, canLoadMore: canloadmore };
   }
@@ -384,7 +388,11 @@ export class AddonMessagesProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreListPart<AddonMessagesMessageSearchResultRecord>> {
     const site = await this.sites.getSite(siteId);
-    const { messages, canloadmore } = await site.read('core_message_search_messages', { search, from, count }, preSets);
+    const params = { search, from, count };
+    const { messages, canloadmore } = await site.read('core_message_search_messages', params, {
+      ...preSets,
+      ...ASKS_SITE,
+    });
 
     return { items: messages, canLoadMore: canloadmore };
   }

@@ -15,6 +15,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -109,6 +110,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
 
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly drafts = inject(CoreDraftsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly messagesProvider = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
@@ -269,6 +271,10 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.unsetPolling();
     document.removeEventListener('visibilitychange', this.poll);
     this.observers.forEach((observer) => observer.off());
+    // Whoever looks into another conversation goes on writing later.
+    if (this.text && this.place) {
+      this.drafts.set(this.siteId, this.draftId, this.text).catch(() => undefined);
+    }
   }
 
   async loadMore(done: () => void): Promise<void> {
@@ -407,7 +413,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     if (isDeleted && this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else if (isDeleted) {
-      await this.nav.pop();
+      await this.nav.remove(this, { force: false });
     }
   }
 
@@ -570,7 +576,9 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       this.hasShownFound = true;
       this.scrollTo(this.foundId);
     }
-    if (!isFirst) {
+    if (isFirst) {
+      void this.restoreText();
+    } else {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
     // The other one may have blocked the user, or answered a request. Without the information nobody can write here.
@@ -578,6 +586,19 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       void this.info.reload(true);
     }
     void this.markRead(answer);
+  }
+
+  private get draftId(): string {
+    return `AddonMessages ${syncIdOf(this.place!)}`;
+  }
+
+  private async restoreText(): Promise<void> {
+    const text = await this.drafts.get<string>(this.siteId, this.draftId).catch(() => undefined);
+    if (text) {
+      // The form keeps it from now on, and may have brought it back itself.
+      this.text = text === this.text ? text : [text, this.text].filter(Boolean).join('\n');
+      await this.drafts.set(this.siteId, this.draftId).catch(() => undefined);
+    }
   }
 
   private takeMembers({ members }: AddonMessagesMessagesRecord): void {

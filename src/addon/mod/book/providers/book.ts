@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { isRefusal } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -7,6 +8,8 @@ import type { AddonModBookChapterText, AddonModBookRecord } from '../server';
 
 /** Chapters come with their neighbours, so that the next page is there when it is turned. */
 const TOGETHER = 10;
+/** Stands for all chapters in what is stored. */
+const DOWNLOADED: number[] = [];
 
 @Injectable({ providedIn: 'root' })
 export class AddonModBookProvider {
@@ -22,24 +25,45 @@ export class AddonModBookProvider {
   async getChapterContent(
     { cmid, chapters }: AddonModBookRecord,
     chapterId: number,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<string | undefined> {
     const start = Math.floor(chapters.findIndex(({ id }) => id === chapterId) / TOGETHER) * TOGETHER;
-    const texts = await this.getTexts(cmid, idsFrom({ chapters }, start), siteId, preSets);
+    const find = (texts: AddonModBookChapterText[]): string | undefined =>
+      texts.find(({ id }) => id === chapterId)?.content;
+    try {
+      return find(await this.getTexts(cmid, idsFrom({ chapters }, start), siteId, preSets));
+    } catch (error) {
+      // Where the list has changed since the download, other chapters stand together now.
+      const downloaded = isRefusal(error)
+        ? undefined
+        : await this.getTexts(cmid, DOWNLOADED, siteId, { acceptStale: true, saveToCache: false })
+            .then(find)
+            .catch(() => undefined);
+      if (downloaded === undefined) {
+        throw error;
+      }
 
-    return texts.find(({ id }) => id === chapterId)?.content;
+      return downloaded;
+    }
   }
 
-  async getAllTexts(
+  /** Reads the whole book, which then is there in any order. */
+  async downloadTexts(
     book: AddonModBookRecord,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModBookChapterText[]> {
     const texts: AddonModBookChapterText[] = [];
     for (let start = 0; start < book.chapters.length; start += TOGETHER) {
       texts.push(...(await this.getTexts(book.cmid, idsFrom(book, start), siteId, preSets)));
     }
+    const site = await this.sites.getSite(siteId);
+    await site.storeInWsCache(
+      'mod_book_get_chapters',
+      { cmid: book.cmid, chapterids: DOWNLOADED },
+      { chapters: texts },
+    );
 
     return texts;
   }

@@ -30,7 +30,7 @@ export class AddonModBookPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     options: CoreCourseDownloadOptions,
   ): Promise<void> {
     const { siteId, preSets } = options;
-    const texts = await this.books.getAllTexts(await this.books.getBook(module.id, siteId, preSets), siteId, preSets);
+    const texts = await this.books.downloadTexts(await this.books.getBook(module.id, siteId, preSets), siteId, preSets);
     const files = await Promise.all(texts.map(({ content }) => this.getEmbeddedFiles(content, siteId)));
     await this.downloadFiles(module, files.flat(), options);
   }

@@ -88,6 +88,32 @@ test('a private reply stays private when it is kept, changed and sent later', as
   expect(readers.map((posts) => posts.some(({ message }) => message.includes('two stars')))).toEqual([true, false]);
 });
 
+test('what somebody was making of an unsent reply survives a crash, also when the reply is sent before it is opened', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await open(app, FORUM);
+  await open(app, SALT);
+  await answer(app, 'We tried it');
+  await app.context().setOffline(true);
+  await editor(app).fill('How long?');
+  await open(app, 'Post to forum');
+  const unsent = post(app, 'How long?').filter({ hasText: 'Not sent yet' });
+  await unsent.getByRole('button', { name: /^Options/ }).click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await editor(app).fill('How many hours did it take?');
+  await app.context().setOffline(false);
+  await expect.poll(() => app.evaluate(() => document.visibilityState)).toBe('visible');
+  await app.reload();
+  await expect.poll(() => site.calls).toContain('mod_forum_add_post');
+  await open(app, COURSE);
+  await open(app, FORUM);
+  await open(app, SALT);
+  await expect(editor(app)).toHaveText('How many hours did it take?');
+});
+
 test('a teacher changes a post as it was written, and learners see that, the lock and the pin', async ({
   app,
   site,

@@ -32,7 +32,8 @@ test('arrows, list and links in the pages always speak of the same item, and one
   await page.getByRole('link', { name: 'On to the bowline' }).click();
   await expectPage('The bowline');
   await expectSelected('The bowline');
-  await app.getByRole('button', { name: 'Close' }).click();
+  await app.getByRole('button', { name: 'What a knot is' }).last().click();
+  await expectPage('What a knot is');
 
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Knots', exact: true })).toBeVisible();

@@ -1,4 +1,5 @@
 import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -10,6 +11,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -20,7 +22,7 @@ declare module '@classes/pages' {
 /** All work of the account that the site doesn't have, also what belongs to courses and activities that are gone. */
 @Component({
   selector: 'page-core-mainmenu-unsent',
-  imports: [CoreComponentsModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
+  imports: [CoreComponentsModule, CorePipesModule, IonButton, IonContent, IonHeader, IonTitle, IonToolbar],
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.notsent' | translate }}</ion-title>
@@ -32,6 +34,11 @@ declare module '@classes/pages' {
         @for (item of items; track item.localId) {
           <core-offline-item [item]="item" whole="true" />
         }
+        @if (canSend) {
+          <ion-button expand="block" [disabled]="isSending" (click)="send()">
+            {{ 'core.settings.synchronizenow' | translate }}
+          </ion-button>
+        }
         @if (items && !items.length) {
           <core-empty-box icon="checkmark-circle" [message]="'core.mainmenu.allsent' | translate" />
         }
@@ -41,8 +48,10 @@ declare module '@classes/pages' {
 export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
   /** What the site has refused comes first. */
   protected items?: CoreOfflineItem[];
+  protected isSending = false;
   protected readonly modal = inject(CoreModalRef);
 
+  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly observer = inject(CoreEventsProvider).on(
@@ -62,6 +71,25 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     this.observer.off();
   }
 
+  protected get canSend(): boolean {
+    return !!this.items?.some(isWaiting);
+  }
+
+  protected async send(): Promise<void> {
+    this.isSending = true;
+    try {
+      await this.queue.sendAll(this.siteId);
+      if ((await this.queue.getAll(this.siteId)).some(isWaiting)) {
+        // What is open in an editor stays.
+        this.domUtils.showErrorModal('core.errorsyncblocked', true);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    } finally {
+      this.isSending = false;
+    }
+  }
+
   /** Much may change at once while the work is being sent. */
   private async load(): Promise<void> {
     this.isOutdated = true;
@@ -76,4 +104,9 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     }
     this.isLoading = false;
   }
+}
+
+/** What was refused is sent again one by one. */
+function isWaiting({ isRefused }: CoreOfflineItem): boolean {
+  return !isRefused;
 }

@@ -71,7 +71,10 @@ interface Row {
 type FormDraft = Pick<
   AddonModForumReplyForm,
   'replyingTo' | 'isEditing' | 'localId' | 'subject' | 'isprivatereply' | 'advanced'
->;
+> & {
+  /** Of an unsent reply, which may have been sent before the form comes back. */
+  message?: string | null;
+};
 
 /** Deeper replies aren't indented further, and say whom they answer. */
 const MAX_INDENT = 5;
@@ -221,8 +224,11 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   }
 
   ngDoCheck(): void {
-    const { replyingTo, isEditing, localId, subject, isprivatereply, advanced } = this.replyData;
-    const form = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
+    const { replyingTo, isEditing, localId, subject, message, isprivatereply, advanced } = this.replyData;
+    const form: FormDraft = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
+    if (isEditing) {
+      form.message = message;
+    }
     const hasText = replyingTo && this.helper.hasPostDataChanged(this.replyData, this.originalData);
     const text = hasText ? JSON.stringify(form) : '';
     if (text !== this.kept && this.hasRecovered) {
@@ -384,12 +390,12 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     const { replyData, originalData } = this;
     if (form && !replyData.replyingTo) {
       const post = form.isEditing ? this.known.get(form.localId!)?.post : undefined;
-      if (form.isEditing && !post?.item) {
-        this.hasRecovered = true;
-
-        return;
-      }
-      replyData.open({ ...form, message: post?.message, files: post?.attachments });
+      // What was written after the reply had been sent as it was before stands in a new one.
+      replyData.open(
+        post?.item || !form.isEditing
+          ? { ...form, message: post?.message, files: post?.attachments }
+          : { ...form, isEditing: false, localId: undefined },
+      );
       Object.assign(originalData, { subject: null });
       replyData.advanced ||= form.advanced;
     }
@@ -400,7 +406,8 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     if (this.splitView?.isOn()) {
       this.splitView.emptyDetails();
     } else {
-      await this.nav.pop();
+      // Another page may lie above this one.
+      await this.nav.remove(this, { force: false });
     }
   }
 

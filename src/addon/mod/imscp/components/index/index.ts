@@ -1,6 +1,7 @@
-import { Component, inject } from '@angular/core';
+import { Component, ViewChild, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreIframeComponent } from '@components/iframe/iframe';
 import { CoreHeldPackage } from '@core/course/classes/held-package';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
@@ -30,6 +31,8 @@ import type { AddonModImscpRecord, AddonModImscpTocItem } from '../../server';
   `,
 })
 export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComponent<AddonModImscpRecord> {
+  @ViewChild(CoreIframeComponent) private frame?: CoreIframeComponent;
+
   readonly component = AddonModImscpProvider.COMPONENT;
 
   items: AddonModImscpTocItem[] = [];
@@ -58,6 +61,10 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
     const found = addresses[place - 1] ? place : this.findPage(place, 1);
     if (found) {
       this.moveTo(found);
+      if (this.src === addresses[found - 1]) {
+        // A link in the page may have led away from it.
+        this.frame?.load();
+      }
       this.src = addresses[found - 1];
     }
   }
