@@ -42,12 +42,15 @@ declare module '@classes/server' {
     };
     /**
      * Changes what is given and leaves the rest. Refused with "grademodified" when somebody else has graded since
-     * `timemodified`, unless that was an earlier save with the same `editid`, whose answer may have got lost.
+     * `timemodified`, or when there is an attempt after the one that was graded, unless that was an earlier save with the
+     * same `editid`, whose answer may have got lost.
      */
     mod_assign_save_grade: {
       params: AddonModAssignGradeValues & {
         assignid: number;
         userid: number;
+        /** Which of the user's attempts the grader has read, from 0. */
+        attemptnumber: number;
         /** Of the grade that was changed; 0 for none. */
         timemodified: number;
         editid: string;

@@ -103,7 +103,7 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('19');
   const { assign, user, timemodified } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
-  const others = { assignid: assign, userid: user, grade: 11, timemodified, editid: 'other' };
+  const others = { assignid: assign, userid: user, grade: 11, attemptnumber: 0, timemodified, editid: 'other' };
   await site.callAs('jonas', 'mod_assign_save_grade', others);
 
   await field(app).press('Enter');
@@ -130,6 +130,9 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await app.getByRole('button', { name: 'Done' }).click();
   await review(app).getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it');
+  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(review(app).getByText('By Jonas')).toBeVisible();
+  await expect(review(app).getByText('By Ada')).toBeVisible();
   expect(known.comment).toBe('By Jonas');
 });
 

@@ -54,13 +54,16 @@ export function gradesAt(world: PracticeWorld): PracticeGrade[] {
   return grades.get(world)!;
 }
 
+function lastAttempt(userId: number, place: PracticeAssignmentPlace, world: PracticeWorld): number {
+  return attemptsOf(userId, place, world).at(-1)?.attempt ?? 0;
+}
+
 export function gradeOf(
   userId: number,
   place: PracticeAssignmentPlace,
   world: PracticeWorld,
+  attempt = lastAttempt(userId, place, world),
 ): PracticeGrade | undefined {
-  const attempt = attemptsOf(userId, place, world).at(-1)?.attempt ?? 0;
-
   return gradesAt(world).find(
     (grade) => grade.assign === place.module.instance && grade.user === userId && grade.attempt === attempt,
   );
@@ -82,7 +85,7 @@ export function addGrade(
   const grade: PracticeGrade = {
     assign: place.module.instance,
     user: userId,
-    attempt: attemptsOf(userId, place, world).at(-1)?.attempt ?? 0,
+    attempt: lastAttempt(userId, place, world),
     grade: null,
     timemodified: world.time,
     grader: world.getUser('ada')!.id,
@@ -251,13 +254,18 @@ export function outcomesOf(
 
 export function saveGrade(
   userId: number,
-  values: AddonModAssignGradeValues & { timemodified: number; editid: string },
+  values: AddonModAssignGradeValues & { attemptnumber?: number; timemodified: number; editid: string },
   place: PracticeAssignmentPlace,
   context: PracticeContext,
 ): void {
   const { world, user } = context;
   const { data } = place.module;
-  const known = gradeOf(userId, place, world);
+  const last = lastAttempt(userId, place, world);
+  const { attemptnumber: attempt = last } = values;
+  const known = gradeOf(userId, place, world, attempt);
+  if (attempt !== last && known?.editid !== values.editid) {
+    refuse('There is another attempt since you opened this. Nothing was graded.', 'grademodified');
+  }
   if (known && known.timemodified !== values.timemodified && known.editid !== values.editid) {
     const { fullname } = summaryOf(context, world.getUser(known.grader)!);
     const given = describeGrade(known, place);
@@ -271,7 +279,8 @@ export function saveGrade(
   const [own] = attemptsOf(userId, place, world).slice(-1);
   const members = values.applytoall && data.teamsubmission && own ? membersOf(own, place) : [userId];
   for (const member of members) {
-    const grade = gradeOf(member, place, world) ?? addGrade(member, place, world, { timemodified: 0 });
+    const grade =
+      gradeOf(member, place, world, attempt) ?? addGrade(member, place, world, { attempt, timemodified: 0 });
     if (values.grade !== undefined && data.overridden?.[member] === undefined) {
       grade.grade = values.grade;
     }
@@ -294,7 +303,7 @@ export function saveGrade(
       });
     }
   }
-  if (values.addattempt && gradingOf(userId, place, context).canaddattempt) {
+  if (values.addattempt && attempt === last && gradingOf(userId, place, context).canaddattempt) {
     openSubmission(userId, place, world, { status: 'reopened', timemodified: world.time });
   }
 }

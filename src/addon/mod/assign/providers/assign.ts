@@ -16,7 +16,7 @@ import type {
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
-import { AddonModAssignOfflineProvider } from './offline';
+import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from './offline';
 
 /** A submission that was saved, by its ids. */
 export interface AddonModAssignSubmissionNotice {
@@ -24,6 +24,9 @@ export interface AddonModAssignSubmissionNotice {
   submissionId?: number;
   userId: number;
 }
+
+/** Which grade of which attempt a grader has seen. */
+export type AddonModAssignGradeVersion = Pick<AddonModAssignGradeWork, 'timemodified' | 'attemptnumber'>;
 
 /** How many submissions a site gives in one answer. */
 const AT_ONCE = 50;
@@ -193,18 +196,18 @@ export class AddonModAssignProvider {
   /**
    * Saves what a grader has changed, and only that. It is stored first.
    *
-   * @param timemodified Of the grade that was changed; 0 for none.
+   * @param version What the grader has seen: `timemodified` of the grade, 0 for none, and the attempt.
    * @returns What the site has now; nothing while the grade has to wait. Rejects when the site refuses it.
    */
   async saveGrade(
     { id, course }: AddonModAssignAssignRecord,
     user: { id: number; name: string },
     values: AddonModAssignGradeValues,
-    timemodified: number,
+    version: AddonModAssignGradeVersion,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     return this.offline.sendGrade(
-      { assignid: id, courseid: course, userid: user.id, username: user.name, values, timemodified },
+      { assignid: id, courseid: course, userid: user.id, username: user.name, values, ...version },
       siteId,
     );
   }

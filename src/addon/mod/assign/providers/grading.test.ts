@@ -12,6 +12,7 @@ import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModAssignModule } from '../assign.module';
 import { readGrade } from '../classes/grade-numbers';
 import { inGroup, summarise } from '../classes/participants';
+import { submissionsAt } from '../practice/assignments';
 import { gradesAt } from '../practice/grades';
 import type { AddonModAssignAssignRecord, AddonModAssignGradeValues } from '../server';
 import { AddonModAssignProvider } from './assign';
@@ -50,9 +51,10 @@ async function grade(
   values: AddonModAssignGradeValues,
   version?: number,
 ) {
-  const { grading } = await provider.getSubmissionStatus(assign.id, userid, siteId);
+  const { grading, submission } = await provider.getSubmissionStatus(assign.id, userid, siteId);
+  const seen = { timemodified: version ?? grading!.timemodified, attemptnumber: submission!.attemptnumber ?? 0 };
 
-  return provider.saveGrade(assign, { id: userid, name: 'X' }, values, version ?? grading!.timemodified, siteId);
+  return provider.saveGrade(assign, { id: userid, name: 'X' }, values, seen, siteId);
 }
 
 const given = ({ id }: AddonModAssignAssignRecord, user: number) =>
@@ -82,7 +84,14 @@ test('the grade of a colleague is not replaced before its reader knows of it', a
   const assign = await find('Essay outline');
   const lea = idOf('lea');
   const version = (await provider.getSubmissionStatus(assign.id, lea, siteId)).grading!.timemodified;
-  await site.callAs('jonas', SAVE, { assignid: assign.id, userid: lea, grade: 12, timemodified: version, editid: 'x' });
+  await site.callAs('jonas', SAVE, {
+    assignid: assign.id,
+    userid: lea,
+    grade: 12,
+    attemptnumber: 0,
+    timemodified: version,
+    editid: 'x',
+  });
   site.faults.set(SAVE, { kind: 'drop' });
   await grade(assign, lea, { grade: 18 }, version);
   site.faults.clear();
@@ -115,12 +124,45 @@ test('a grade that was not taken says its levels in words', async () => {
   const assign = await find('Critique without names');
   const [{ submitid }] = await provider.getSubmissions(assign.id, siteId);
   const version = (await provider.getSubmissionStatus(assign.id, submitid, siteId)).grading!.timemodified;
-  const colleague = { assignid: assign.id, userid: submitid, grade: 1, timemodified: version, editid: 'x' };
+  const colleague = {
+    assignid: assign.id,
+    userid: submitid,
+    grade: 1,
+    attemptnumber: 0,
+    timemodified: version,
+    editid: 'x',
+  };
   await site.callAs('jonas', SAVE, colleague);
   const values = { grade: 3, outcomes: [{ itemnumber: 1000, value: 2 }] };
   await expect(grade(assign, submitid, values, version)).rejects.toThrow('Jonas');
   const [{ problem }] = await services.get(AddonModAssignOfflineProvider).getGrades(assign.id, siteId);
   expect(problem!.text).toBe('Convincing<br>Names its sources: Mostly');
+});
+
+test('a grade for one attempt never becomes that of the next, and its second save opens no further one', async () => {
+  const assign = await find('Essay outline');
+  const [omar, lea] = [idOf('omar'), idOf('lea')];
+  const attemptsOf = (user: number) =>
+    submissionsAt(site.world).filter((submission) => submission.assign === assign.id && submission.user === user);
+  const gradesOf = (user: number) =>
+    gradesAt(site.world).filter((candidate) => candidate.assign === assign.id && candidate.user === user);
+  site.faults.set(SAVE, { kind: 'drop' });
+  await grade(assign, omar, { grade: 4 });
+  site.faults.clear();
+  const reopening = { assignid: assign.id, attemptnumber: 0, timemodified: 0, editid: 'x', addattempt: true };
+  await site.callAs('jonas', SAVE, { ...reopening, userid: omar });
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(gradesOf(omar)).toMatchObject([{ attempt: 0, grade: null }]);
+  expect(await services.get(AddonModAssignOfflineProvider).getGrades(assign.id, siteId)).toMatchObject([
+    { isRefused: true },
+  ]);
+
+  site.faults.set(SAVE, { kind: 'lost' });
+  await grade(assign, lea, { grade: 5, addattempt: true });
+  site.faults.clear();
+  await grade(assign, lea, { grade: 6, addattempt: true });
+  expect(attemptsOf(lea)).toHaveLength(2);
+  expect(gradesOf(lea)).toMatchObject([{ attempt: 0, grade: 6 }]);
 });
 
 test('who gets another attempt can read what was said to the last one', async () => {

@@ -39,6 +39,8 @@ export interface AddonModAssignGradeWork {
   /** What the grader calls that user. */
   username: string;
   values: AddonModAssignGradeValues;
+  /** The attempt that was read. */
+  attemptnumber: number;
   /** The version that was changed. */
   timemodified: number;
   editid: string;
@@ -94,7 +96,8 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     const items = await this.getGrades(grade.assignid, siteId);
     const item = items.find(({ work }) => work.userid === grade.userid);
-    const work: AddonModAssignGradeWork = { ...grade, kind: 'grade', editid: '' };
+    const { attemptnumber } = item && !item.isRefused ? item.work : grade;
+    const work: AddonModAssignGradeWork = { ...grade, attemptnumber, kind: 'grade', editid: '' };
 
     return this.save({ ...work, ...this.continueEdit(work, item, siteId) }, {}, siteId);
   }

@@ -98,10 +98,17 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
 
   /** The list of submissions may be long, so its row follows without the others. */
   private async sendGrade(
-    { assignid, userid, values, timemodified, editid }: AddonModAssignGradeWork,
+    { assignid, userid, values, attemptnumber, timemodified, editid }: AddonModAssignGradeWork,
     { site, write }: CoreOfflineSending,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
-    const status = await write('mod_assign_save_grade', { ...values, assignid, userid, timemodified, editid });
+    const status = await write('mod_assign_save_grade', {
+      ...values,
+      assignid,
+      userid,
+      attemptnumber,
+      timemodified,
+      editid,
+    });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';
     const isGraded = typeof status.grading?.grade === 'number' || !!status.feedback?.advancedgrade;
     const needsgrading = status.submission?.status === 'submitted' && !isGraded;

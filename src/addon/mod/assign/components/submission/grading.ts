@@ -22,7 +22,7 @@ import {
   entriesOfWork,
 } from '../../classes/grade-form';
 import { readGrade } from '../../classes/grade-numbers';
-import { AddonModAssignProvider } from '../../providers/assign';
+import { type AddonModAssignGradeVersion, AddonModAssignProvider } from '../../providers/assign';
 import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
 import type { AddonModAssignGradeWork } from '../../providers/offline';
 import type {
@@ -36,11 +36,11 @@ import type {
 /** In milliseconds. */
 const DIALOG_DELAY = 500;
 
-/** What was typed and not saved, with the version of the grade that it was typed over. */
+/** What was typed and not saved, with what it was typed over. */
 interface Draft {
   entries: Partial<AddonModAssignGradeEntries>;
   feedback: AddonModAssignFeedbackDrafts;
-  timemodified: number;
+  version: AddonModAssignGradeVersion;
 }
 
 /**
@@ -74,7 +74,8 @@ export class AddonModAssignGrading implements OnDestroy {
   private known = entriesOf(this.grade, this.gradeInfo);
   private given = this.known;
   /** Of the grade that the user types over. */
-  private timemodified = 0;
+  private version = versionOf({});
+  private latest = this.version;
   private username = '';
 
   get canSave(): boolean {
@@ -122,8 +123,9 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     this.given = entriesOf(this.grade, this.gradeInfo);
     enter(typed, this.grade, this.gradeInfo);
+    this.latest = versionOf(status);
     if (!isTyping) {
-      this.timemodified = status.grading?.timemodified ?? 0;
+      this.version = this.latest;
     }
     if (isFirst && this.canSave) {
       await this.recover();
@@ -133,18 +135,16 @@ export class AddonModAssignGrading implements OnDestroy {
   /** Something was typed or chosen. */
   entered(): void {
     if (!this.hasChanged) {
-      this.timemodified = this.grading?.timemodified ?? 0;
+      this.version = this.latest;
     }
     this.draft.set(
-      this.hasChanged
-        ? { entries: this.changes, feedback: this.feedbackDrafts, timemodified: this.timemodified }
-        : undefined,
+      this.hasChanged ? { entries: this.changes, feedback: this.feedbackDrafts, version: this.version } : undefined,
     );
   }
 
   /** Saves what was changed, and nothing else. Rejects when an entry is wrong, or when the site refuses it. */
   async submit(): Promise<void> {
-    const { assign, userId, username, timemodified, siteId } = this;
+    const { assign, userId, username, version, siteId } = this;
     if (!assign || !this.canSave || !(this.hasChanged || this.item?.isRefused)) {
       return;
     }
@@ -154,12 +154,11 @@ export class AddonModAssignGrading implements OnDestroy {
     let loading: { dismiss(): void } | undefined;
     const timer = setTimeout(() => (loading = this.domUtils.showModalLoading('core.sending', true)), DIALOG_DELAY);
     try {
-      await this.assignments.saveGrade(assign, { id: userId, name: username }, values, timemodified, siteId);
+      await this.assignments.saveGrade(assign, { id: userId, name: username }, values, version, siteId);
     } catch (error) {
       // Whoever saves again has read what the site says, and means it.
       await this.assignments.invalidateSubmissionStatus(assign.id, siteId);
-      const { grading } = await this.assignments.getSubmissionStatus(assign.id, userId, siteId);
-      this.timemodified = grading?.timemodified ?? timemodified;
+      this.version = versionOf(await this.assignments.getSubmissionStatus(assign.id, userId, siteId));
       throw error;
     } finally {
       clearTimeout(timer);
@@ -228,8 +227,12 @@ export class AddonModAssignGrading implements OnDestroy {
     const draft = await this.draft.read();
     if (draft && !this.hasChanged) {
       enter(draft.entries, this.grade, this.gradeInfo);
-      this.timemodified = draft.timemodified;
+      this.version = draft.version;
       this.delegate.setDrafts(this.assign!, this.userId, draft.feedback, this.siteId);
     }
   }
+}
+
+function versionOf({ grading, submission }: AddonModAssignSubmissionStatusRecord): AddonModAssignGradeVersion {
+  return { timemodified: grading?.timemodified ?? 0, attemptnumber: submission?.attemptnumber ?? 0 };
 }

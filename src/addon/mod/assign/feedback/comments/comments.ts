@@ -36,6 +36,8 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
   readonly givenField = COMMENTS_GIVEN_FIELD;
   readonly control = new FormControl('', { nonNullable: true });
   text = '';
+  /** What a colleague has written since, so that the user can decide which of the two is to stay. */
+  textOnSite = '';
   /** The site has the comment that is shown. */
   isSent = true;
   /** The comment to edit is there. */
@@ -79,6 +81,7 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
     const waiting = (await this.offline.getGrades(assign.id)).find(({ work }) => work.userid === userId);
     const unsent = draft ?? waiting?.work.values.plugindata?.[COMMENTS_FIELD];
     this.isSent = unsent === undefined;
+    this.textOnSite = waiting?.isRefused && !this.isSent ? this.assignments.getPluginText(plugin) : '';
     this.text = String(unsent ?? this.assignments.getPluginText(plugin, this.edit));
   }
 }

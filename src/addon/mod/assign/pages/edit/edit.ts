@@ -41,6 +41,7 @@ declare module '@classes/pages' {
 interface Content {
   assign: AddonModAssignAssignRecord;
   submission?: AddonModAssignSubmissionRecord;
+  canEdit: boolean;
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
 }
 
@@ -80,6 +81,8 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
   /** Site text; empty when nothing has to be accepted. */
   submissionStatement = '';
   submissionStatementAccepted?: boolean;
+  /** The screen before may be old: nobody should write for an hour what the site won't take. */
+  isClosed = false;
   /** What the user has saved before and the site did not take. */
   refused?: CoreOfflineItem<AddonModAssignSubmissionWork>;
 
@@ -105,18 +108,19 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
       const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
-      const [{ submission }, item] = await Promise.all([
+      const [{ submission, lastattempt }, item] = await Promise.all([
         // Whoever writes on from an old version has it refused in the end.
         this.assignments.getSubmissionStatus(assign.id, 0, siteId, { getFromCache: false, timeout: PATIENCE }),
         this.offline.getSubmission(assign.id, siteId),
       ]);
 
-      return { assign, submission, item };
+      return { assign, submission, item, canEdit: lastattempt?.canedit !== false };
     },
-    show: ({ assign, submission, item }) => {
+    show: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
       this.userSubmission = submission;
       this.refused = item?.isRefused ? item : undefined;
+      this.isClosed = !canEdit && !item;
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
