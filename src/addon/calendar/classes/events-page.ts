@@ -51,6 +51,7 @@ export abstract class AddonCalendarEventsPage implements OnInit {
 
   /** Named in what the page tells the others once it has sent something. */
   protected abstract readonly source: AddonCalendarSyncSource;
+  protected abstract refreshEvents(): Promise<unknown>;
   /** Opens the form, for a new event without an id. */
   abstract openEdit(eventId?: number): Promise<void>;
 
@@ -71,6 +72,12 @@ export abstract class AddonCalendarEventsPage implements OnInit {
     void this.options.load();
     // Nobody waits for it, and nobody has asked for it.
     void this.sync(false);
+  }
+
+  /** What the user waits for may be what the site doesn't have yet. */
+  async refresh(refresher: { complete(): unknown }): Promise<void> {
+    await Promise.all([this.sync(false), this.options.refresh(), this.refreshEvents()]);
+    refresher.complete();
   }
 
   async gotoEvent(eventId: number): Promise<void> {

@@ -93,6 +93,8 @@ export function withForm(
   event: Partial<AddonCalendarServerEvent> & { id: number },
   data: AddonCalendarSubmitEventData,
 ): AddonCalendarServerEvent {
+  const courseid = data.eventtype === 'group' ? data.groupcourseid : data.courseid;
+
   return {
     // Whoever has made an event may change it.
     canedit: true,
@@ -104,9 +106,13 @@ export function withForm(
     eventtype: data.eventtype,
     timestart: data.timestart,
     timeduration: durationOf(data),
-    courseid: data.eventtype === 'group' ? data.groupcourseid : data.courseid,
+    courseid,
     groupid: data.groupid,
     categoryid: data.categoryid,
+    // The names are those of the old ones.
+    course: event.course?.id === courseid ? event.course : undefined,
+    groupname: event.groupid === data.groupid ? event.groupname : undefined,
+    category: event.category?.id === data.categoryid ? event.category : undefined,
   };
 }
 

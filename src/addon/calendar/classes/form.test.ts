@@ -2,6 +2,7 @@ import dayjs from 'dayjs';
 import { expect, test } from 'vitest';
 
 import type { AddonCalendarServerEvent } from '../server';
+import { withForm } from './events';
 import { type AddonCalendarForm, formOfEvent, problemOf, toSubmitData } from './form';
 
 const times = {
@@ -46,9 +47,19 @@ test.each<[Partial<AddonCalendarForm>, string | undefined]>([
   [{ eventtype: 'category' }, 'core.selectacategory'],
   [{ timedurationuntil: times.toDatetimeFormat(1900000000000) }, undefined],
   [{ timedurationuntil: times.toDatetimeFormat(1899999940000) }, 'addon.calendar.invalidtimedurationuntil'],
+  [{ timedurationuntil: '' }, 'addon.calendar.invalidtimedurationuntil'],
   [{ duration: 2, timedurationminutes: '' }, 'addon.calendar.invalidtimedurationminutes'],
   [{ duration: 2, timedurationminutes: '-5' }, 'addon.calendar.invalidtimedurationminutes'],
   [{ duration: 2, timedurationminutes: '1.5' }, undefined],
+  [{ repeat: true, repeats: '' }, 'addon.calendar.invalidrepeats'],
 ])('%o: %s', (change, problem) => {
   expect(problemOf({ ...formOfEvent(event, times), ...change }, times)).toBe(problem);
+});
+
+test('an event that leaves its course and group leaves their names, too', () => {
+  const named = { ...event, course: { id: 7, fullname: 'Orchestra', url: '' }, groupname: 'Strings' };
+  const data = toSubmitData(formOfEvent(named, times), times);
+  expect(withForm(named, data)).toMatchObject({ course: named.course, groupname: 'Strings' });
+  const own = withForm(named, { ...data, eventtype: 'user', groupcourseid: undefined, groupid: undefined });
+  expect([own.course, own.groupname]).toEqual([undefined, undefined]);
 });

@@ -61,13 +61,15 @@ export function problemOf(form: AddonCalendarForm, times: AddonCalendarTimes): s
     [eventtype === 'group' && !form.groupid, 'core.selectagroup'],
     [eventtype === 'category' && !form.categoryid, 'core.selectacategory'],
     [
-      duration === 1 && times.convertToTimestamp(form.timestart) > times.convertToTimestamp(form.timedurationuntil),
+      // The field may be empty.
+      duration === 1 && !(times.convertToTimestamp(form.timestart) <= times.convertToTimestamp(form.timedurationuntil)),
       'addon.calendar.invalidtimedurationuntil',
     ],
     [
       duration === 2 && !(parseInt(String(form.timedurationminutes), 10) >= 1),
       'addon.calendar.invalidtimedurationminutes',
     ],
+    [form.repeat && !(Number(form.repeats) >= 1), 'addon.calendar.invalidrepeats'],
   ];
 
   return rules.find(([isBroken]) => isBroken)?.[1];

@@ -10,6 +10,9 @@ export type AddonCalendarPendingEvent = AddonCalendarServerEvent & {
 /** Something that the user has done, and whether the site has refused it. */
 export type AddonCalendarPendingWork = AddonCalendarWork & { isRefused?: boolean };
 
+/** The site refuses longer series; until it does they must not fill the device. */
+const MAX_WEEKS = 104;
+
 /** The site's events as they will be with what the user has done meanwhile, in the order in which it was done. */
 export function applyPending(
   events: AddonCalendarServerEvent[],
@@ -18,20 +21,27 @@ export function applyPending(
   return pending.reduce<AddonCalendarPendingEvent[]>(applyOne, events);
 }
 
+/** @param all With the others of the series. */
+export function isMeant(
+  { id, repeatid }: Pick<AddonCalendarServerEvent, 'id' | 'repeatid'>,
+  { eventid, original }: AddonCalendarWork,
+  all: boolean,
+): boolean {
+  return id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
+}
+
 function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarPendingWork): AddonCalendarPendingEvent[] {
   const { eventid, original, isRefused: refused } = work;
-  const isMeant = ({ id, repeatid }: AddonCalendarServerEvent, all: boolean): boolean =>
-    id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
 
   if (work.kind === 'delete') {
-    return events.map((event) => (isMeant(event, work.all) ? { ...event, deleted: true } : event));
+    return events.map((event) => (isMeant(event, work, work.all) ? { ...event, deleted: true } : event));
   }
 
   const { data } = work;
   const others = events
     .filter(({ id }) => id !== eventid)
     .map((event) =>
-      isMeant(event, !!data.repeateditall)
+      isMeant(event, work, !!data.repeateditall)
         ? {
             ...withForm(event, data),
             timestart: moveAlong(event.timestart, original!.timestart, data.timestart),
@@ -42,7 +52,7 @@ function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarPendin
     );
   const changed = { ...withForm({ ...original, id: eventid }, data), offline: true, refused };
   // A series that is new has one id until the site gives each of its events their own.
-  const count = eventid < 0 && data.repeat ? data.repeats! : 1;
+  const count = eventid < 0 && data.repeat ? Math.min(data.repeats!, MAX_WEEKS) : 1;
 
   return [
     ...others,

@@ -189,6 +189,46 @@ test('an event waits while it is being edited, and others are sent', async () =>
   expect(await namesOnSite()).toEqual(['Other one']);
 });
 
+test('a series that was deleted without a connection can be restored from any of its events', async () => {
+  await calendar.submitEvent(undefined, form('Yoga', '2031-03-03 18:00', { repeat: true, repeats: 2 }));
+  const read = async () => (await calendar.getEvents(at('2031-03-01'), at('2031-04-01'))).events;
+  const [first, second] = await read();
+  services.get(CoreAppProvider).isOnline = () => false;
+  await calendar.deleteEvent(first.id, true);
+  expect((await read()).map(({ deleted }) => deleted)).toEqual([true, true]);
+  expect(await calendar.undeleteEvent(second.id)).toBe(true);
+  expect((await read()).map(({ deleted }) => !!deleted)).toEqual([false, false]);
+});
+
+test('a refused change goes with its event', async () => {
+  const { event } = await calendar.submitEvent(undefined, form('Chess', '2031-04-01 18:00'));
+  await expect(calendar.submitEvent(event.id, form(' ', '2031-04-02 18:00'))).rejects.toBeTruthy();
+  const read = async () => (await calendar.getEvents(at('2031-04-01'), at('2031-05-01'))).events;
+  expect(await read()).toMatchObject([{ id: event.id, refused: true }]);
+  await calendar.deleteEvent(event.id);
+  expect(await read()).toEqual([]);
+});
+
+test('what was written without a connection stands in a month that the device has never read', async () => {
+  services.get(CoreAppProvider).isOnline = () => false;
+  site.faults.set('core_calendar_get_month', { kind: 'lost' });
+  await calendar.submitEvent(undefined, form('Picnic', '2031-06-15 12:00'));
+  expect(await calendar.getEvents(at('2031-06-01'), at('2031-07-01'))).toMatchObject({
+    events: [{ name: 'Picnic' }],
+    isPartial: true,
+  });
+  await expect(calendar.getEvents(at('2031-07-01'), at('2031-08-01'))).rejects.toBeTruthy();
+});
+
+test('an event that was opened before its month gets its reminder', async () => {
+  const { events } = await site.callAs('mina', 'core_calendar_save_event', {
+    event: form('From a link', '2031-08-01 10:00'),
+    timezone: 'UTC',
+  });
+  const { id } = await calendar.getEvent(events[0].id);
+  expect(await calendar.getEventReminders(id)).toMatchObject([{ time: -1 }]);
+});
+
 test('an event that the site refuses stays in its form only', async () => {
   await expect(
     calendar.submitEvent(undefined, form('Too much', '2031-01-01 10:00', { repeat: true, repeats: 1000 })),

@@ -38,6 +38,8 @@ export interface AddonCalendarEvents {
   events: AddonCalendarEventRecord[];
   /** Something that the user has changed there is not on the site yet. */
   hasOffline: boolean;
+  /** There may be others, in a month that could not be read. */
+  isPartial: boolean;
 }
 
 /** The events of the calendar, as the site has them and as the user has left them. */
@@ -73,6 +75,7 @@ export class AddonCalendarProvider {
   private readonly sentEvents = inject(AddonCalendarSentEvents);
   private readonly sites = inject(CoreSitesProvider);
   private lastNewId = 0;
+  private remembering?: Promise<void>;
 
   canEditEventsInSite(site = this.sites.getCurrentSite()): boolean {
     return !!site?.wsAvailable('core_calendar_save_event');
@@ -96,23 +99,33 @@ export class AddonCalendarProvider {
     withUnsent = false,
   ): Promise<AddonCalendarEvents> {
     const site = await this.sites.getSite(siteId);
-    const answers = await Promise.all(
+    const answers = await Promise.allSettled(
       monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
     );
-    const known = new Map(answers.flatMap((answer) => answer.events).map((event) => [event.id, event]));
+    const failed = answers.find((answer) => answer.status === 'rejected');
+    const known = new Map(
+      answers
+        .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.events : []))
+        .map((event) => [event.id, event]),
+    );
     const events = applyPending([...known.values()], await this.getPending(siteId));
     this.remember(
       events.filter(({ deleted }) => !deleted),
       siteId,
-      [from, to],
+      failed ? undefined : [from, to],
     );
 
     const waiting = new Set(events.filter(({ offline, deleted }) => offline || deleted).map(({ id }) => id));
     const shown = events
       .filter((event) => isWithin(event, from, to) || (withUnsent && event.offline && event.timestart < from))
       .sort(byTime);
+    // What the user has just written must not seem lost because the device doesn't know the rest of the month.
+    if (failed && !shown.length) {
+      throw failed.reason;
+    }
 
     return {
+      isPartial: !!failed,
       events: shown.map((event) => this.present(event)),
       // An event may have left this time.
       hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
@@ -126,9 +139,13 @@ export class AddonCalendarProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonCalendarEventRecord> {
     const event = await this.readEvent(eventId, siteId, preSets);
-    const pending = await this.getPending(siteId);
+    const current = applyPending([event], await this.getPending(siteId)).find(({ id }) => id === eventId)!;
+    if (!current.deleted) {
+      // Nobody may have opened its month.
+      this.remember([current], siteId);
+    }
 
-    return this.present(applyPending([event], pending).find(({ id }) => id === eventId)!);
+    return this.present(current);
   }
 
   /**
@@ -237,14 +254,24 @@ export class AddonCalendarProvider {
     return !!(await this.offline.save({ kind: 'delete', eventid: id, all, original }, {}, siteId));
   }
 
-  /** @returns False when the site has deleted it already. */
+  /**
+   * A series that was deleted as a whole comes back as a whole.
+   *
+   * @returns False when the site has deleted it already.
+   */
   async undeleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    const deletion = await this.offline.getDeletion(eventId, siteId);
+    const deletions = await this.offline.getDeletions(await this.getStoredEvent(eventId, siteId), siteId);
+    const restored = await Promise.all(deletions.map((deletion) => this.offline.remove(deletion)));
 
-    return !!deletion && this.offline.remove(deletion);
+    return restored.length > 0 && !restored.includes(false);
   }
 
-  getEventReminders(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<AddonCalendarReminderRecord[]> {
+  async getEventReminders(
+    eventId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonCalendarReminderRecord[]> {
+    await this.remembering;
+
     return this.reminders.getOf(eventId, siteId);
   }
 
@@ -311,7 +338,7 @@ export class AddonCalendarProvider {
 
   /** Nobody waits until the device knows all reminders. */
   private remember(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): void {
-    this.reminders
+    this.remembering = this.reminders
       .learn(events, siteId, span)
       .catch((error) => this.logger.error('Events could not be remembered', error));
   }

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
+import { isMeant } from '../classes/pending';
 import { COMPONENT } from '../constants';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarReminders } from './reminders';
@@ -79,11 +80,23 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
     return (await this.getItems(eventId, siteId)).filter(isSave).pop();
   }
 
-  async getDeletion(
-    eventId: number,
+  /** What deletes an event, perhaps with its series. */
+  async getDeletions(
+    event: Pick<AddonCalendarServerEvent, 'id' | 'repeatid'>,
     siteId = this.sites.getCurrentSiteId(),
-  ): Promise<CoreOfflineItem<AddonCalendarWork> | undefined> {
-    return (await this.getItems(eventId, siteId)).find(({ work }) => work.kind === 'delete');
+  ): Promise<CoreOfflineItem<AddonCalendarWork>[]> {
+    return (await this.getItems(undefined, siteId)).filter(
+      ({ work }) => work.kind === 'delete' && isMeant(event, work, work.all),
+    );
+  }
+
+  /** The events are gone, and what the site has refused of their changes has no use any more. */
+  async forgetForms(eventIds: number[], siteId: string): Promise<void> {
+    for (const item of (await this.getItems(undefined, siteId)).filter(isSave)) {
+      if (eventIds.includes(item.work.eventid)) {
+        await this.remove(item);
+      }
+    }
   }
 }
 

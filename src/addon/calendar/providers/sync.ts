@@ -140,6 +140,9 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
         await this.sentEvents.add(work.eventid, id, siteId);
         await this.reminders.replaceId(work.eventid, id, siteId);
       }
+      if (work.kind === 'delete') {
+        await this.offline.forgetForms(answer.eventids!, siteId);
+      }
       this.taken.set(`${siteId} ${work.eventid}`, answer);
       await this.calendar.takeIn(site, work, answer);
 

@@ -165,6 +165,15 @@ describe('downloading a list', () => {
     );
   });
 
+  test('is not called done while another control still downloads a part of it', async () => {
+    vi.mocked(services.get(CoreCourseProvider).getCourseStatus).mockResolvedValue(CoreConstants.DOWNLOADING);
+    const state = newPrefetchData();
+    await services.get(CoreCoursesHelperProvider).prefetchCourses(list, state);
+
+    expect(prefetch).not.toHaveBeenCalled();
+    expect(state).toEqual(newPrefetchData());
+  });
+
   test.each([
     [
       'the user leaves for another account',

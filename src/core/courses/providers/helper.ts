@@ -76,9 +76,12 @@ export class CoreCoursesHelperProvider {
         undefined,
         this.translate.instant('core.download'),
       );
+      let isDownloading = false;
       for (const { id } of courses) {
         const status = await this.course.getCourseStatus(id, siteId);
-        if (status !== CoreConstants.DOWNLOADED && status !== CoreConstants.DOWNLOADING) {
+        if (status === CoreConstants.DOWNLOADING) {
+          isDownloading = true;
+        } else if (status !== CoreConstants.DOWNLOADED) {
           waiting.add(id);
           await this.course.setCourseStatus(id, CoreConstants.DOWNLOADING, siteId);
         }
@@ -112,7 +115,8 @@ export class CoreCoursesHelperProvider {
       if (errors.length) {
         throw this.incompleteDownload(errors.length, this.domUtils.getErrorMessage(errors[0]));
       }
-      state.icon = 'cloud-done';
+      // What another control has begun may not be here yet.
+      state.icon = isDownloading ? icon : 'cloud-done';
     } catch (error) {
       state.icon = icon;
       this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);

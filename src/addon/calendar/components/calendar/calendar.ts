@@ -18,6 +18,7 @@ import {
 import { AddonCalendarProvider } from '../../providers/calendar';
 import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
 import { AddonCalendarPeriodComponent } from '../period/period';
+import { AddonCalendarWaitingComponent } from '../waiting/waiting';
 
 /** How many events a day lists where there is room. One more would take the line that says how many there are. */
 const MAX_LINES = 4;
@@ -25,7 +26,7 @@ const MAX_LINES = 4;
 /** A month of the calendar. */
 @Component({
   selector: 'addon-calendar-calendar',
-  imports: [AddonCalendarPeriodComponent, CoreComponentsModule, CorePipesModule],
+  imports: [AddonCalendarPeriodComponent, AddonCalendarWaitingComponent, CoreComponentsModule, CorePipesModule],
   templateUrl: 'calendar.html',
   styleUrl: 'calendar.scss',
 })

@@ -12,6 +12,7 @@ import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../../
 import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
 import { AddonCalendarTimes } from '../../providers/times';
 import { AddonCalendarEventIconComponent } from '../event-icon/event-icon';
+import { AddonCalendarWaitingComponent } from '../waiting/waiting';
 
 /** An event, or the day above the events that begin then. */
 interface Row {
@@ -25,6 +26,7 @@ interface Row {
   selector: 'addon-calendar-event-list',
   imports: [
     AddonCalendarEventIconComponent,
+    AddonCalendarWaitingComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,

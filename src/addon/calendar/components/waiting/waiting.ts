@@ -3,12 +3,14 @@ import { Component, Input } from '@angular/core';
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreTranslatePipe } from '@pipes/translate';
 
-/** Says that something on the page is not on the site yet. */
+/** Says that something on the page is not on the site yet or, without `what`, that the page may lack events. */
 @Component({
   selector: 'addon-calendar-waiting',
   imports: [CoreIconComponent, CoreTranslatePipe],
   template: `<p class="core-warning-card" role="status">
-    <core-icon name="warning" />{{ 'core.hasdatatosync' | translate: { $a: what | translate } }}
+    <core-icon name="warning" />{{
+      what ? ('core.hasdatatosync' | translate: { $a: what | translate }) : ('addon.calendar.errorloadsome' | translate)
+    }}
   </p>`,
   styles: `
     :host {
@@ -23,5 +25,5 @@ import { CoreTranslatePipe } from '@pipes/translate';
 })
 export class AddonCalendarWaitingComponent {
   /** Translation key of the name of what has the work. */
-  @Input({ required: true }) what!: string;
+  @Input() what?: string;
 }

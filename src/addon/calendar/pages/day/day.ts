@@ -125,6 +125,10 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
     });
   }
 
+  protected refreshEvents(): Promise<void> {
+    return this.content.refresh();
+  }
+
   private showDay(day: dayjs.Dayjs): void {
     this.moment = day;
     void this.content.restart();

@@ -151,6 +151,11 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
     void nav.push('AddonCalendarEditEventPage', { eventId: this.eventId });
   }
 
+  async refresh(refresher: { complete(): unknown }): Promise<void> {
+    await Promise.all([this.sync.syncFrom({ source: 'event' }, false, this.event.siteId), this.event.refresh()]);
+    refresher.complete();
+  }
+
   /** @param done Closes the menu, which shows until then that something is at work. */
   async synchronize(done: () => void): Promise<void> {
     this.syncIcon = 'spinner';

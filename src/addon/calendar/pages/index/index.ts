@@ -70,13 +70,8 @@ export class AddonCalendarIndexPage extends AddonCalendarEventsPage {
     super.ngOnInit();
   }
 
-  async refresh(refresher: { complete(): unknown }): Promise<void> {
-    await Promise.all([
-      this.options.refresh(),
-      this.calendarComponent.refreshData(),
-      this.upcomingEventsComponent?.refreshData(),
-    ]);
-    refresher.complete();
+  protected refreshEvents(): Promise<unknown> {
+    return Promise.all([this.calendarComponent.refreshData(), this.upcomingEventsComponent?.refreshData()]);
   }
 
   toggleDisplay(): void {

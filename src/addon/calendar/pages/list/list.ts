@@ -86,10 +86,10 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
     super.ngOnInit();
   }
 
-  async refresh(refresher: { complete(): unknown }): Promise<void> {
+  protected refreshEvents(): Promise<void> {
     this.daysLoaded = AddonCalendarProvider.DAYS_INTERVAL;
-    await Promise.all([this.options.refresh(), this.content.refresh()]);
-    refresher.complete();
+
+    return this.content.refresh();
   }
 
   /** @param infiniteComplete Of the control at the end of the list. */
@@ -98,9 +98,16 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
     this.loadMoreError = false;
     try {
       // The months are stored then, and the list is made from them.
-      await this.calendar.getEvents(this.timeOfDay(this.daysLoaded), this.timeOfDay(wanted), this.content.siteId);
-      this.daysLoaded = wanted;
-      await this.content.reload();
+      const { isPartial } = await this.calendar.getEvents(
+        this.timeOfDay(this.daysLoaded),
+        this.timeOfDay(wanted),
+        this.content.siteId,
+      );
+      this.loadMoreError = isPartial;
+      if (!isPartial) {
+        this.daysLoaded = wanted;
+        await this.content.reload();
+      }
     } catch {
       this.loadMoreError = true;
     } finally {
