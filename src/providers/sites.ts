@@ -82,9 +82,9 @@ const CURRENT_SITE_TABLE: CoreDbTableSchema = {
   ],
 };
 /** The one row of the table. */
+const CURRENT_SITE_ROW = 1;
 /** By then the main menu shows. */
 const UPDATE_DELAY = 1000;
-const CURRENT_SITE_ROW = 1;
 
 /** The user waits for each of these answers before a closed screen. */
 const LOGIN_TIMEOUT = 15000;

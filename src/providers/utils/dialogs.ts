@@ -23,6 +23,8 @@ export interface CoreDialogButton {
   text: string;
   /** The button that accepts is the strong one. */
   accept?: boolean;
+  /** Accepting can't be taken back, and the button looks like it. */
+  deletes?: boolean;
 }
 
 export interface CoreDialogOptions extends Pick<AlertOptions, 'header' | 'message' | 'inputs' | 'cssClass'> {
@@ -76,10 +78,12 @@ export class CoreDialogs {
         dialog = await alertController.create({
           ...options,
           animated: !motionIsReduced(),
-          buttons: buttons.map(({ text, accept }) => ({
+          buttons: buttons.map(({ text, accept, deletes }) => ({
             text,
             role: accept ? ACCEPT : 'cancel',
-            cssClass: accept ? 'core-dialog-accept' : undefined,
+            cssClass: [accept && 'core-dialog-accept', deletes && 'core-dialog-delete'].filter(
+              (name) => !!name,
+            ) as string[],
           })),
         });
         await dialog.present();

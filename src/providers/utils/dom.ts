@@ -27,6 +27,9 @@ const FIELDS = 'input, textarea, select, [contenteditable="true"]';
 /** Members of a form that hold no value of the user. */
 const NO_FIELDS = new Set(['submit', 'button', 'reset', 'image', 'fieldset', 'output']);
 
+/** What the accepting button of a question says when the answer can't be taken back. */
+const DELETIONS = ['core.delete', 'core.discard'];
+
 /** Shows the standard dialogs, and helps with the elements of a page. */
 @Injectable({ providedIn: 'root' })
 export class CoreDomUtilsProvider {
@@ -78,12 +81,13 @@ export class CoreDomUtilsProvider {
 
   /** Resolves when the user accepts and rejects with the cancellation value otherwise. */
   async showConfirm(message: string, title?: string, okText?: string, cancelText?: string): Promise<void> {
+    const deletes = DELETIONS.some((key) => okText === this.translate.instant(key));
     const accepted = await this.dialogs.ask({
       header: title,
       message,
       buttons: [
         { text: cancelText ?? this.translate.instant('core.cancel') },
-        { text: okText ?? this.translate.instant('core.ok'), accept: true },
+        { text: okText ?? this.translate.instant('core.ok'), accept: true, deletes },
       ],
     });
     if (!accepted) {
