@@ -135,6 +135,8 @@ test('a series that is deleted leaves nothing behind, neither in the list nor be
   await expect(event.getByText('Course event')).toBeVisible();
   await event.getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Delete' }).click();
+  // Nobody can tap before the choices have come to rest.
+  await expect(app.getByRole('button', { name: 'Only this event' })).toBeFocused();
   await app.getByRole('button', { name: 'All 30 events' }).click();
   await expect(event).toHaveCount(0);
   await expect(list.getByRole('button', { name: 'Rehearsal' })).toBeVisible();

@@ -137,7 +137,7 @@ test('a teacher changes a post as it was written, and learners see that, the loc
   await expect(post(app, 'Nothing but osmosis.')).toBeVisible();
   await menu(app, 'Lock this discussion');
   await expect(page(app).getByText('This discussion is locked')).toBeVisible();
-  await app.goBack();
+  await page(app).getByRole('button', { name: 'Back', exact: true }).click();
   const entry = app.locator('addon-mod-forum-index').getByRole('listitem').filter({ hasText: SALT });
   await entry.getByRole('button', { name: 'Options for this discussion' }).click();
   await app.getByRole('menuitem', { name: 'Pin this discussion' }).click();
