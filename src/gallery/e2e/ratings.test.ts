@@ -38,8 +38,8 @@ test('a rating shows at once, waits for the connection, and leads to those who h
   const list = app.locator('page-core-rating-ratings');
   await expect(list.getByRole('listitem')).toHaveText([/Mina.*Good/s, /Ada.*Good/s, /Lea.*Excellent/s]);
   await list.getByRole('button', { name: 'Lea' }).press('Enter');
-  await expect(app.getByRole('heading', { name: /^Lea/ })).toBeVisible();
-  await app.goBack();
+  await expect(app.getByRole('heading', { name: /^Lea/ }).last()).toBeVisible();
+  await app.locator('page-core-user-profile').getByRole('button', { name: 'Back', exact: true }).click();
 
   // The answer has the id of another user.
   await first.getByRole('button', { name: /عمر/ }).press('Enter');

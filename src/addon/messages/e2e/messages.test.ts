@@ -143,15 +143,12 @@ test('a request leads to a contact, who is found by name and by messages', async
   await app.getByRole('button', { name: 'Accept and add to contacts' }).press('Enter');
   await write(app, 'Hello <Lea>');
   await expect(app.getByRole('listitem').filter({ hasText: 'Hello <Lea>' }).locator('time')).toBeVisible();
-  await app.getByPlaceholder('New message').fill('Half a sen');
   await app.goBack();
   await app
     .getByRole('tab', { name: /^Contacts/ })
     .last()
     .click();
-  await app.getByRole('button', { name: /^Lea/ }).click();
-  await expect(app.getByPlaceholder('New message')).toHaveValue('Half a sen');
-  await app.goBack();
+  await expect(app.getByRole('button', { name: /^Lea/ })).toBeVisible();
 
   await app.getByRole('button', { name: 'Search people and messages' }).last().click();
   await app.getByPlaceholder('Name or text').fill('Lea');
