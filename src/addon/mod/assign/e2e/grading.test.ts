@@ -124,8 +124,11 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
     timemodified: version,
     plugindata: { comments: 'By Jonas' },
   });
-  await review(app).locator('button[aria-label="Refresh"]').dispatchEvent('click');
-  await expect(review(app)).toContainText('By Jonas');
+  await expect(async () => {
+    // One that is still going on takes no other.
+    await review(app).locator('button[aria-label="Refresh"]').dispatchEvent('click');
+    await expect(review(app)).toContainText('By Jonas', { timeout: 3000 });
+  }).toPass();
   await app.getByRole('textbox', { name: 'Feedback comments' }).fill('By Ada');
   await app.getByRole('button', { name: 'Done' }).click();
   await review(app).getByRole('button', { name: 'Save' }).click();
