@@ -320,6 +320,10 @@ describe('CoreFilepoolProvider', () => {
     let most = 0;
     const fetch = globalThis.fetch;
     vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+      // Sites of earlier tests may still be asked for something.
+      if (!String(request[0]).includes('/pluginfile/')) {
+        return fetch(...request);
+      }
       most = Math.max(most, ++open);
       try {
         return await fetch(...request);

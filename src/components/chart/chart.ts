@@ -39,7 +39,7 @@ const COLOURS = [
 @Component({
   selector: 'core-chart',
   imports: [CoreIconComponent, IonItem, IonLabel, IonList],
-  template: `<div class="core-chart-area" [style.height.px]="height">
+  template: `<div class="core-chart-area" [hidden]="type === 'rows'" [style.height.px]="height">
       <canvas
         #surface
         [attr.role]="summary() ? 'img' : null"
@@ -47,7 +47,16 @@ const COLOURS = [
         [attr.aria-label]="summary()"
       ></canvas>
     </div>
-    @if (entries().length) {
+    @if (type === 'rows') {
+      <dl>
+        @for (entry of entries(); track $index) {
+          <div [style.--part]="entry.part">
+            <dt>{{ entry.text }}</dt>
+            <dd>{{ entry.value }}</dd>
+          </div>
+        }
+      </dl>
+    } @else if (entries().length) {
       <ion-list>
         @for (entry of entries(); track $index) {
           <ion-item>
@@ -65,10 +74,40 @@ const COLOURS = [
     .core-chart-area {
       position: relative;
     }
+
+    dl {
+      display: grid;
+      gap: var(--space-3);
+      margin: 0;
+    }
+
+    dl > div {
+      display: grid;
+      grid-template-columns: 1fr auto;
+      gap: var(--space-1) var(--space-3);
+
+      &::after {
+        grid-column: 1 / -1;
+        height: 10px;
+        border-radius: var(--radius-full);
+        background: linear-gradient(var(--brand) 0 0) var(--core-start) / calc(100% * var(--part)) 100% no-repeat
+          var(--surface-2);
+        content: '';
+      }
+    }
+
+    dt {
+      overflow-wrap: anywhere;
+    }
+
+    dd {
+      margin: 0;
+      font-weight: 700;
+    }
   `,
 })
 export class CoreChartComponent implements AfterViewInit, OnChanges, OnDestroy {
-  /** Kind of chart: "pie", "doughnut", "bar", "line" and the like. */
+  /** Kind of chart: "rows" for long labels, each above its bar, or "pie", "doughnut", "bar", "line" and the like. */
   @Input() type = 'pie';
   @Input() data: number[] = [];
   /** Texts of a site, which may hold markup. */
@@ -83,7 +122,7 @@ export class CoreChartComponent implements AfterViewInit, OnChanges, OnDestroy {
   @Input({ transform: flag }) wsNotFiltered: Flag = false;
 
   /** What the legend lists. */
-  protected readonly entries = signal<{ text: string; fillStyle: string }[]>([]);
+  protected readonly entries = signal<{ text: string; fillStyle?: string; value?: number; part?: number }[]>([]);
   protected readonly summary = signal('');
 
   @ViewChild('surface', { static: true }) private surface!: ElementRef<HTMLCanvasElement>;
@@ -99,7 +138,7 @@ export class CoreChartComponent implements AfterViewInit, OnChanges, OnDestroy {
   }
 
   ngOnChanges(): void {
-    if (this.chart) {
+    if (this.drawing) {
       void this.draw();
     }
   }
@@ -112,6 +151,17 @@ export class CoreChartComponent implements AfterViewInit, OnChanges, OnDestroy {
 
   private async draw(): Promise<void> {
     const drawing = ++this.drawing;
+    if (this.type === 'rows') {
+      const texts = await Promise.all((this.labels ?? []).map((label) => this.format(label)));
+      if (drawing === this.drawing) {
+        const values = texts.map((_, index) => this.data?.[index] ?? 0);
+        const most = Math.max(1, ...values);
+        this.entries.set(texts.map((text, index) => ({ text, value: values[index], part: values[index] / most })));
+      }
+
+      return;
+    }
+
     const [labels, { Chart }] = await Promise.all([
       Promise.all((this.labels ?? []).map((label) => this.format(label))),
       import('chart.js/auto'),

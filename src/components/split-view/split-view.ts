@@ -134,7 +134,16 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
       return !!(await this.masterNav?.pushByName(pageName, params));
     }
     if (this.detail) {
-      return this.detail.nav.setRootByName(pageName, params);
+      const { nav } = this.detail;
+      // A list that opens its first entry by itself leaves the keyboard where it is.
+      const isChosen =
+        !!document.activeElement?.closest('.core-split-master') && this.element.contains(document.activeElement);
+      const opened = await nav.setRootByName(pageName, params);
+      if (opened && isChosen) {
+        nav.getActive()?.title?.focus({ preventScroll: true });
+      }
+
+      return opened;
     }
     // The pane begins with it.
     this.detailPage = pageName;

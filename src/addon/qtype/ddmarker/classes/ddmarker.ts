@@ -124,7 +124,11 @@ export class AddonQtypeDdMarkerQuestion {
         marker.append(...(label ? [label.cloneNode(true)] : []));
         if (!this.readOnly) {
           const isPicked = marker.classList.contains('beingdragged');
-          onTap(marker, () => this.pick(isPicked ? undefined : { choice, index }));
+          // Arrow keys move it as it is. Picked up, it would go back to the tray with the next key.
+          onTap(
+            marker,
+            (event) => event instanceof KeyboardEvent || this.pick(isPicked ? undefined : { choice, index }),
+          );
           marker.addEventListener('keydown', (event) => this.move(event, choice, index));
         }
         this.layer.append(marker);

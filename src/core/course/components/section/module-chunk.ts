@@ -23,17 +23,19 @@ const ROW_HEIGHT = 73;
   selector: 'core-course-module-chunk',
   imports: [CoreCourseModuleComponent],
   template: `@if (created) {
-    @for (module of modules; track module.id) {
-      <core-course-module
-        [module]="module"
-        [courseId]="courseId"
-        [section]="section"
-        [downloadEnabled]="downloadEnabled"
-        (completionChanged)="completionChanged.emit($event)"
-        (statusChanged)="statusChanged.emit($event)"
-      />
-    }
-  }`,
+      @for (module of modules; track module.id) {
+        <core-course-module
+          [module]="module"
+          [courseId]="courseId"
+          [section]="section"
+          [downloadEnabled]="downloadEnabled"
+          (completionChanged)="completionChanged.emit($event)"
+          (statusChanged)="statusChanged.emit($event)"
+        />
+      }
+    } @else {
+      <span tabindex="0" (focus)="enter()"></span>
+    }`,
   styles: `
     :host {
       display: block;
@@ -71,6 +73,14 @@ export class CoreCourseModuleChunkComponent implements OnChanges {
 
   ngOnChanges(): void {
     this.created ||= this.eager;
+  }
+
+  /** The keyboard gets here before the eye does: what is not there can't be reached. */
+  protected enter(): void {
+    this.created = true;
+    this.changeDetector.reattach();
+    this.changeDetector.detectChanges();
+    this.element.querySelector<HTMLElement>('button, a')?.focus();
   }
 
   protected visibilityChanged(event: Event): void {

@@ -31,6 +31,7 @@ import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { nextFrame } from '@providers/nav/transitions';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -240,6 +241,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         await (page === SUMMARY ? this.loadSummary() : this.loadPage(page, deadline));
       });
       this.scrollToQuestion(slot);
+      void this.focusQuestion(slot);
     } catch (error) {
       this.fail(error, 'addon.mod_quiz.errorgetquestions');
     }
@@ -254,6 +256,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         }
         await this.loadPage(this.attempt!.currentpage, deadline);
       });
+      void this.focusQuestion(Number(/:(\d+)_/.exec(button.name)?.[1]) || undefined);
     } catch (error) {
       this.fail(error);
     }
@@ -548,6 +551,16 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   private hostOf(slot: number): Element | null {
     return this.showsQuestions ? this.element.querySelector(`#${QUESTION_ID}${slot} core-question`) : null;
+  }
+
+  /** The button that was pressed is gone or stands below what is new, which readers of the screen would miss. */
+  private async focusQuestion(slot = this.questions[0]?.slot): Promise<void> {
+    do {
+      await nextFrame();
+    } while (document.querySelector('ion-loading'));
+    const title = this.element.querySelector<HTMLElement>(this.showSummary ? 'h2' : `#addon-mod_quiz-title-${slot}`);
+    title?.setAttribute('tabindex', '-1');
+    title?.focus({ preventScroll: true });
   }
 
   private scrollToQuestion(slot?: number): void {
