@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
+import type { CoreErrorDetails } from '@classes/errors';
 import type { ServerFunctions } from '@classes/server';
 
 import type { PracticeSite } from './server';
@@ -29,12 +30,13 @@ export class PracticeError extends Error {
     readonly errorcode: string,
     message: string,
     private readonly isFinal = true,
+    private readonly details: CoreErrorDetails = {},
   ) {
     super(message);
   }
 
   toJSON(): object {
-    return { errorcode: this.errorcode, message: this.message, final: this.isFinal };
+    return { errorcode: this.errorcode, message: this.message, final: this.isFinal, ...this.details };
   }
 }
 
@@ -48,6 +50,16 @@ type Functions = {
 /** What a feature adds to the practice site, from the `practice.ts` in its folder. */
 export interface Practice {
   functions?: Functions;
+  /**
+   * What the parameters of a function that changes something would be if it changed nothing. With it, the function takes
+   * some of them only, and nobody overwrites what others have written meanwhile.
+   */
+  current?: {
+    [N in keyof ServerFunctions]?: (
+      params: ServerFunctions[N]['params'],
+      context: PracticeContext,
+    ) => Partial<ServerFunctions[N]['params']>;
+  };
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];
   /** Names of functions that sites of older versions lack (`PracticeOptions.older`). */

@@ -53,6 +53,8 @@ export interface PracticeCall {
   function: string;
   params?: any;
   callid?: string;
+  /** What the caller has changed, as it was before. */
+  original?: Record<string, unknown>;
   lasting?: boolean;
 }
 
@@ -293,7 +295,7 @@ export class PracticeSite {
     if (known) {
       return known;
     }
-    const running = this.run(call.function, call.params ?? {}, user, token);
+    const running = this.run(call.function, call.params ?? {}, user, token, call.original);
     if (call.callid) {
       answers.set(id, running);
     }
@@ -313,9 +315,10 @@ export class PracticeSite {
     params: any,
     user: PracticeUser | undefined,
     token?: string,
+    original?: Record<string, unknown>,
   ): Promise<PracticeAnswer> {
     try {
-      return { data: (await this.perform(name, params, user, token)) ?? null };
+      return { data: (await this.perform(name, params, user, token, original)) ?? null };
     } catch (error) {
       return {
         error:
@@ -326,7 +329,13 @@ export class PracticeSite {
     }
   }
 
-  private async perform(name: string, params: any, user: PracticeUser | undefined, token?: string): Promise<unknown> {
+  private async perform(
+    name: string,
+    params: any,
+    user: PracticeUser | undefined,
+    token?: string,
+    original?: Record<string, unknown>,
+  ): Promise<unknown> {
     const run = this.practices
       .map(({ functions }) => (functions as Record<string, any> | undefined)?.[name])
       .find((candidate) => candidate);
@@ -338,7 +347,14 @@ export class PracticeSite {
       this.checkAccount(user, name);
     }
 
-    return run(params, { site: this, world: this.world, user, token } as PracticeContext);
+    const context = { site: this, world: this.world, user, token } as PracticeContext;
+    if (original) {
+      const current = this.practices.map((practice) => (practice.current as any)?.[name]).find((known) => known);
+
+      return run(withoutConflict(params, original, current?.(params, context) ?? {}), context);
+    }
+
+    return run(params, context);
   }
 
   /** Refuses whoever may not use the site, or has to do something else first. */
@@ -456,6 +472,21 @@ export class PracticeSite {
 
 function tokenOf(request: IncomingMessage): string {
   return /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
+}
+
+/** The parameters, with what the caller has left as it was. */
+function withoutConflict(params: any, original: Record<string, unknown>, current: Record<string, unknown>): object {
+  const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+  const theirs = Object.entries(current).filter(
+    ([name, value]) => name in original && !isSame(value, original[name]) && !isSame(value, params[name]),
+  );
+  if (theirs.length) {
+    throw new PracticeError('changedmeanwhile', 'Somebody else has changed this meanwhile.', true, {
+      theirs: Object.fromEntries(theirs),
+    });
+  }
+
+  return { ...current, ...params };
 }
 
 function callKey(user: PracticeUser | undefined, callid = ''): string {

@@ -27,9 +27,18 @@ export class CoreWSError extends CoreError {
     readonly errorcode: string,
     message: string,
     readonly debuginfo?: string,
+    readonly details: CoreErrorDetails = {},
   ) {
     super(message);
   }
+}
+
+/** What a form can do something about. Both go by the names of the call's parameters. */
+export interface CoreErrorDetails {
+  /** What is wrong with each. */
+  fields?: Record<string, string>;
+  /** What somebody else has made of them since the user began. */
+  theirs?: Record<string, unknown>;
 }
 
 /** The site has looked at a call and won't take it, now or later. */

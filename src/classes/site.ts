@@ -26,6 +26,8 @@ export interface CoreSiteCallOptions {
   timeout?: number;
   /** The site carries out what comes under one id once, however often it is sent. */
   callid?: string;
+  /** What the changed parameters were before. When somebody else has changed them since, the site refuses the call. */
+  original?: object;
 }
 
 export interface CoreSiteValues {
@@ -350,10 +352,10 @@ export class CoreSite {
     return this.services.file.removeDir(CoreSite.folderPath(this.id));
   }
 
-  private async call(name: string, data: object, { timeout, callid }: CoreSiteCallOptions): Promise<unknown> {
+  private async call(name: string, data: object, { timeout, callid, original }: CoreSiteCallOptions): Promise<unknown> {
     const { token } = this;
     try {
-      return await this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid);
+      return await this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original);
     } catch (error) {
       this.treatSessionError(error, token);
       throw error;

@@ -10,6 +10,7 @@ import { CoreDynamicComponent } from './dynamic-component/dynamic-component';
 import { CoreEmptyBoxComponent } from './empty-box/empty-box';
 import { CoreFileComponent } from './file/file';
 import { CoreFilesComponent } from './files/files';
+import { CoreFormComponent } from './form/form';
 import { CoreGroupSelectorComponent } from './group-selector/group-selector';
 import { CoreIconComponent } from './icon/icon';
 import { CoreIframeComponent } from './iframe/iframe';
@@ -51,6 +52,7 @@ export const CoreComponentsModule = [
   CoreEmptyBoxComponent,
   CoreFileComponent,
   CoreFilesComponent,
+  CoreFormComponent,
   CoreGroupSelectorComponent,
   CoreIconComponent,
   CoreIframeComponent,

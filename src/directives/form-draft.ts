@@ -1,8 +1,11 @@
-import { DestroyRef, ElementRef, NgZone, inject } from '@angular/core';
+import { DestroyRef, ElementRef, InjectionToken, NgZone, inject } from '@angular/core';
 
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
+
+/** A form keeps all that stands in it, so its parts needn't. */
+export const CORE_FORM_KEEPS = new InjectionToken<boolean>('CORE_FORM_KEEPS');
 
 /** How far what is kept may lag behind what is typed, in milliseconds. */
 const LAG = 500;
@@ -12,6 +15,7 @@ const LAG = 500;
  * a reload, a crash or the system has cut short is there the next time. Made while a component is constructed.
  */
 export class CoreFormDraft<T> {
+  private readonly isIdle = inject(CORE_FORM_KEEPS, { optional: true });
   private readonly drafts = inject(CoreDraftsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly params = inject(CoreNavParams, { optional: true })?.data ?? {};
@@ -56,6 +60,9 @@ export class CoreFormDraft<T> {
    * @param names Tell the part from others of its kind on the same page.
    */
   async read(...names: unknown[]): Promise<T | undefined> {
+    if (this.isIdle) {
+      return undefined;
+    }
     const page = this.element.closest('.ion-page');
     const position = Array.from(page?.querySelectorAll(this.element.tagName) ?? []).indexOf(this.element);
     this.id = JSON.stringify([
@@ -74,7 +81,7 @@ export class CoreFormDraft<T> {
 
   /** @param data Nothing when the part holds only what its screen has put there. */
   set(data: T | undefined): void {
-    if (data !== undefined || this.isKept) {
+    if (!this.isIdle && (data !== undefined || this.isKept)) {
       this.data = data;
       this.isKept = true;
       this.isSaved = false;

@@ -1,6 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreNetworkError, CoreRefusedError, CoreWSError } from '@classes/errors';
+import {
+  CoreCanceledError,
+  type CoreErrorDetails,
+  CoreNetworkError,
+  CoreRefusedError,
+  CoreWSError,
+} from '@classes/errors';
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
@@ -67,8 +73,9 @@ export class CoreWSProvider {
     params: object,
     timeout?: number,
     callid?: string,
+    original?: object,
   ): Promise<any> {
-    return this.send(siteUrl, token, name, params, timeout, callid);
+    return this.send(siteUrl, token, name, params, timeout, callid, original);
   }
 
   /** Sends a file with the token of an account. */
@@ -130,6 +137,7 @@ export class CoreWSProvider {
     params: unknown,
     timeout = TIMEOUT,
     callid?: string,
+    original?: object,
   ): Promise<any> {
     this.checkOnline();
     // When the connection breaks before the answer, browsers send the call again. The site knows it by this id.
@@ -138,6 +146,7 @@ export class CoreWSProvider {
       params: params ?? {},
       callid: callid ?? crypto.randomUUID(),
       lasting: callid ? true : undefined,
+      original,
     });
     const request = new AbortController();
     let silence = setTimeout(() => request.abort(), timeout + body.length / SLOWEST);
@@ -183,12 +192,12 @@ export class CoreWSProvider {
   private readAnswer(status: number, text: string): any {
     const answer = this.textUtils.parseJSON<{
       data?: unknown;
-      error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean };
+      error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean } & CoreErrorDetails;
     }>(text);
 
     if (answer?.error) {
-      const { errorcode, message, debuginfo, final } = answer.error;
-      throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo);
+      const { errorcode, message, debuginfo, final, fields, theirs } = answer.error;
+      throw new (final ? CoreRefusedError : CoreWSError)(errorcode, message, debuginfo, { fields, theirs });
     }
     if (!answer || typeof answer !== 'object' || !('data' in answer)) {
       // A proxy or a login page of the network answers for a site that can't be reached.

@@ -228,13 +228,15 @@ class Device {
       const rows = await db.getRecords<OfflineRow>(OFFLINE_TABLE.name);
       const isRefused = (row?: OfflineRow): boolean =>
         !!row && (!!row.refused || isRefused(rows.find(({ id }) => id === row.parent)));
-      const stuck = rows.find((row) => !isRefused(row));
+      const stuck = rows.find((row) => row.saved && !isRefused(row));
       if (stuck) {
         throw new Error(`Device ${this.number} never sends ${JSON.stringify(stuck)}`);
       }
       for (const component of new Set(rows.map((row) => row.component))) {
         left.push(...(await queue.getItems(siteId, component)));
       }
+      // What was being written when the application ended.
+      left.push(...(await queue.getAll(siteId)).filter(({ isSaved }) => !isSaved));
     }
 
     return left;

@@ -5,6 +5,7 @@ import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { type Flag, flag } from '@classes/flag';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -40,6 +41,7 @@ export class CoreOfflineItemComponent implements OnChanges {
   protected isBusy = false;
 
   private readonly clipboard = inject(Clipboard);
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -52,6 +54,12 @@ export class CoreOfflineItemComponent implements OnChanges {
       this.description = description;
       this.markup = this.textUtils.formatHtmlLines(description.text);
     }
+  }
+
+  /** Opens the form again in which it was being written. */
+  protected async goOn(): Promise<void> {
+    const { name, params } = this.item.draft!.page!;
+    await this.navigator.openModalByName(name, { ...params, localId: this.item.localId });
   }
 
   protected async tryAgain(): Promise<void> {
@@ -75,7 +83,7 @@ export class CoreOfflineItemComponent implements OnChanges {
   }
 
   protected async discard(): Promise<void> {
-    const { files } = this.item;
+    const { files } = this.item.draft ?? this.item;
     const names = files.map(({ name, filename }) => name ?? filename).join(', ');
     try {
       await this.domUtils.showConfirm(

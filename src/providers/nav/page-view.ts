@@ -30,7 +30,10 @@ const KEYS: Record<string, number> = {
 
 /** The parameters that a page was opened with. The page names itself: `inject(CoreNavParams<'CoreLoginSitePage'>)`. */
 export class CoreNavParams<N extends CorePageName> {
-  constructor(readonly data: CorePageParams[N]) {}
+  constructor(
+    readonly data: CorePageParams[N],
+    readonly page: string = '',
+  ) {}
 
   get<P extends keyof CorePageParams[N]>(name: P): CorePageParams[N][P] {
     return this.data[name];
@@ -197,7 +200,7 @@ export class CorePageViewFactory {
       elementInjector: Injector.create({
         parent: injector,
         providers: [
-          { provide: CoreNavParams, useValue: new CoreNavParams(params) },
+          { provide: CoreNavParams, useValue: new CoreNavParams(params, name) },
           { provide: CorePageVisibility, useValue: visibility },
           ...providers,
         ],

@@ -3,6 +3,13 @@ import { inject } from '@angular/core';
 import { CoreSitesProvider } from '../sites';
 import { type CoreOfflineItem, type CoreOfflineOptions, CoreOfflineQueue } from './queue';
 
+export interface CoreOfflineFormAccess<Work> {
+  siteId: string;
+  open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
+  write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineQueue['write']>;
+  save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
+}
+
 /**
  * A feature's offline work: base of the services called `…OfflineProvider`, which say what the work holds. How it is sent
  * says the feature's `CoreSyncBaseProvider`. "Offline work" in docs/architecture.md shows both.
@@ -47,6 +54,20 @@ export abstract class CoreOfflineBaseProvider<
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<Work>> {
     return this.queue.keep(siteId, this.describeWork(work, options));
+  }
+
+  /** What a form has to do with the queue: it shows and changes one item. */
+  inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
+    const { queue, component } = this;
+    // What is new has no key once it is saved. Until then it is known by what it is about.
+    const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
+
+    return {
+      siteId,
+      open: (localId) => queue.open(siteId, component, { localId, key }),
+      write: (work, options) => queue.write(siteId, { ...this.describeWork(work, options), key }),
+      save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+    };
   }
 
   /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */

@@ -43,6 +43,29 @@ export interface CoreOfflineItem<Work = any> {
   problem?: CoreOfflineProblem;
   /** The site won't take it: it is sent again only when the user wants that. */
   isRefused: boolean;
+  /** It waits, or was refused. Otherwise it is being written. */
+  isSaved: boolean;
+  /** What its writer is making of it. */
+  draft?: CoreOfflineDraft<Work>;
+  base?: CoreOfflineBase;
+}
+
+export interface CoreOfflineDraft<Work = any> {
+  work: Work;
+  files: CoreAttachment[];
+  /** In milliseconds. */
+  time: number;
+  /** The way back to the form. */
+  page?: { name: string; params: object };
+}
+
+/** What a change was made from. */
+export interface CoreOfflineBase {
+  /** By the names of the call's parameters. */
+  values: Record<string, unknown>;
+  files?: CoreAttachment[];
+  /** What the site got last, or may have got. */
+  sent?: Record<string, unknown>;
 }
 
 export interface CoreOfflineProblem {
@@ -51,6 +74,9 @@ export interface CoreOfflineProblem {
   name?: string;
   /** What the user has written, to be copied. */
   text?: string;
+  /** What is wrong with each field, and what somebody else has made of it meanwhile. */
+  fields?: Record<string, string>;
+  theirs?: Record<string, unknown>;
   /** What it was to come after has been taken back, so it can't be sent at all. */
   isOrphan?: boolean;
 }
@@ -87,6 +113,10 @@ export interface CoreOfflineOptions {
   after?: number;
   /** A form shows the work until it is saved. What is new and refused stays there alone, to be sent as something new. */
   staysInForm?: boolean;
+  /** The work changes something that others may change too, and was made from this. */
+  base?: CoreOfflineBase;
+  /** Where a form stands. */
+  page?: CoreOfflineDraft['page'];
 }
 
 export interface CoreOfflineNewWork extends CoreOfflineOptions {
@@ -127,11 +157,101 @@ export class CoreOfflineQueue {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
+  private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
   /** Whoever waits for a version to be sent, by its id. */
   private readonly waiting = new Map<string, (outcome: Outcome) => void>();
   /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
   private readonly answers = new Map<string, string>();
+
+  /** What stands in a form, as it was left: found by its own id or by its key. */
+  async open(
+    siteId: string,
+    component: string,
+    place: { localId?: number; key?: string },
+  ): Promise<CoreOfflineItem | undefined> {
+    const { localId, key } = place;
+    const [row] = await (
+      await this.rowsOf(siteId)
+    ).get({ component, removed: 0, ...(localId ? { id: -localId } : { key }) });
+
+    return row && toItem(row, siteId);
+  }
+
+  /**
+   * Keeps what stands in a form at this moment. Nobody sends it.
+   *
+   * @returns The item's id, and the files as they are kept.
+   */
+  async write(
+    siteId: string,
+    work: CoreOfflineNewWork,
+  ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
+    const { component, localId, files = [], base } = work;
+    const rows = await this.rowsOf(siteId);
+    const callid = crypto.randomUUID();
+
+    return this.files.whileUsed(callid, async () => {
+      const time = Date.now();
+      const kept = await this.files.copy(files, siteId, callid);
+      const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page });
+      const row: OfflineWork = {
+        callid,
+        component,
+        key: work.key === undefined ? null : String(work.key),
+        syncid: JSON.stringify(work.syncId),
+        work: 'null',
+        files: '[]',
+        time,
+        base: base ? JSON.stringify(base) : null,
+      };
+      if (localId && (await rows.write(draft, row, -localId))) {
+        return { localId, files: kept };
+      }
+      // Another form may have begun the same meanwhile. Neither takes the other's place.
+      const isTaken = row.key !== null && (await rows.get({ component, key: row.key })).length > 0;
+      await rows.write(draft, {
+        ...row,
+        key: isTaken ? null : row.key,
+        earlier: localId ? this.answerTo(siteId, localId) : null,
+      });
+      const [{ id }] = await rows.get({ callid });
+      this.changed({ ...row, id } as OfflineRow, siteId);
+
+      return { localId: -id, files: kept };
+    });
+  }
+
+  /** The user gives up what stands in a form. What was saved before stays. */
+  async discardDraft({ siteId, localId, component, syncId }: CoreOfflineItem): Promise<void> {
+    await (await this.rowsOf(siteId)).discardDraft(-localId);
+    this.events.trigger(CoreOfflineQueue.CHANGED, { component, syncId }, siteId);
+    await this.tidyFiles(siteId);
+  }
+
+  /**
+   * While a form shows an item, neither that nor what comes after it is sent.
+   *
+   * @returns Ends that, and sends what has waited for it.
+   */
+  hold({ siteId, localId, component, syncId }: CoreOfflineItem): () => void {
+    const key = `${siteId}${localId}`;
+    this.held.set(key, (this.held.get(key) ?? 0) + 1);
+    let isHeld = true;
+
+    return () => {
+      if (isHeld) {
+        isHeld = false;
+        const left = this.held.get(key)! - 1;
+        if (left) {
+          this.held.set(key, left);
+        } else {
+          this.held.delete(key);
+          void this.send(siteId, component, syncId).catch(() => undefined);
+        }
+      }
+    };
+  }
 
   /** Stores work, in place of what it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
@@ -161,6 +281,7 @@ export class CoreOfflineQueue {
     const found = await rows.get({
       component,
       removed: 0,
+      saved: 1,
       ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
     });
 
@@ -176,12 +297,12 @@ export class CoreOfflineQueue {
   }
 
   /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
-  async describe({ component, siteId, work, problem }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+  async describe({ component, siteId, work, problem, draft }: CoreOfflineItem): Promise<CoreOfflineDescription> {
     if (problem?.name) {
       return problem;
     }
 
-    return (await (await this.features.getSync(component))?.describe(work, siteId)) ?? {};
+    return (await (await this.features.getSync(component))?.describe(work ?? draft?.work, siteId)) ?? {};
   }
 
   /** Sends again what the site did not take. */
@@ -285,6 +406,7 @@ export class CoreOfflineQueue {
         time: Date.now(),
         parent: after ? -after : null,
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
+        base: work.base ? JSON.stringify(work.base) : null,
       };
       if (!localId || !(await rows.change(-localId, row))) {
         // It may have reached the site while the user was writing.
@@ -381,8 +503,10 @@ export class CoreOfflineQueue {
     try {
       // What waits is looked up before each sending: the user may have changed, added or taken back something.
       while (feature) {
-        const row = (await rows.get({ component, syncid, refused: 0 })).find(({ callid }) => !tried.has(callid));
-        if (!row) {
+        const row = (await rows.get({ component, syncid, refused: 0, saved: 1 })).find(
+          ({ callid }) => !tried.has(callid),
+        );
+        if (!row || this.held.has(`${siteId}${-row.id}`)) {
           break;
         }
         tried.add(row.callid);
@@ -426,6 +550,7 @@ export class CoreOfflineQueue {
         return rows.keepArea(callid, row.area);
       },
     };
+    const base: CoreOfflineBase | undefined = parse(row.base);
     // The answers to older versions were lost. Until it is known what became of them, the site could get both.
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.write('core_site_withdraw_call', { callid: former });
@@ -435,6 +560,9 @@ export class CoreOfflineQueue {
       if (text) {
         // It has taken their files too.
         await memory.set();
+        if (base?.sent) {
+          base.values = base.sent;
+        }
       }
     }
     const { area } = row;
@@ -456,7 +584,13 @@ export class CoreOfflineQueue {
           }
           call.isMade = true;
           try {
-            const answer = await site.write(name, params, { callid });
+            const { changed, original } = base
+              ? compare(params, row.files, base)
+              : { changed: params, original: undefined };
+            if (base) {
+              await rows.keepBase(callid, { ...base, sent: pick(params, base.values) });
+            }
+            const answer = await site.write(name, changed, { callid, original });
             call.answer = answer ?? null;
 
             return answer;
@@ -510,9 +644,14 @@ export class CoreOfflineQueue {
       return;
     }
     const text = JSON.stringify(answer ?? null);
+    const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
+    if (base?.sent) {
+      // Whoever is writing on does so from there.
+      await rows.keepBase(row.callid, { ...base, values: base.sent });
+    }
     this.answers.set(`${siteId}${-row.id}`, row.earlier ?? text);
     await rows.finish(row, text);
-    const isLatest = !(await rows.get({ id: row.id })).length;
+    const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
     this.changed(row, siteId);
   }
@@ -545,7 +684,8 @@ export class CoreOfflineQueue {
       // Nothing that anybody has written is lost with it.
       await rows.drop(row.callid);
     } else {
-      await rows.fail(row.callid, { message, name, text }, isRefused);
+      const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
+      await rows.fail(row.callid, { message, name, text, fields, theirs }, isRefused);
     }
 
     if (isRefused) {
@@ -594,6 +734,26 @@ function parse(text: string | null): any {
   return JSON.parse(text ?? 'null') ?? undefined;
 }
 
+/** Only what the user has changed is sent, and says what it was before. */
+function compare<P extends object>(params: P, files: string, base: CoreOfflineBase): { changed: P; original: object } {
+  const isSame = (name: string, value: unknown): boolean =>
+    name === 'itemid'
+      ? files === JSON.stringify(base.files)
+      : JSON.stringify(value) === JSON.stringify(base.values[name]);
+  const changed = Object.fromEntries(
+    Object.entries(params).filter(
+      ([name, value]) => !(name in base.values || name === 'itemid') || !isSame(name, value),
+    ),
+  ) as P;
+
+  return { changed, original: pick(base.values, changed) };
+}
+
+/** Those of the values that the other record has, too. */
+function pick(values: object, names: object): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(values).filter(([name]) => name in names));
+}
+
 function toItem(row: OfflineRow, siteId: string): CoreOfflineItem {
   return {
     localId: -row.id,
@@ -605,5 +765,8 @@ function toItem(row: OfflineRow, siteId: string): CoreOfflineItem {
     time: row.time,
     problem: parse(row.problem),
     isRefused: !!row.refused,
+    isSaved: !!row.saved,
+    draft: parse(row.draft),
+    base: parse(row.base),
   };
 }

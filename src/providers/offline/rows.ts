@@ -4,7 +4,7 @@ import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What the user decides of a row. The rest is the queue's. */
 export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid'> &
-  Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier'>>;
+  Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier' | 'base'>>;
 
 const TABLE = OFFLINE_TABLE.name;
 /** Makes a row the next version of its work. */
@@ -26,7 +26,7 @@ export class OfflineRows {
   /** The lists of files of all work. */
   async getFiles(): Promise<string[]> {
     const rows = await this.db.getRecordsSql<Pick<OfflineRow, 'files'>>(
-      `SELECT files FROM ${TABLE} WHERE files != '[]'`,
+      `SELECT files || coalesce(draft, '') AS files FROM ${TABLE} WHERE files != '[]' OR draft IS NOT NULL`,
     );
 
     return rows.map(({ files }) => files);
@@ -35,7 +35,7 @@ export class OfflineRows {
   /** What has anything to be sent, whatever has waited longest first. */
   getWaiting(): Promise<Pick<OfflineRow, 'component' | 'syncid'>[]> {
     return this.db.getRecordsSql(
-      `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 GROUP BY component, syncid ORDER BY min(id)`,
+      `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 AND saved = 1 GROUP BY component, syncid ORDER BY min(id)`,
     );
   }
 
@@ -52,6 +52,29 @@ export class OfflineRows {
         [...Object.values(work), component, key],
       ],
     ]);
+  }
+
+  /** What stands in a form now. A new row begins with it. */
+  async write(draft: string, work: OfflineWork, id?: number): Promise<boolean> {
+    if (id) {
+      return !!(await this.db.execute(`UPDATE ${TABLE} SET draft = ? WHERE id = ? AND removed = 0`, [draft, id]))
+        .rowsAffected;
+    }
+    await this.db.insertRecord(TABLE, { ...work, draft, saved: 0 });
+
+    return true;
+  }
+
+  /** What was saved before stays. */
+  async discardDraft(id: number): Promise<void> {
+    await this.db.executeBatch([
+      [`DELETE FROM ${TABLE} WHERE id = ? AND saved = 0`, [id]],
+      [`UPDATE ${TABLE} SET draft = NULL WHERE id = ?`, [id]],
+    ]);
+  }
+
+  async keepBase(callid: string, base: object): Promise<void> {
+    await this.db.updateRecords(TABLE, { base: JSON.stringify(base) }, { callid });
   }
 
   /** @returns False when there is no such row any more. */
@@ -78,7 +101,12 @@ export class OfflineRows {
         `UPDATE ${TABLE} SET parentanswer = ? WHERE parent = ? AND EXISTS (SELECT 1 FROM ${TABLE} WHERE callid = ?)`,
         [earlier ?? answer, id, callid],
       ],
-      [`DELETE FROM ${TABLE} WHERE callid = ?`, [callid]],
+      // Who is writing on changes what the site has by now.
+      [
+        `UPDATE ${TABLE} SET saved = 0, tried = 0, earlier = coalesce(earlier, ?) WHERE callid = ? AND draft IS NOT NULL`,
+        [answer, callid],
+      ],
+      [`DELETE FROM ${TABLE} WHERE callid = ? AND draft IS NULL`, [callid]],
       settled(callid, answer),
     ]);
   }
@@ -104,7 +132,7 @@ export class OfflineRows {
    * @returns False when there is no such row any more.
    */
   async remove(id: number, orphaned: object): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET removed = 1, ${NEXT_VERSION} WHERE id = ?`;
+    const sql = `UPDATE ${TABLE} SET removed = 1, saved = 1, draft = NULL, ${NEXT_VERSION} WHERE id = ?`;
     if (!(await this.db.execute(sql, [crypto.randomUUID(), id])).rowsAffected) {
       return false;
     }
@@ -126,13 +154,14 @@ export class OfflineRows {
 }
 
 function changed(
-  { syncid, work, files, time, callid }: OfflineWork,
+  { syncid, key = null, work, files, time, callid, base = null }: OfflineWork,
   where: string,
   values: unknown[],
 ): SQLiteDBStatement {
   return [
-    `UPDATE ${TABLE} SET syncid = ?, work = ?, files = ?, time = ?, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, work, files, time, callid, ...values],
+    `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END, work = ?, files = ?, time = ?,
+      base = coalesce(?, base), draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, work, files, time, base, callid, ...values],
   ];
 }
 

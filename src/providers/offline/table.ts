@@ -31,6 +31,12 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'refused', type: 'INTEGER', notNull: true, default: 0 },
     // The user has taken it back, but it may have reached the site.
     { name: 'removed', type: 'INTEGER', notNull: true, default: 0 },
+    // `work` is to reach the site. What is being written for the first time, or again after the site got it, isn't yet.
+    { name: 'saved', type: 'INTEGER', notNull: true, default: 1 },
+    // What its writer is making of it, until that is saved in its turn.
+    { name: 'draft', type: 'TEXT' },
+    // The values from which it was made, so that nothing newer is overwritten.
+    { name: 'base', type: 'TEXT' },
   ],
   uniqueKeys: [['component', 'key']],
 };
@@ -53,4 +59,7 @@ export interface OfflineRow {
   problem: string | null;
   refused: number;
   removed: number;
+  saved: number;
+  draft: string | null;
+  base: string | null;
 }

@@ -49,6 +49,14 @@ export default definePractice({
     'forum:manage': ['assistant', 'teacher'],
   },
 
+  current: {
+    mod_forum_update_post: ({ postid }, context) => {
+      const { subject, message } = findPost(postid, context).post;
+
+      return { subject, message };
+    },
+  },
+
   functions: {
     mod_forum_get_forum: ({ cmid }, context) => {
       const place = enterForum(enterModule(cmid, context).module.instance, context);
@@ -281,11 +289,14 @@ function checkContent(
 
 /** The same files belong to the first posts of several groups. */
 function takeFiles(
-  itemid: number,
+  itemid: number | undefined,
   posts: PracticePost[],
   { module }: PracticeForumPlace,
   { site, world, user }: PracticeContext,
 ): void {
+  if (itemid === undefined) {
+    return;
+  }
   const mayRead = (id: number, reader: PracticeUser): boolean => {
     try {
       return !!findPost(id, { site, world, user: reader });

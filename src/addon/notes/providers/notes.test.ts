@@ -21,6 +21,7 @@ test(
     const about = { courseid: course.id, userid, publishstate: 'course' as const };
     const wanted = new Set<string>();
     let number = 0;
+    const chains = new WeakMap<object, Promise<void>>();
 
     const left = await walkOffline({
       site,
@@ -28,22 +29,52 @@ test(
       seed: Number(process.env['OFFLINE_SEED'] ?? 1),
       steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
       features: [AddonNotesModule],
+      // Nobody writes in two forms at once.
       act: async ({ services, siteId, random, pick }) => {
-        const offline = services.get(AddonNotesOfflineProvider);
-        const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
-        const old = random() < 0.3 ? pick(notes.filter(({ content }) => wanted.has(content))) : undefined;
-        if (old) {
-          wanted.delete(old.content);
-          await offline.keep({ ...about, text: old.content, noteid: old.id }, {}, siteId);
-        } else {
-          const text = `Note ${++number}`;
-          wanted.add(text);
-          await offline.keep({ ...about, text }, {}, siteId);
+        const before = chains.get(services);
+        let done!: () => void;
+        chains.set(services, new Promise<void>((resolve) => (done = resolve)));
+        await before;
+        try {
+          const offline = services.get(AddonNotesOfflineProvider);
+          const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
+          const old = random() < 0.3 ? pick(notes.filter(({ content }) => wanted.has(content))) : undefined;
+          if (old) {
+            wanted.delete(old.content);
+            await offline.keep({ ...about, text: old.content, noteid: old.id }, {}, siteId);
+          } else {
+            const form = offline.inForm({ ...about, text: '' }, siteId, siteId);
+            const begun = await form.open();
+            if (!begun) {
+              const text = `Note ${++number}`;
+              wanted.add(text);
+              await form.write({ ...about, text }, {});
+            } else if (random() < 0.5) {
+              await form.save(begun.draft!.work, { localId: begun.localId });
+            } else {
+              // Saved, and opened again: either version may reach the site first.
+              wanted.delete(begun.draft!.work.text);
+              const { localId } = await form.save(
+                { ...about, text: 'Note, the beginning' },
+                { localId: begun.localId },
+              );
+              await form.write(begun.draft!.work, { localId });
+              wanted.add(begun.draft!.work.text);
+              if (random() < 0.5) {
+                await new Promise((resolve) => setTimeout(resolve, 5));
+              }
+              await form.save(begun.draft!.work, { localId });
+            }
+          }
+        } finally {
+          done();
         }
       },
     });
 
-    expect(left).toEqual([]);
+    const drafts = left.filter(({ isSaved }) => !isSaved);
+    drafts.forEach(({ draft }) => wanted.delete(draft!.work.text));
+    expect(left.length).toBe(drafts.length);
     const { notes } = await site.callAs('ada', 'core_notes_get_notes', about);
     const written = notes.map(({ content }) => content).filter((content) => content.startsWith('Note '));
     expect(written.sort()).toEqual([...wanted].sort());

@@ -132,7 +132,11 @@ test('a teacher changes a post as it was written, and learners see that, the loc
   await expect(message.getByRole('link')).toHaveCount(0);
   await message.fill('Nothing but osmosis.');
   await form.getByRole('button', { name: 'Close' }).click();
-  await app.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  await post(app, 'Mostly osmosis')
+    .getByRole('button', { name: /^Options/ })
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  await expect(message).toHaveText('Nothing but osmosis.');
   await open(app, 'Save changes');
   await expect(post(app, 'Nothing but osmosis.')).toBeVisible();
   await menu(app, 'Lock this discussion');

@@ -97,6 +97,15 @@ export class AddonModForumHelperProvider {
     };
   }
 
+  /** What a post still lacks, for its form. */
+  readonly checkPost = ({ subject, message }: { subject: string; message: string }): Record<string, string> => ({
+    subject: toPlainText(subject).trim() ? '' : this.translate.instant('addon.mod_forum.erroremptysubject'),
+    message:
+      toPlainText(message).trim() || /<(img|video|audio|iframe)\b/i.test(message)
+        ? ''
+        : this.translate.instant('addon.mod_forum.erroremptymessage'),
+  });
+
   /** Tells the user what a post still lacks. */
   isComplete({ subject, message }: { subject: string; message: string | null }): boolean {
     // Pictures say something too.

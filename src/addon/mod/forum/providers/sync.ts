@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumPostRecord } from '../server';
 import { AddonModForumProvider, amendPost } from './forum';
@@ -18,6 +19,7 @@ import {
 export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForumWork> {
   protected readonly offline = inject(AddonModForumOfflineProvider);
   private readonly forums = inject(AddonModForumProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
 
   send(work: AddonModForumWork, sending: CoreOfflineSending): Promise<unknown> {
     return this.deliver(work, sending);
@@ -46,7 +48,11 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
     earlier?: { id?: number; discussionids?: number[] },
   ): Promise<unknown> {
     const { forumid, subject, message } = work;
-    const content = { subject, message, itemid: files.length ? await uploadFiles() : 0 };
+    const content = {
+      subject,
+      message: this.textUtils.formatHtmlLines(message),
+      itemid: files.length ? await uploadFiles() : 0,
+    };
     if (work.kind === 'discussion') {
       const { groupids, subscribe, pinned } = work;
       try {

@@ -116,7 +116,6 @@ export class AddonNotesListComponent implements OnInit {
       userId: item?.work.userid ?? this.userId!,
       courseId: this.courseId,
       type: this.type,
-      text: item?.work.text,
       localId: item?.localId,
     });
     if (data?.sent && data.type !== this.type) {

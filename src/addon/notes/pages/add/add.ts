@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -6,15 +6,14 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CoreFormDraft } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreAppProvider } from '@providers/app';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTranslateProvider } from '@providers/translate';
 
-import { AddonNotesProvider } from '../../providers/notes';
+import { AddonNotesOfflineProvider, type AddonNotesWork } from '../../providers/offline';
 import type { AddonNotesType } from '../../server';
 
 declare module '@classes/pages' {
@@ -23,8 +22,6 @@ declare module '@classes/pages' {
       userId: number;
       courseId: number;
       type?: AddonNotesType;
-      /** What stands in the field at first. */
-      text?: string;
       /** Of the waiting note that is changed. */
       localId?: number;
     };
@@ -51,10 +48,14 @@ declare module '@classes/pages' {
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      <form class="core-form core-narrow core-padding" (submit)="addNote($event)">
+      <form
+        class="core-form core-narrow core-padding"
+        [coreForm]="form"
+        [saveText]="'addon.notes.addnewnote' | translate"
+      >
         <label>
           {{ 'addon.notes.publishstate' | translate }}
-          <select class="core-input" name="type" [(ngModel)]="type" (ngModelChange)="keep()">
+          <select class="core-input" name="type" [(ngModel)]="form.value.publishstate">
             <option value="personal">{{ 'addon.notes.personalnotes' | translate }}</option>
             <option value="course">{{ 'addon.notes.coursenotes' | translate }}</option>
             <option value="site">{{ 'addon.notes.sitenotes' | translate }}</option>
@@ -69,60 +70,31 @@ declare module '@classes/pages' {
           core-auto-focus
           [attr.aria-label]="'addon.notes.note' | translate"
           [placeholder]="'addon.notes.note' | translate"
-          [(ngModel)]="text"
-          (ngModelChange)="keep()"
+          [(ngModel)]="form.value.text"
         ></textarea>
-        <button type="submit" class="core-button" [disabled]="processing || text.length < 2">
-          {{ 'addon.notes.addnewnote' | translate }}
-        </button>
       </form>
     </ion-content>`,
 })
-export class AddonNotesAddPage implements OnInit {
-  private readonly params = inject(CoreNavParams<'AddonNotesAddPage'>).data;
-  type: AddonNotesType = this.params.type || 'personal';
-  text = this.params.text ?? '';
-  processing = false;
-
-  private readonly app = inject(CoreAppProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly draft = new CoreFormDraft<Pick<AddonNotesAddPage, 'text' | 'type'>>(['text', 'type']);
+export class AddonNotesAddPage {
   private readonly modal = inject(CoreModalRef);
-  private readonly notes = inject(AddonNotesProvider);
+  private readonly params = inject(CoreNavParams<'AddonNotesAddPage'>).data;
+  private readonly required: string = inject(CoreTranslateProvider).instant('core.required');
 
-  async ngOnInit(): Promise<void> {
-    Object.assign(this, await this.draft.read());
-  }
+  readonly form = new CoreForm<AddonNotesWork>({
+    offline: inject(AddonNotesOfflineProvider),
+    value: {
+      courseid: this.params.courseId,
+      userid: this.params.userId,
+      publishstate: this.params.type || 'personal',
+      text: '',
+    },
+    about: [this.params.courseId, this.params.userId],
+    localId: this.params.localId,
+    check: ({ text }) => ({ text: text.trim() ? '' : this.required }),
+    saved: () => this.closeModal(true),
+  });
 
-  /** Who may read it belongs to what is written. */
-  keep(): void {
-    const { text, type } = this;
-    this.draft.set({ text, type });
-  }
-
-  async addNote(event: Event): Promise<void> {
-    event.preventDefault();
-    event.stopPropagation();
-    this.app.closeKeyboard();
-    const { userId, courseId, localId } = this.params;
-    const sending = this.domUtils.showModalLoading('core.sending', true);
-    this.processing = true;
-
-    try {
-      const isSent = await this.notes.addNote(userId, courseId, this.type, this.text, localId);
-      const message = isSent ? 'addon.notes.eventnotecreated' : 'core.datastoredoffline';
-      void this.modal
-        .dismiss({ type: this.type, sent: true })
-        .finally(() => this.domUtils.showToast(message, true, 3000));
-    } catch (error) {
-      this.domUtils.showErrorModal(error);
-      this.processing = false;
-    } finally {
-      sending.dismiss();
-    }
-  }
-
-  closeModal(): void {
-    void this.modal.dismiss({ type: this.type });
+  closeModal(sent = false): void {
+    void this.modal.dismiss({ type: this.form.value.publishstate, sent });
   }
 }

@@ -62,7 +62,7 @@ export class AddonModForumIndexComponent
   availabilityMessage = '';
   selectedSortOrder?: AddonModForumSortOrder;
   sortOrderSelectorExpanded = false;
-  /** The entry that stands beside the list: a discussion, or minus the time of an unsent one; 0 for none. */
+  /** The entry that stands beside the list: a discussion, or the `localId` of an unsent one; 0 for none. */
   selectedDiscussion = 0;
 
   protected override readonly sync = inject(AddonModForumSyncProvider);
@@ -177,16 +177,16 @@ export class AddonModForumIndexComponent
     }
   }
 
-  /** @param timeCreated Of one that the site doesn't have yet. */
-  async openNewDiscussion(timeCreated = 0): Promise<void> {
+  /** @param localId Of one that the site doesn't have yet. */
+  async openNewDiscussion(localId?: number): Promise<void> {
     const isOpen = await this.splitView.push('AddonModForumNewDiscussionPage', {
       courseId: this.courseId,
       cmId: this.module.id,
       forumId: this.forum!.id,
-      timeCreated,
+      localId,
     });
     if (isOpen) {
-      this.selectedDiscussion = -timeCreated;
+      this.selectedDiscussion = localId ?? 0;
     }
   }
 

@@ -24,7 +24,7 @@ let lastId = 0;
 export class AddonModForumPostFieldsComponent {
   /** The form's own record, changed in place. */
   @Input({ required: true }) data!: { subject: string; message: string | null; files: CoreAttachment[] };
-  @Input() control!: FormControl<string | null>;
+  @Input() control?: FormControl<string | null>;
   /** Tells the message from those of other forms. */
   @Input() name = '';
   /** Ready text. */

@@ -20,7 +20,6 @@ import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
-import type { AddonModForumEditedPost } from '../../pages/edit-post/edit-post';
 import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
 import {
@@ -32,7 +31,11 @@ import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModFo
 import { AddonModForumPostFieldsComponent } from '../post-fields/post-fields';
 
 /** A post as the discussion shows it: with what the site doesn't have of it yet. */
-export type AddonModForumShownPost = AddonModForumPostRecord & { item?: AddonModForumOfflineReplyRecord };
+export type AddonModForumShownPost = AddonModForumPostRecord & {
+  item?: AddonModForumOfflineReplyRecord;
+  /** Without what the user has made of it. */
+  onSite?: AddonModForumPostRecord;
+};
 
 let lastId = 0;
 
@@ -183,12 +186,16 @@ export class AddonModForumPostComponent {
 
       return;
     }
-    let edited: AddonModForumEditedPost | undefined;
-    do {
-      const params = { post, component, componentId, forum, edited };
-      ({ data: edited } = await this.navigator.openModal('AddonModForumEditPostPage', params));
-      // What could not even be stored stands in the form again.
-    } while (edited && !(await this.saveChanges(edited)));
+    const { data } = await this.navigator.openModal('AddonModForumEditPostPage', {
+      post: post.onSite ?? post,
+      discussionId: this.discussionId,
+      component,
+      componentId,
+      forum,
+    });
+    if (data) {
+      this.onPostChange.emit();
+    }
   }
 
   async showOptionsMenu(event: Event): Promise<void> {
@@ -199,26 +206,6 @@ export class AddonModForumPostComponent {
     } else if (data === 'delete') {
       await this.delete();
     }
-  }
-
-  private async saveChanges({ id, subject, message, files }: AddonModForumEditedPost): Promise<boolean> {
-    const { post } = this;
-    // What nobody has touched stays as it was written, with its markup.
-    const isSame = subject === toPlainText(post.subject);
-    const item = await this.keep(
-      {
-        kind: 'edit',
-        forumid: this.forum.id!,
-        discussionid: this.discussionId,
-        postid: id,
-        subject: isSame ? post.subject : this.textUtils.escapeHTML(subject.trim()),
-        message: this.textUtils.formatHtmlLines(message),
-      },
-      { files },
-    );
-    void this.send(item);
-
-    return !!item;
   }
 
   private async keep(

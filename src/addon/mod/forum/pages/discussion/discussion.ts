@@ -317,9 +317,9 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
         this.unread.add(post.id!);
       }
 
-      return { ...post, postread: !this.unread.has(post.id!), ...this.changesOf(post.id!, items) };
+      return { ...post, postread: !this.unread.has(post.id!), ...this.changesOf(post.id!, items), onSite: post };
     });
-    this.discussion = first as AddonModForumDiscussionRecord;
+    this.discussion = first as AddonModForumShownPost as AddonModForumDiscussionRecord;
     this.arrange([...replies, ...this.getUnsent(items)]);
     this.markAsRead({ courseid, cmid, discussion, posts });
     void this.recover();

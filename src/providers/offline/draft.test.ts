@@ -1,0 +1,88 @@
+// @vitest-environment jsdom
+import { Injectable, inject } from '@angular/core';
+import { expect, test } from 'vitest';
+
+import { definePractice } from '@site/practice';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../testing/services';
+import { CoreFeaturesProvider } from '../features';
+import { CoreFileProvider } from '../file';
+import { CoreSitesProvider } from '../sites';
+import { CoreOfflineBaseProvider } from './offline-base';
+import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreSyncBaseProvider } from './sync-base';
+
+interface Diary {
+  text: string;
+}
+
+declare module '@classes/server' {
+  interface ServerFunctions {
+    test_write_diary: { params: Diary & { id?: number }; answer: { id: number } };
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+class DiaryOffline extends CoreOfflineBaseProvider<Diary, number, { id: number }> {
+  readonly component = 'Diary';
+  protected syncIdOf = () => 1;
+}
+
+@Injectable({ providedIn: 'root' })
+class DiarySync extends CoreSyncBaseProvider<Diary> {
+  protected readonly offline = inject(DiaryOffline);
+  send = async (page: Diary, { write }: CoreOfflineSending) => write('test_write_diary', page);
+  override sendChange = (page: Diary, { id }: { id: number }, { write }: CoreOfflineSending) =>
+    write('test_write_diary', { ...page, id });
+  describe = ({ text }: Diary) => ({ name: 'Diary', text });
+}
+
+test('what is being written stays on the device, with its files, and changes what was saved before', async () => {
+  const site = await PracticeSite.start();
+  const pages: string[] = [];
+  site['practices'].push(
+    definePractice({
+      functions: { test_write_diary: ({ id = pages.length, text }) => ((pages[id] = text), { id }) },
+    }),
+  );
+  const services = createServices();
+  useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([{ offline: { Diary: async () => DiarySync } }]);
+  const sites = services.get(CoreSitesProvider);
+  const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const queue = services.get(CoreOfflineQueue);
+  const file = services.get(CoreFileProvider);
+  const form = services.get(DiaryOffline).inForm({ text: '' }, undefined, siteId);
+
+  const files = [await file.writeFile('tmp/a.txt', 'a')];
+  const { localId } = await form.write({ text: 'Half a' }, { files });
+  await file.removeFile('tmp/a.txt');
+  await queue.sendAll(siteId);
+  expect(pages).toEqual([]);
+  const left = (await form.open())!;
+  expect(left).toMatchObject({ localId, isSaved: false, draft: { work: { text: 'Half a' } } });
+  expect(await file.readFile(left.draft!.files[0].fullPath!)).toBe('a');
+
+  await form.save({ text: 'First' }, { localId });
+  expect(await form.open()).toBeUndefined();
+  await form.write({ text: 'Second' }, { localId });
+  await queue.sendAll(siteId);
+  expect(pages).toEqual(['First']);
+  expect(await form.open(localId)).toMatchObject({ isSaved: false, draft: { work: { text: 'Second' } } });
+  await form.save({ text: 'Second' }, { localId });
+  await queue.sendAll(siteId);
+  expect(pages).toEqual(['Second']);
+  expect(await queue.getAll(siteId)).toEqual([]);
+
+  if (process.env['MEASURE']) {
+    for (let i = 0; i < 2000; i++) await form.save({ text: 'w'.repeat(200) }, {});
+    const { localId } = await form.write({ text: 'x' }, {});
+    for (const size of [1e3, 1e5, 1e6]) {
+      const start = performance.now();
+      for (let i = 0; i < 50; i++) await form.write({ text: 'x'.repeat(size) + i }, { localId });
+      console.log(size, 'letters:', (performance.now() - start) / 50, 'ms');
+    }
+  }
+  await site.stop();
+});
