@@ -22,6 +22,7 @@ import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.mod
 import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
+import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
@@ -90,6 +91,7 @@ export const FEATURES: CoreFeature[] = [
   AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
+  AddonStorageManagerModule,
   AddonUserProfileFieldModule,
   CoreRatingModule,
   CoreSettingsModule,

@@ -425,7 +425,7 @@ export class CoreFilepoolProvider {
    * Ends downloads of packages, also those that the end of the application has interrupted, and resolves when nothing of
    * them arrives any more.
    *
-   * @param component All packages of the site unless given.
+   * @param component All packages of the site unless given, and its single files.
    */
   async endPackageDownloads(siteId: string, component?: string, componentIds?: CoreComponentId[]): Promise<void> {
     const ids = componentIds && new Set(componentIds.map(String));
@@ -433,7 +433,7 @@ export class CoreFilepoolProvider {
       (!component || download.component === component) && (!ids || ids.has(download.componentId));
     const ended = [...this.packageDownloads].filter((download) => download.siteId === siteId && isMeant(download));
     ended.forEach(({ controller }) => controller.abort());
-    await Promise.allSettled(ended.map(({ isOver }) => isOver));
+    await Promise.allSettled([...ended.map(({ isOver }) => isOver), !component && this.queue.cancelSite(siteId)]);
     for (const interrupted of (await this.getInterruptedPackages(siteId)).filter(isMeant)) {
       await this.setPackagePreviousStatus(siteId, interrupted.component, interrupted.componentId);
     }

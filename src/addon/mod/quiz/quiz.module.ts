@@ -1,5 +1,5 @@
 import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { type CoreFeature, lazyService } from '@providers/features';
 
 export const AddonModQuizModule: CoreFeature = {
   pages: {
@@ -17,11 +17,18 @@ export const AddonModQuizModule: CoreFeature = {
   offline: {
     AddonModQuiz: () => import('./providers/sync').then((m) => m.AddonModQuizSyncProvider),
   },
-  handlers: activityHandlers({
-    name: 'AddonModQuiz',
-    modName: 'quiz',
-    page: 'AddonModQuizIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModQuizIndexComponent),
-    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler) },
-  }),
+  handlers: {
+    ...activityHandlers({
+      name: 'AddonModQuiz',
+      modName: 'quiz',
+      page: 'AddonModQuizIndexPage',
+      component: () => import('./components/index/index').then((m) => m.AddonModQuizIndexComponent),
+      download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler) },
+    }),
+    CoreSettingsStorage: () => {
+      const quizzes = lazyService(() => import('./providers/quiz').then((m) => m.AddonModQuizProvider));
+
+      return { getNamesUnderWay: async (siteId) => (await quizzes()).getNamesUnderWay(siteId) };
+    },
+  },
 };

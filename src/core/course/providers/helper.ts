@@ -370,17 +370,6 @@ export class CoreCourseHelperProvider {
     await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
   }
 
-  /** Deletes what is stored of modules. */
-  async removeModulesFiles(
-    modules: CoreCourseModuleRecord[],
-    courseId: number,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<void> {
-    await this.utils.allPromises(
-      modules.map((module) => this.prefetchDelegate.removeModuleFiles(module, courseId, siteId)),
-    );
-  }
-
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {
     const startedAt = performance.now();
     // The list itself has to be there offline, as it is now.

@@ -247,7 +247,7 @@ test('what is deleted while its course is being downloaded stays away, and the c
   const ended = expect(running).rejects.toBeInstanceOf(CoreCanceledError);
   await vi.waitFor(() => expect(download).toHaveBeenCalled());
   expect(pages.length).toBeGreaterThan(download.mock.calls.length);
-  await helper.removeModulesFiles(pages, COURSE);
+  await delegate.removeModulesFiles(pages, COURSE);
   await ended;
   const begun = download.mock.calls.length;
   expect(begun).toBeLessThan(pages.length);

@@ -13,6 +13,7 @@ import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
 import type { CoreCourseModuleRecord } from '../server';
 import { type CoreCourseContents, CoreCourseProvider, ONLY_FROM_SITE } from './course';
@@ -126,6 +127,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
   /** Statuses by package, of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
   private readonly running = new Map<string, Promise<void>>();
@@ -319,17 +321,33 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   }
 
   async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
-    const id = (await this.sites.getSite(siteId)).getId();
-    const handler = this.getRegisteredHandler(module.modname);
+    await this.removeModulesFiles([module], courseId, siteId);
+  }
 
-    if (handler) {
-      await this.endDownloads([module], id);
-      // From here on it doesn't open offline any more, even when something of it can't be deleted.
-      await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
-      await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
-      await handler.removeFurtherFiles?.(module, courseId, id);
-      await this.filepool.removeFilesByComponent(id, handler.component, module.id);
-    }
+  /** Ends the downloads of modules and deletes what is stored of them. One that fails doesn't keep the others. */
+  async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
+    const id = (await this.sites.getSite(siteId)).getId();
+    await this.endDownloads(modules, id);
+    const sizes = await this.getDownloadedSizes(modules, courseId, id);
+    const statuses = await this.getStatuses(id);
+    await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
+
+    await this.utils.allPromises(
+      modules.map(async (module) => {
+        const handler = this.getRegisteredHandler(module.modname);
+        const status = handler && statuses.get(packageKey(handler.component, module.id));
+        if (
+          !handler ||
+          (!sizes.has(module.id) && (status ?? CoreConstants.NOT_DOWNLOADED) === CoreConstants.NOT_DOWNLOADED)
+        ) {
+          return;
+        }
+        // From here on it doesn't count as stored any more, even when something of it can't be deleted.
+        await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+        await handler.removeFurtherFiles?.(module, courseId, id);
+        await this.filepool.removeFilesByComponent(id, handler.component, module.id);
+      }),
+    );
   }
 
   /** Ends the downloads of modules, and keeps those of whole sections and courses from fetching them. */
