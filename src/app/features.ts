@@ -12,6 +12,7 @@ import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
+import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -75,6 +76,7 @@ export const FEATURES: CoreFeature[] = [
   CorePushNotificationsModule,
   AddonMessagesModule,
   AddonCalendarModule,
+  AddonFilesModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
