@@ -12,6 +12,7 @@ import { CoreCronDelegate } from '@providers/cron';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -60,6 +61,7 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly store = inject(CoreOfflineStore);
   private readonly observer = inject(CoreEventsProvider).on(
     CoreOfflineQueue.CHANGED,
     () => void this.load(),
@@ -88,7 +90,7 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     this.isSending = true;
     try {
       await this.queue.sendAll(this.siteId);
-      if ((await this.queue.getAll(this.siteId)).some(isWaiting)) {
+      if ((await this.store.getAll(this.siteId)).some(isWaiting)) {
         // What is open in an editor stays.
         this.domUtils.showErrorModal('core.errorsyncblocked', true);
       }
@@ -117,7 +119,7 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     this.isLoading = true;
     while (this.isOutdated) {
       this.isOutdated = false;
-      const items = await this.queue.getAll(this.siteId);
+      const items = await this.store.getAll(this.siteId);
       this.items = items.sort((a, b) => Number(b.isRefused) - Number(a.isRefused));
     }
     this.isLoading = false;
