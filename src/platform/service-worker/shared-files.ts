@@ -25,19 +25,17 @@ async function keep(files: File[]): Promise<void> {
   if (size > LIMIT) {
     throw new DOMException('Too much is waiting', 'QuotaExceededError');
   }
-  const name = crypto.randomUUID();
-  const folder = await inbox.getDirectoryHandle(name, { create: true });
+  // Some may have the same name.
+  const folders = files.map(() => crypto.randomUUID());
 
   try {
     for (const [index, file] of files.entries()) {
-      const isTaken = files.slice(0, index).some((other) => other.name === file.name);
-      const handle = await folder.getFileHandle(cleanName(isTaken ? `${index} ${file.name}` : file.name), {
-        create: true,
-      });
+      const folder = await inbox.getDirectoryHandle(folders[index], { create: true });
+      const handle = await folder.getFileHandle(cleanName(file.name), { create: true });
       await file.stream().pipeTo(await handle.createWritable());
     }
   } catch (error) {
-    await inbox.removeEntry(name, { recursive: true });
+    await Promise.allSettled(folders.map((folder) => inbox.removeEntry(folder, { recursive: true })));
     throw error;
   }
 }

@@ -1,4 +1,5 @@
 import { Injectable, inject } from '@angular/core';
+import { Subject } from 'rxjs';
 
 import { receiveSharedFiles } from '@platform/launches';
 import { CoreEventsProvider } from '@providers/events';
@@ -15,6 +16,9 @@ const NOTICE_MS = 8000;
 /** Asks the user for which account a file is that another program has shared into the application. */
 @Injectable({ providedIn: 'root' })
 export class CoreSharedFilesIntake {
+  /** There are more files while the user is being asked. */
+  readonly arrived = new Subject<void>();
+
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSharedFilesIntake');
@@ -52,7 +56,11 @@ export class CoreSharedFilesIntake {
       } else if (isNew) {
         await this.firstScreen();
         (await this.sharedFiles.getInbox()).forEach(({ fullPath }) => this.asked.add(fullPath));
-        await this.navigator.getRoot().push(CHOICE);
+        if (this.navigator.getPage()?.name === CHOICE) {
+          this.arrived.next();
+        } else {
+          await this.navigator.getRoot().push(CHOICE);
+        }
       }
     } catch (error) {
       this.logger.warn('Shared files could not be looked at', error);

@@ -52,12 +52,11 @@ export class CoreSharedFilesProvider {
   async getInbox(): Promise<FileEntry[]> {
     const files: FileEntry[] = [];
     for (const { fullPath } of await this.list(INBOX_FOLDER)) {
-      const arrived = (await this.list(fullPath)).filter((entry) => entry.isFile) as FileEntry[];
-      const [first] = arrived;
-      const { timemodified } = first ? await this.file.getFileInfo(first.fullPath) : { timemodified: 0 };
-      if (Date.now() - timemodified < INBOX_LIFETIME) {
-        files.push(...arrived);
-      } else if (first) {
+      const [file] = (await this.list(fullPath)) as FileEntry[];
+      const info = file && (await this.file.getFileInfo(file.fullPath));
+      if (info && Date.now() - info.timemodified < INBOX_LIFETIME) {
+        files.push(file);
+      } else {
         await this.file.removeDir(fullPath).catch(() => undefined);
       }
     }

@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -21,6 +21,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
 
 import { CoreSharedFilesHelperProvider } from '../../providers/helper';
+import { CoreSharedFilesIntake } from '../../providers/intake';
 import { CoreSharedFilesProvider } from '../../providers/sharedfiles';
 
 declare module '@classes/pages' {
@@ -56,7 +57,7 @@ const NOTICE_MS = 8000;
   templateUrl: 'choose-site.html',
   styleUrl: 'choose-site.scss',
 })
-export class CoreSharedFilesChooseSitePage implements OnInit {
+export class CoreSharedFilesChooseSitePage implements OnInit, OnDestroy {
   files: WaitingFile[] = [];
   sites: CoreStoredSiteRecord[] = [];
   loaded = false;
@@ -70,6 +71,7 @@ export class CoreSharedFilesChooseSitePage implements OnInit {
   private readonly sharedFiles = inject(CoreSharedFilesProvider);
   private readonly sitesProvider = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly arrivals = inject(CoreSharedFilesIntake).arrived.subscribe(() => void this.loadFiles());
 
   async ngOnInit(): Promise<void> {
     try {
@@ -79,6 +81,10 @@ export class CoreSharedFilesChooseSitePage implements OnInit {
       this.domUtils.showErrorModalDefault(error, 'core.errordatabase', true);
     }
     this.loaded = true;
+  }
+
+  ngOnDestroy(): void {
+    this.arrivals.unsubscribe();
   }
 
   /** What can't be stored stays here, and the user may try another account or make room. */
