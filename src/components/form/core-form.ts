@@ -6,6 +6,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
+import { CoreOfflineDrafts } from '@providers/offline/drafts';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import {
   type CoreOfflineBase,
@@ -52,6 +53,7 @@ export class CoreForm<Work extends object> {
 
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly drafts = inject(CoreOfflineDrafts);
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly page = inject(CoreNavParams, { optional: true });
@@ -186,7 +188,7 @@ export class CoreForm<Work extends object> {
     await this.writing;
     const { item, options } = this;
     if (this.localId) {
-      await this.queue.discardDraft({ ...item!, siteId: this.access.siteId, localId: this.localId });
+      await this.drafts.discard({ ...item!, siteId: this.access.siteId, localId: this.localId });
     }
     const { work, files } = item?.isSaved ? item : { work: options.value, files: options.files ?? [] };
     this.value = structuredClone(work);
