@@ -264,7 +264,8 @@ export class PracticeSite {
       return;
     }
 
-    const text = JSON.stringify(await this.receive(body, this.userOf(request), tokenOf(request)));
+    const answer = await this.receive(body, this.userOf(request), tokenOf(request));
+    const text = JSON.stringify({ ...answer, time: this.world.milliseconds });
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
