@@ -47,12 +47,13 @@ export interface CoreOfflineDraft<Work = any> {
 }
 
 /** What a change was made from. */
-export interface CoreOfflineBase {
-  /** By the names of the call's parameters. */
-  values: Record<string, unknown>;
+export interface CoreOfflineBase<Work = any> {
+  work: Work;
   files?: CoreAttachment[];
+  /** What else its writer has gone by, as the site compares it. */
+  seen?: Record<string, unknown>;
   /** What the site got last, or may have got. */
-  sent?: Record<string, unknown>;
+  sent?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
 }
 
 export interface CoreOfflineProblem {
@@ -84,11 +85,12 @@ export interface CoreOfflineSending {
   write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
   /**
-   * Brings the files to the site, each of them once, however often the work has to be sent.
+   * Brings files to the site, each of them once, however often the work has to be sent.
    *
+   * @param field The list's name, where a form has several.
    * @returns The id of their area, for the function that takes them.
    */
-  uploadFiles(): Promise<number>;
+  uploadFiles(field?: string): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
 }
@@ -122,8 +124,7 @@ export function parse(text: string | null): any {
 }
 
 /** Work that an older version of the application has stored, as this one knows it. Throws when nobody does. */
-export function readWork(text: string, version: number, format?: CoreOfflineFormat): any {
-  const work = parse(text);
+function convert(work: any, version: number, format?: CoreOfflineFormat): any {
   if (!work || !format || version === format.version) {
     return work;
   }
@@ -147,16 +148,16 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
   };
   try {
     const draft: CoreOfflineDraft | undefined = parse(row.draft);
-    if (draft) {
-      draft.work = readWork(JSON.stringify(draft.work), draft.version ?? row.version, format);
-    }
+    const base: CoreOfflineBase | undefined = parse(row.base);
+    const current = <T extends { work: any }>(part: T | undefined, version = row.version): T | undefined =>
+      part && { ...part, work: convert(part.work, version, format) };
 
     return {
       ...item,
-      work: readWork(row.work, row.version, format),
+      work: convert(parse(row.work), row.version, format),
       files: parse(row.files),
-      draft,
-      base: parse(row.base),
+      draft: current(draft, draft?.version),
+      base: base && { ...current(base)!, sent: current(base.sent) },
     };
   } catch {
     return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };

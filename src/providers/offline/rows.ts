@@ -1,5 +1,6 @@
 import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 
+import type { CoreOfflineItem } from './item';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What the user decides of a row. The rest is the queue's. */
@@ -90,6 +91,14 @@ export class OfflineRows {
       [`DELETE FROM ${TABLE} WHERE id = ? AND saved = 0`, [id]],
       [`UPDATE ${TABLE} SET draft = NULL WHERE id = ?`, [id]],
     ]);
+  }
+
+  /** An update of the application has changed what the work looks like. */
+  async convert(row: OfflineRow, { work, base }: CoreOfflineItem, version: number): Promise<void> {
+    // A draft knows its own version.
+    const converted = { work: JSON.stringify(work), base: base ? JSON.stringify(base) : null, version };
+    await this.db.updateRecords(TABLE, converted, { callid: row.callid });
+    Object.assign(row, converted);
   }
 
   async keepBase(callid: string, base: object): Promise<void> {
