@@ -23,6 +23,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   /** The type's name in the user's language. */
   moduleName = '';
 
+  override readonly canBePulled: boolean = true;
   readonly syncPriority: number = 600;
   override readonly downloadPriority: number = 500;
   override readonly removeFilesPriority: number = 400;
