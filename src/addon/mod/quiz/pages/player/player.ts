@@ -19,6 +19,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
+import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
@@ -37,7 +38,6 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
-import { AddonModQuizClock } from '../../classes/clock';
 import { AddonModQuizSitting, type AddonModQuizStep } from '../../classes/sitting';
 import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent } from '../../components/question/question';
@@ -139,7 +139,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     isEdited: () => true,
     errorMessage: 'addon.mod_quiz.errorgetquestions',
   });
-  readonly clock = new AddonModQuizClock(
+  readonly clock = new CoreCourseAttemptClock(
     (end, now) => !!this.attempt && this.rules.shouldShowTimeLeft(this.opening.value!.rules, this.attempt, end, now),
     () => this.timeUp(),
   );
