@@ -10,7 +10,6 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreRefusedError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreTalkComponent } from '@core/user/components/talk/talk';
 import type { CoreTalkMessageComponent } from '@core/user/components/talk/talk-message';
@@ -120,7 +119,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   readonly siteId = this.site.getId();
@@ -423,9 +421,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       () => this.messagesProvider.deleteConversation(this.conversation!, this.siteId),
       'addon.messages.deleteconversationconfirm',
     );
-    if (isDeleted && this.splitView?.isOn()) {
-      this.splitView.emptyDetails();
-    } else if (isDeleted) {
+    if (isDeleted) {
       await this.nav.remove(this, { force: false });
     }
   }

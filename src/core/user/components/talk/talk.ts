@@ -7,7 +7,7 @@ import { CoreVirtualForDirective } from '@directives/virtual-for';
  * What people say to one another, in an `ion-content`: opens at its end, follows what comes while the user is there, and
  * loads what is older on the way up.
  *
- *     <core-talk [label]="'addon.mod_chat.messages' | translate">
+ *     <core-talk [label]="…">
  *       <core-talk-message *coreVirtualFor="let message of messages; fromEnd: true" … />
  *     </core-talk>
  *
