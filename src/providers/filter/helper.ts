@@ -125,7 +125,6 @@ export class CoreFilterHelperProvider {
             {},
             {
               updateFrequency: CoreSite.FREQUENCY_RARELY,
-              acceptStale: true,
               onNewer: () => (this.known = undefined),
             },
           )
