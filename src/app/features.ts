@@ -44,6 +44,7 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -97,6 +98,7 @@ export const FEATURES: CoreFeature[] = [
   AddonUserProfileFieldModule,
   CoreRatingModule,
   CoreSettingsModule,
+  CoreSharedFilesModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

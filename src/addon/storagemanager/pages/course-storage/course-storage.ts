@@ -82,11 +82,8 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
   private readonly translate = inject(CoreTranslateProvider);
 
   readonly storage = new CoreLoader<CourseStorage>({
-    fetch: async ({ siteId }) => {
-      // What is stored can be told without the site, so nobody waits for it.
-      const sections = await this.courseProvider.getSections(this.course.id, false, true, siteId, {
-        acceptStale: true,
-      });
+    fetch: async ({ siteId, preSets }) => {
+      const sections = await this.courseProvider.getSections(this.course.id, false, true, siteId, preSets);
       const all = sections.flatMap(({ modules }) => modules);
       const [sizes, pageSize] = await Promise.all([
         this.prefetchDelegate.getDownloadedSizes(all, this.course.id, siteId),
