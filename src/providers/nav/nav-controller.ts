@@ -235,6 +235,7 @@ export class CoreNavController {
     }
 
     const gone = this.entries.splice(index + 1);
+    gone.forEach(({ step }) => step?.remove());
     await this.show(entering, leaving, { direction: 'back', ...options }, index > 0);
     this.drop(gone);
 
