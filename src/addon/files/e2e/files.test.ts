@@ -25,7 +25,7 @@ test('a private file is added, and areas and folders show their own files, also 
   expect(site.calls).not.toContain('upload');
   await app.getByRole('alertdialog').getByRole('button').click();
   await add('Notes.txt', 1000);
-  await expect(list.getByText('Notes.txt')).toBeVisible();
+  await expect(list.locator('core-file', { hasText: 'Notes.txt' })).toBeVisible();
 
   await context.setOffline(true);
   const area = list.getByRole('combobox');

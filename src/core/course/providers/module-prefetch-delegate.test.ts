@@ -261,6 +261,22 @@ test('what is deleted while its course is being downloaded stays away, and the c
   expect(await delegate.getModuleStatus(pages[0], COURSE)).toBe('downloaded');
 });
 
+test('thousands of activities are measured with one look at the database for each type', async () => {
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  site.world.addFile('measured.txt', 'measured', 'text/plain');
+  const file = { fileurl: site.fileUrl('measured.txt') };
+  await services.get(CoreFilepoolProvider).downloadFiles(siteId, [file], 'Test', page.id);
+  const many = Array.from({ length: 2000 }, (_, index) => ({
+    ...page,
+    id: page.id + index,
+    modname: index % 2 ? 'unknown' : 'page',
+  }));
+  const look = vi.spyOn(services.get(CoreFilepoolProvider), 'getFilesSizesByComponent');
+  expect(await delegate.getDownloadedSizes(many, COURSE)).toEqual(new Map([[page.id, 8]]));
+  expect(look).toHaveBeenCalledOnce();
+});
+
 test('a deletion ends a download that was to go on later', async () => {
   const course = services.get(CoreCourseProvider);
   const [page] = modules.filter(({ modname }) => modname === 'page');

@@ -32,12 +32,14 @@ test('shared files wait for their account, keep their names, and reach nothing o
   await share(app, { 'Report.txt': 'first', 'a/Report.txt': 'second' });
   await expect(app.getByText('Add an account first')).toBeVisible();
 
-  await signInByHand(app, site, 'mina');
+  // The question stands over the menu for which this waits.
+  const signedIn = signInByHand(app, site, 'mina');
   const choice = app.locator('page-core-shared-files-choose-site');
   await expect(choice.getByRole('listitem').filter({ hasText: 'Report.txt' })).toHaveCount(2);
   await expectAccessible(app, 'the choice of an account');
   await choice.getByText('Mina Sato').click();
   await expect(app.getByText('Kept for Mina Sato')).toBeVisible();
+  await signedIn;
 
   const page =
     "<p id='found'>Nothing</p><script>found.textContent = [typeof opener, localStorage.length, 'ran']</script>";

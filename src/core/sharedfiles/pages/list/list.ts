@@ -54,11 +54,6 @@ declare module '@classes/pages' {
     IonToolbar,
   ],
   templateUrl: 'list.html',
-  styles: `
-    core-local-file + core-local-file {
-      border-top: 1px solid var(--line);
-    }
-  `,
 })
 export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   private readonly params = inject(CoreNavParams<'CoreSharedFilesListPage'>);
@@ -102,10 +97,6 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   /** Name of the folder; empty at the top. */
   get folderName(): string {
     return this.file.getFileAndDirectoryFromPath(this.path).name;
-  }
-
-  get folders(): CoreFileSystemEntry[] {
-    return (this.files.value ?? []).filter(({ isFile }) => !isFile);
   }
 
   openFolder({ name }: CoreFileSystemEntry): void {
