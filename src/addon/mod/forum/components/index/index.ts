@@ -16,6 +16,7 @@ import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreSyncResult } from '@providers/offline/sync-base';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
@@ -67,6 +68,7 @@ export class AddonModForumIndexComponent
 
   protected override readonly sync = inject(AddonModForumSyncProvider);
   private readonly forums = inject(AddonModForumProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
@@ -91,7 +93,7 @@ export class AddonModForumIndexComponent
       this.offlineDiscussions = unsent;
       this.canAddDiscussion = !!access.canstartdiscussion;
       this.canPin = !!access.canpindiscussions;
-      this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+      this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
       this.description = forum.intro || this.description;
       this.dataRetrieved.emit(forum);
       if (isFirst) {
