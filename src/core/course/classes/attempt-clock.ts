@@ -3,10 +3,11 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
-import type { AddonModQuizProgress } from '../server';
-
-/** Knows when an attempt ends, which may change: a teacher may have granted more time. */
-export class AddonModQuizClock {
+/**
+ * Knows when an attempt ends: at a quiz, a lesson or whatever else has a time limit. That may change, since a teacher may
+ * have granted more time.
+ */
+export class CoreCourseAttemptClock {
   /** In seconds; nothing while the time left isn't to be shown. */
   endTime?: number;
   /** Of the attempt, in seconds; 0 for none. */
@@ -36,7 +37,8 @@ export class AddonModQuizClock {
     return this.time.now(this.site);
   }
 
-  take({ timenow, endtime }: AddonModQuizProgress): void {
+  /** @param progress What an answer of the site tells: its time in milliseconds, and the end in seconds. */
+  take({ timenow, endtime }: { timenow?: number; endtime: number }): void {
     if (timenow) {
       this.isKnown = true;
       this.end = endtime;
