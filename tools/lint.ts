@@ -53,5 +53,5 @@ export function runQuietly(command: string[]): Promise<boolean> {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  process.exit((await lint()) ? 0 : 1);
+  process.exit((await lint(process.argv.includes('--quick') ? [] : undefined)) ? 0 : 1);
 }
