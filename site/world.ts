@@ -19,6 +19,10 @@ export interface PracticeUser {
   isAdmin?: boolean;
   /** The site takes no files of this user. */
   mayNotUpload?: boolean;
+  /** In bytes; 0 for none. */
+  quota?: number;
+  /** The file areas that the user may see; both unless given. */
+  fileAreas?: ('private' | 'site')[];
 }
 
 /** An assistant teaches and grades without changing the course, and only in the groups that they belong to. */
@@ -195,6 +199,11 @@ export class PracticeWorld {
   /** The time on the site's clock, in seconds: what users do gets its dates from here, and deadlines are held to it. */
   get time(): number {
     return Math.floor(Date.now() / 1000) + this.passed;
+  }
+
+  /** The same time for those who need it exactly. */
+  get milliseconds(): number {
+    return Date.now() + this.passed * 1000;
   }
 
   /** Lets time pass on the site, so that a test needn't wait for a deadline. */

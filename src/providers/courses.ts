@@ -83,7 +83,7 @@ export class CoreCoursesProvider {
   /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
   async isUserEnrolled(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     if (!this.knownCourses.has(siteId)) {
-      await this.getUserCourses(siteId, { acceptStale: true });
+      await this.getUserCourses(siteId, { onNewer: () => void this.getUserCourses(siteId).catch(() => undefined) });
     }
 
     return !!this.knownCourses.get(siteId)?.has(courseId);
@@ -269,7 +269,7 @@ export class CoreCoursesProvider {
   async visitCourse(course: CoreCourseRecord, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     if (await this.isUserEnrolled(course.id, site.getId())) {
-      await this.showUpdate(site, course, { lastaccess: Math.floor(Date.now() / 1000) });
+      await this.showUpdate(site, course, { lastaccess: Math.floor(site.now() / 1000) });
     }
   }
 

@@ -1,12 +1,14 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, inject } from '@angular/core';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -26,7 +28,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'offline-item.html',
   styleUrl: 'offline-item.scss',
 })
-export class CoreOfflineItemComponent implements OnChanges {
+export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   @Input({ required: true }) item!: CoreOfflineItem;
   /** In place of "Not sent yet", while only the connection is missing. */
   @Input() waitingText?: string;
@@ -40,19 +42,28 @@ export class CoreOfflineItemComponent implements OnChanges {
   protected markup = '';
   protected isBusy = false;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
+  private readonly store = inject(CoreOfflineStore);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   async ngOnChanges(): Promise<void> {
     const { item } = this;
-    const description = this.whole || item.problem ? await this.queue.describe(item) : {};
+    const description = this.whole || item.problem ? await this.store.describe(item) : {};
     if (item === this.item) {
       this.description = description;
       this.markup = this.textUtils.formatHtmlLines(description.text);
+    }
+  }
+
+  /** The last thing that was heard of it is that it waits. */
+  ngOnDestroy(): void {
+    if (this.store.wasSent(this.item)) {
+      this.announcer.say('core.form.sent', true);
     }
   }
 

@@ -7,7 +7,8 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
-import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import type { CoreOfflineFormat, CoreOfflineSending } from './item';
+import { CoreOfflineQueue } from './queue';
 
 /** What became of an item's offline work. */
 export interface CoreSyncResult {
@@ -52,6 +53,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   /** The user has taken the work back after the site got it. Without this step it stays there. */
   takeBack?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
+  /**
+   * What the parameters of the call say, as work. Needed where they have other names or another shape, so that the user
+   * sees what somebody else has written meanwhile in its place.
+   */
+  toWork?: (params: any) => Partial<Work>;
+
   abstract describe(work: Work, siteId: string): CoreOfflineDescription | Promise<CoreOfflineDescription>;
 
   /** The background has sent something of an item, or the site has refused it. The user is told of that by then. */
@@ -76,6 +83,10 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
 
   get component(): string {
     return this.offline.component;
+  }
+
+  get format(): CoreOfflineFormat {
+    return this.offline;
   }
 
   /** Whether anything of an item is not on the site yet. */

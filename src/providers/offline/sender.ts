@@ -1,0 +1,283 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreRefusedError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
+
+import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
+import { CoreLoggerProvider } from '../logger';
+import { CoreSitesProvider } from '../sites';
+import { CoreSyncProvider } from '../sync';
+import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from '../utils/dom';
+import {
+  type CoreOfflineBase,
+  type CoreOfflineItem,
+  type CoreOfflineProblem,
+  type CoreOfflineSending,
+  parse,
+  toItem,
+} from './item';
+import type { OfflineRows } from './rows';
+import { CoreOfflineStore } from './store';
+import type { CoreSyncBaseProvider } from './sync-base';
+import type { OfflineRow } from './table';
+import { findOriginal, listOf, placeInWork } from './versions';
+
+/**
+ * What came of one try. After "failed", when the site has failed over something in a way that nobody has foreseen, what
+ * follows has to wait too; after "faulty" it hasn't.
+ */
+export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
+
+/** How long something may hold up what follows while the site only fails over it, in milliseconds. */
+const PATIENCE = 86400000;
+
+/** What became of work that somebody waits for: nothing while it has to wait itself. */
+export interface Outcome {
+  answer?: unknown;
+  error?: unknown;
+}
+
+/** Brings one piece of work to its site, and keeps what came of it. */
+@Injectable({ providedIn: 'root' })
+export class CoreOfflineSender {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineSender');
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly store = inject(CoreOfflineStore);
+  private readonly sync = inject(CoreSyncProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
+  /** Whoever waits for a version to be sent, by its id. */
+  readonly waiting = new Map<string, (outcome: Outcome) => void>();
+
+  async send(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    feature: CoreSyncBaseProvider<any, any>,
+  ): Promise<Sent> {
+    const site = await this.sites.getSite(siteId);
+    const { callid, parent } = row;
+    if (parent && row.parentanswer === null && !row.removed) {
+      if ((await rows.get({ id: parent })).length) {
+        return 'skipped';
+      }
+      row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
+      if (row.parentanswer === null) {
+        await rows.fail(callid, this.orphaned(), true);
+
+        return 'refused';
+      }
+    }
+    const item = toItem(row, siteId, feature.format);
+    const { work, files, unreadable } = item;
+    if (unreadable !== undefined) {
+      await rows.fail(callid, { message: this.store.unreadable() }, true);
+
+      return 'refused';
+    }
+    if (row.version !== feature.format.version) {
+      await rows.convert(row, item, feature.format.version);
+    }
+    const memoryOf = (field: string): CoreUploadMemory => ({
+      get: () => areasOf(row)[field],
+      set: (current) => {
+        row.area = JSON.stringify({ ...areasOf(row), [field]: current });
+
+        return rows.keepArea(callid, row.area);
+      },
+    });
+    const forgetAreas = (): Promise<void> => rows.keepArea(callid, (row.area = null));
+    const base: CoreOfflineBase | undefined = parse(row.base);
+    // The answers to older versions were lost. Until it is known what became of them, the site could get both.
+    for (const former of row.former.split(' ').slice(0, -1)) {
+      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
+      const text = answer === undefined ? undefined : JSON.stringify(answer);
+      await rows.settle(row.id, former, text);
+      row.earlier ??= text ?? null;
+      if (text) {
+        // It has taken their files too.
+        await forgetAreas();
+        Object.assign(base ?? {}, base?.sent);
+      }
+    }
+    const { area } = row;
+    if (!(await rows.claim(callid))) {
+      return 'skipped';
+    }
+
+    const call: { isMade?: boolean; answer?: unknown } = {};
+    const areas = new Map<string, number>();
+    const sending = { site, siteId, parent: parse(row.parentanswer) };
+    try {
+      await this.perform(row, work, feature, {
+        ...sending,
+        files,
+        uploadFiles: async (field = '') => {
+          const itemid = await this.uploader.uploadFiles(listOf(files, field), siteId, {}, memoryOf(field));
+          areas.set(field, itemid);
+
+          return itemid;
+        },
+        write: async (name, params) => {
+          if (call.isMade) {
+            throw new Error('A piece of work changes one thing on the site');
+          }
+          call.isMade = true;
+          try {
+            let original: object | undefined;
+            if (base && !row.removed) {
+              original = await findOriginal(name, base, { files, areas }, (before, looking) =>
+                this.perform(row, before, feature, { ...sending, ...looking }),
+              );
+              await rows.keepBase(callid, { ...base, sent: { work, files } });
+            }
+            const answer = await site.write(name, params, { callid, original });
+            call.answer = answer ?? null;
+
+            return answer;
+          } catch (error) {
+            // What the site refuses it hasn't done, so the feature may mend it.
+            call.isMade = !isRefusal(error);
+            const { details } = error as Partial<CoreWSError>;
+            if (details?.theirs) {
+              details.theirs = placeInWork(details.theirs, params, feature.toWork);
+            }
+            throw error;
+          }
+        },
+      });
+    } catch (error) {
+      if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
+        // The site doesn't keep files for ever that nothing has taken.
+        await forgetAreas();
+
+        return this.send(row, rows, siteId, feature);
+      }
+      if (call.answer === undefined) {
+        return this.fail(row, rows, siteId, item, error);
+      }
+      this.logger.error(`"${row.component}" failed over the site's answer`, error);
+    }
+    if (row.removed) {
+      await rows.drop(callid);
+      if (row.earlier !== null && !call.isMade) {
+        await this.tellItStays(row, siteId);
+      }
+    } else {
+      await this.finish(row, rows, siteId, call.answer);
+    }
+
+    return 'sent';
+  }
+
+  private async perform(
+    { component, key, earlier, removed }: OfflineRow,
+    work: any,
+    feature: CoreSyncBaseProvider<any, any>,
+    sending: CoreOfflineSending,
+  ): Promise<void> {
+    if (removed) {
+      if (earlier !== null) {
+        await feature.takeBack?.(work, parse(earlier), sending);
+      }
+    } else if (earlier === null || key !== null) {
+      await feature.send(work, sending);
+    } else if (feature.sendChange) {
+      await feature.sendChange(work, parse(earlier), sending);
+    } else {
+      this.logger.warn(`"${component}" can't change what the site has already`);
+      throw new CoreRefusedError('sentmeanwhile', this.translate.instant('core.offline.sentmeanwhile'));
+    }
+  }
+
+  private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
+    const text = JSON.stringify(answer ?? null);
+    const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
+    if (base?.sent) {
+      // Whoever is writing on does so from there.
+      await rows.keepBase(row.callid, { ...base, ...base.sent });
+    }
+    this.store.answers.set(`${siteId}${-row.id}`, row.earlier ?? text);
+    await rows.finish(row, text);
+    const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
+    this.settle(row, isLatest ? { answer } : {});
+  }
+
+  /** Rejects when the site has not looked at the work, so that the rest of it waits too. */
+  private async fail(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    item: CoreOfflineItem,
+    error: unknown,
+  ): Promise<Sent> {
+    if (canSendLater(error)) {
+      throw error;
+    }
+    this.logger.debug(`The site did not take work of "${row.component}"`, error);
+    const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
+    const isRefused = isRefusal(error);
+    if (isRefused && row.removed) {
+      await rows.drop(row.callid);
+      await this.tellItStays(row, siteId, message);
+
+      return 'refused';
+    }
+    const { name, text } = await this.store.describe({ ...item, problem: undefined });
+    if (isRefused && !name) {
+      // Nobody knows of it, such as that something was looked at.
+      await rows.drop(row.callid);
+    } else {
+      const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
+      const since = item.problem?.since ?? Date.now();
+      await rows.fail(row.callid, { message, name, text, fields, theirs, since }, isRefused);
+      if (!isRefused) {
+        return error instanceof CoreWSError && Date.now() - since < PATIENCE ? 'failed' : 'faulty';
+      }
+    }
+    const isAwaited = this.settle(row, { error });
+    if (name && !isAwaited) {
+      await this.tell(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
+    }
+
+    return 'refused';
+  }
+
+  /** The user has taken it back, and thinks that it is gone. */
+  private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
+    const { name } = await this.store.describe(toItem(row, siteId));
+    if (name) {
+      await this.tell(row, siteId, 'core.offline.stays', { name, error });
+    }
+  }
+
+  private async tell(
+    { component, syncid }: OfflineRow,
+    siteId: string,
+    key: string,
+    values: Record<string, string>,
+  ): Promise<void> {
+    await this.sync.addWarning(component, parse(syncid), this.translate.instant(key, values), siteId);
+  }
+
+  /** @returns Whether somebody has waited for it. */
+  private settle({ callid }: OfflineRow, outcome: Outcome): boolean {
+    const resolve = this.waiting.get(callid);
+    this.waiting.delete(callid);
+    resolve?.(outcome);
+
+    return !!resolve;
+  }
+
+  orphaned(): CoreOfflineProblem {
+    return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
+  }
+}
+
+/** How far the files have come, by the lists of the form. Older rows know a single list. */
+function areasOf({ area }: OfflineRow): Record<string, CoreUploadArea | undefined> {
+  const known = parse(area) ?? {};
+
+  return 'itemid' in known ? { '': known } : known;
+}
