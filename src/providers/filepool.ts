@@ -57,6 +57,8 @@ const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
 const ENDING_MS = 1000;
 /** What is shown again after this time is compared with the site's. */
 const RECHECK_MS = DAY;
+/** By how much the site's clock may be corrected between two answers, in milliseconds. */
+const TOLERANCE = 5000;
 
 interface PackageDownload {
   siteId: string;
@@ -190,7 +192,9 @@ export class CoreFilepoolProvider {
       const { pool, ...file } = await this.pools.find(siteId, fileUrl);
       site = pool.site;
       const record = await pool.records.get(file.id);
-      const isFresh = record && isCurrent(record, { timemodified }) && Date.now() - record.downloadTime < RECHECK_MS;
+      // A time that is still to come was written by a clock that was wrong.
+      const age = record ? site.now() - record.downloadTime : NaN;
+      const isFresh = record && isCurrent(record, { timemodified }) && age >= -TOLERANCE && age < RECHECK_MS;
 
       if (
         !isFresh &&
@@ -458,7 +462,9 @@ export class CoreFilepoolProvider {
   /** What broken downloads have left behind takes up space and shows nowhere. */
   async removeOldParts(): Promise<void> {
     for (const siteId of await this.sites.getSitesIds()) {
-      await this.singleDownload.removeOldParts(siteId);
+      await this.singleDownload
+        .removeOldParts(siteId)
+        .catch((error) => this.logger.warn('Parts of downloads could not be removed', error));
     }
   }
 

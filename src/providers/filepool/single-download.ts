@@ -65,7 +65,7 @@ export class CoreSingleDownload {
         fileId: download.fileId,
         url: download.url,
         path,
-        downloadTime: Date.now(),
+        downloadTime: site.now(),
         stale: 0,
         isexternalfile: Number(download.isexternalfile),
         revision: download.revision ?? old?.revision,

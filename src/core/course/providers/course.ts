@@ -265,7 +265,7 @@ export class CoreCourseProvider {
           id: courseId,
           status,
           previousStatus,
-          downloadTime: isDownload ? Date.now() : (row?.downloadTime ?? 0),
+          downloadTime: isDownload ? (await this.sites.getSite(siteId)).now() : (row?.downloadTime ?? 0),
           previousDownloadTime: (isDownload ? row?.downloadTime : row?.previousDownloadTime) ?? 0,
         },
         siteId,

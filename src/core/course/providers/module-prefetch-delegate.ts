@@ -219,7 +219,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
     const db = site.getDb();
     const [last] = await db.getRecords<CheckRow>(CHECK_UPDATES_TABLE.name, { courseId });
-    if (!force && last && Date.now() - last.time < CHECK_FREQUENCY) {
+    const now = site.now();
+    // A time that is still to come was written by a clock that was wrong, and hides what has changed since.
+    if (!force && last && last.time <= now && now - last.time < CHECK_FREQUENCY) {
       return;
     }
 
@@ -232,7 +234,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       const handler = this.getHandlerFor(module, courseId, site);
       const stored = handler && packages.get(packageKey(handler.component, module.id));
 
-      return stored ? [{ module, handler, since: Math.floor(stored.downloadTime / 1000) }] : [];
+      return stored
+        ? [{ module, handler, since: stored.downloadTime <= now ? Math.floor(stored.downloadTime / 1000) : 0 }]
+        : [];
     });
 
     if (candidates.length) {
@@ -251,7 +255,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         }
       }
     }
-    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: Date.now() });
+    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: now });
   }
 
   /** A course counts as stored when all is stored that it holds now, however it got there. */

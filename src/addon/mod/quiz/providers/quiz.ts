@@ -70,7 +70,11 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizAccessRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, preSets);
+    return (await this.site(siteId)).read(
+      'mod_quiz_get_quiz_access_information',
+      { quizid },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async getUserAttempts(
@@ -80,7 +84,13 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptRecord[]> {
     const site = await this.site(siteId);
 
-    return (await site.read('mod_quiz_get_user_attempts', { quizid }, preSets)).attempts;
+    return (
+      await site.read(
+        'mod_quiz_get_user_attempts',
+        { quizid },
+        { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      )
+    ).attempts;
   }
 
   /** Names of the quizzes with an attempt that is not finished, as far as the device knows. */
