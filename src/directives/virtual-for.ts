@@ -30,6 +30,8 @@ interface Place<T> {
   scrollTop: number;
 }
 
+/** Takes no room, and can't be seen. */
+const AWAY = 'core-row-away';
 /** In pixels, until a row has been measured. */
 const FIRST_GUESS = 60;
 
@@ -67,6 +69,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private rows: Row<T>[] = [];
   /** Out of sight, and out of the page. */
   private kept?: Row<T>;
+  /** Out of sight, but something plays in them, which would stop outside of the page. */
+  private playing: Row<T>[] = [];
   private first = 0;
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
@@ -253,8 +257,9 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   private render(from: number, to: number): void {
     const items = this.items;
-    const old = new Set(this.kept ? [...this.rows, this.kept] : this.rows);
+    const old = new Set([...this.rows, ...this.playing, ...(this.kept ? [this.kept] : [])]);
     this.kept = undefined;
+    this.playing = [];
 
     this.rows = items.slice(from, to).map((item, position) => {
       const known = [...old].find((row) => this.isSame(row.item, item));
@@ -263,6 +268,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
         return { item, view: this.template.createEmbeddedView(context) };
       }
       old.delete(known);
+      elementOf(known)?.classList.remove(AWAY);
       known.item = item;
       Object.assign(known.view.context, context);
 
@@ -272,9 +278,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.count = items.length;
 
     old.forEach((row) => this.takeOut(row));
+    const playingBefore = this.playing.filter(({ item }) => this.indexOf(item) < from).length;
     this.rows.forEach((row, position) => {
-      if (this.container.indexOf(row.view) !== position) {
-        this.container.insert(row.view, position);
+      if (this.container.indexOf(row.view) !== playingBefore + position) {
+        this.container.insert(row.view, playingBefore + position);
       }
       row.view.detectChanges();
       elementOf(row)?.setAttribute('aria-posinset', String(from + position + 1));
@@ -283,7 +290,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.setGaps();
   }
 
+  private indexOf(item: T): number {
+    return this.items.findIndex((other) => this.isSame(other, item));
+  }
+
   private takeOut(row: Row<T>): void {
+    if (isPlaying(elementOf(row)) && this.indexOf(row.item) >= 0) {
+      elementOf(row)!.classList.add(AWAY);
+      this.playing.push(row);
+
+      return;
+    }
     const position = this.container.indexOf(row.view);
     if (position >= 0) {
       this.container.detach(position);
@@ -351,4 +368,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+/** Nobody knows of a frame what it does, but whoever has last pressed something in it may be listening. */
+function isPlaying(row?: HTMLElement): boolean {
+  const players = Array.from(row?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []);
+
+  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector('iframe:focus');
 }
