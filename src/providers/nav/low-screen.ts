@@ -2,6 +2,8 @@
 const LOW = '(max-height: 320px)';
 /** In pixels. A finger that rests moves a little. */
 const STEP = 8;
+/** In milliseconds: so long lists and their places move by themselves after the bars have. */
+const SETTLING = 200;
 const AWAY = 'core-bars-away';
 /** Every scrolling begins with one of them. */
 const BEGINNINGS = ['pointerdown', 'touchstart', 'wheel', 'keydown'];
@@ -10,7 +12,14 @@ const BEGINNINGS = ['pointerdown', 'touchstart', 'wheel', 'keydown'];
 export function clearLowScreens(): void {
   const low = matchMedia(LOW);
   const known = new WeakSet<Element>();
-  const setAway = (isAway: boolean): unknown => document.documentElement.classList.toggle(AWAY, isAway);
+  let changedAt = 0;
+  const setAway = (isAway: boolean): void => {
+    const { classList } = document.documentElement;
+    if (classList.contains(AWAY) !== isAway) {
+      classList.toggle(AWAY, isAway);
+      changedAt = performance.now();
+    }
+  };
 
   const follow = async (content: HTMLIonContentElement): Promise<void> => {
     known.add(content);
@@ -20,13 +29,14 @@ export function clearLowScreens(): void {
       'scroll',
       () => {
         const moved = scroller.scrollTop - last;
-        if (Math.abs(moved) < STEP) {
+        const isSettling = performance.now() - changedAt < SETTLING;
+        if (Math.abs(moved) < STEP && !isSettling) {
           return;
         }
         last += moved;
         // Without the bars more fits on the screen, and its end moves by itself.
         const isAtEnd = last + scroller.clientHeight >= scroller.scrollHeight - 1;
-        if (low.matches && (moved > 0 || !isAtEnd)) {
+        if (low.matches && !isSettling && (moved > 0 || !isAtEnd)) {
           setAway(moved > 0);
         }
       },
