@@ -76,12 +76,13 @@ test('what plays in a long list is heard while the user scrolls on', async ({ ap
       const scroller = await content.getScrollElement();
       scroller.scrollTop = part * scroller.scrollHeight;
     }, share);
-  await row.evaluate(async (element) => {
+  await row.evaluate((element) => {
     const film = document.createElement('video');
     film.muted = true;
     film.srcObject = document.createElement('canvas').captureStream();
     element.append(film);
-    await film.play();
+    // It has no end, and no picture either.
+    void film.play().catch(() => undefined);
     // Being taken out of the page would stop it.
     film.addEventListener('pause', () => film.remove());
   });
