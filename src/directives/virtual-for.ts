@@ -43,8 +43,8 @@ const FIRST_GUESS = 60;
  * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there. What is
  * added or taken away above doesn't move what the user reads.
  *
- * A list that is read again brings new objects. `by` tells which entries are the same, so that their rows stay, and with
- * them the place of whoever reads: `*coreVirtualFor="let person of people; by: idOf"`.
+ * A list that is read again brings new objects. Entries with the same `id` keep their rows, and whoever reads keeps the
+ * place. For entries without one, `by` tells which are the same: `*coreVirtualFor="let file of files; by: nameOf"`.
  */
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
@@ -53,7 +53,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForKeep?: T;
   /** The list opens at its end, and whoever is there sees what is added: a conversation. */
   @Input() coreVirtualForFromEnd = false;
-  @Input() coreVirtualForBy: (item: T) => unknown = (item) => item;
+  @Input() coreVirtualForBy: (item: T) => unknown = idOf;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -368,6 +368,13 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+/** Ids below 1 stand for something that the site doesn't have yet. */
+function idOf(item: unknown): unknown {
+  const id = (item as { id?: unknown } | undefined)?.id;
+
+  return id && (typeof id === 'string' || Number(id) > 0) ? id : item;
 }
 
 /** Nobody knows of a frame what it does, but whoever has last pressed something in it may be listening. */
