@@ -11,6 +11,7 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonCompetencyModule } from '@addon/competency/competency.module';
 import { AddonCourseCompletionModule } from '@addon/coursecompletion/coursecompletion.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
@@ -62,6 +63,7 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
   AddonBlogModule,
+  AddonCompetencyModule,
   AddonCourseCompletionModule,
   CoreBlockModule,
   CoreSiteHomeModule,

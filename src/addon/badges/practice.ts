@@ -4,8 +4,11 @@ import type { PracticeCourse, PracticeWorld } from '@site/world';
 
 import type { AddonBadgesIssuedBadgeRecord } from './server';
 
-interface PracticeBadge extends Omit<AddonBadgesIssuedBadgeRecord, 'uniquehash' | 'dateissued' | 'badgeurl'> {
+type Details = Omit<AddonBadgesIssuedBadgeRecord, 'uniquehash' | 'dateissued' | 'badgeurl'>;
+
+interface PracticeBadge {
   id: number;
+  details: Details;
   /** Path of its picture below the site's files. */
   picture?: string;
   /** Without it the badge is one of the site. */
@@ -51,16 +54,12 @@ export default definePractice({
       return {
         badges: badgesOf(world)
           .filter((badge) => badge.course === course && issuedAt(badge, userid))
-          .map((badge) => {
-            const { id, picture, course: _, issued, forCompletion, ...details } = badge;
-
-            return {
-              ...details,
-              uniquehash: `${id}-${userid}`,
-              badgeurl: picture && site.fileUrl(picture),
-              dateissued: issuedAt(badge, userid),
-            };
-          })
+          .map((badge) => ({
+            ...badge.details,
+            uniquehash: `${badge.id}-${userid}`,
+            badgeurl: badge.picture && site.fileUrl(badge.picture),
+            dateissued: issuedAt(badge, userid),
+          }))
           .sort((a, b) => b.dateissued - a.dateissued),
       };
     },
@@ -76,25 +75,25 @@ function addBadges(world: PracticeWorld): void {
     name: string,
     colour: string,
     days: number | undefined,
-    details: Partial<PracticeBadge> = {},
+    details: Partial<Details> = {},
+    more: Partial<PracticeBadge> = {},
   ): PracticeBadge => {
     const id = world.nextId();
     const picture = `badges/${id}.svg`;
     world.addFile(picture, drawBadge(colour), 'image/svg+xml');
     const issued = new Map(days === undefined ? [] : [[mina, world.inDays(-days)]]);
-    const badge = { id, name, picture, issued, issuername: world.siteName, ...details };
+    const badge = { id, picture, issued, details: { name, issuername: world.siteName, ...details }, ...more };
     badgesOf(world).push(badge);
 
     return badge;
   };
 
   const rules = world.shareCourse({ fullname: 'Rules of the laboratory' });
-  add('Safe in the laboratory', '#0f6b5c', undefined, {
-    course: rules,
-    forCompletion: true,
+  const safety = {
     description: 'Knows what to wear, and finds the eyewash with closed eyes.',
     issuercontact: 'badges@northfield.example',
-  });
+  };
+  add('Safe in the laboratory', '#0f6b5c', undefined, safety, { course: rules, forCompletion: true });
 
   const drops = add('Hundred drops under the microscope', '#1f5fae', 12, {
     description: 'Has drawn what lives in a hundred drops of <b>pond water</b>.',
@@ -124,14 +123,11 @@ function addBadges(world: PracticeWorld): void {
     alignment: [],
   });
   add('يطرح أسئلة جيدة', '#8a5a00', 850);
-  badgesOf(world).push({
-    id: world.nextId(),
-    name: 'Helped in the garden',
-    issued: new Map([[mina, world.inDays(-900)]]),
-  });
+  const garden = new Map([[mina, world.inDays(-900)]]);
+  badgesOf(world).push({ id: world.nextId(), details: { name: 'Helped in the garden' }, issued: garden });
   world.notify('mina', {
     subject: 'You have got a badge',
-    mobiletext: `Congratulations! "${drops.name}" is yours.`,
+    mobiletext: `Congratulations! "${drops.details.name}" is yours.`,
     component: 'core',
     eventtype: 'badgerecipientnotice',
     contexturl: `/badges?userid=${mina}&hash=${drops.id}-${mina}`,
@@ -142,7 +138,7 @@ function addBadges(world: PracticeWorld): void {
   for (let number = 1; number <= 1000; number++) {
     const { picture } = drops;
     const issued = new Map([[collector, world.inDays(-number)]]);
-    badgesOf(world).push({ id: world.nextId(), name: `${number} days in a row`, picture, issued });
+    badgesOf(world).push({ id: world.nextId(), details: { name: `${number} days in a row` }, picture, issued });
   }
 }
 
