@@ -10,6 +10,8 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { receiveBrowserLogins, receiveLaunches } from '@platform/launches';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
+import { CoreAnnouncer } from '@providers/nav/announcer';
+import { keepFocus } from '@providers/nav/keep-focus';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { unlockScreenBehindOverlays } from '@providers/nav/screen-lock';
@@ -49,6 +51,8 @@ export class TarnelMobileApp implements OnInit {
   constructor() {
     defineApp();
     unlockScreenBehindOverlays();
+    const announcer = inject(CoreAnnouncer);
+    this.zone.runOutsideAngular(() => keepFocus(announcer));
   }
 
   ngOnInit(): void {

@@ -7,6 +7,7 @@ export const GALLERY_PAGES = {
   'Lists in tabs': () => import('./pages/split-tabs').then((m) => m.GallerySplitTabsPage),
   'Tabs in a page': () => import('./pages/tabs-inside').then((m) => m.GalleryTabsInsidePage),
   Menus: () => import('./pages/menus').then((m) => m.GalleryMenusPage),
+  'Changes in place': () => import('./pages/changes').then((m) => m.GalleryChangesPage),
   Gestures: () => import('./pages/gestures').then((m) => m.GalleryGesturesPage),
   Lists: () => import('./pages/lists').then((m) => m.GalleryListsPage),
   'Long list': () => import('./pages/long-list').then((m) => m.GalleryLongListPage),

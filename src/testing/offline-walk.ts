@@ -9,6 +9,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { OFFLINE_TABLE, type OfflineRow } from '@providers/offline/table';
 import { CoreSitesProvider } from '@providers/sites';
 import type { PracticeCall, PracticeSite } from '@site/server';
@@ -219,6 +220,7 @@ class Device {
     this.isOnline = true;
     await this.restart();
     const queue = this.services.get(CoreOfflineQueue);
+    const store = this.services.get(CoreOfflineStore);
     for (let round = 0; round < 3; round++) {
       await queue.sendAll();
     }
@@ -233,10 +235,10 @@ class Device {
         throw new Error(`Device ${this.number} never sends ${JSON.stringify(stuck)}`);
       }
       for (const component of new Set(rows.map((row) => row.component))) {
-        left.push(...(await queue.getItems(siteId, component)));
+        left.push(...(await store.getItems(siteId, component)));
       }
       // What was being written when the application ended.
-      left.push(...(await queue.getAll(siteId)).filter(({ isSaved }) => !isSaved));
+      left.push(...(await store.getAll(siteId)).filter(({ isSaved }) => !isSaved));
     }
 
     return left;
@@ -291,11 +293,11 @@ class Device {
     useKeysAsTexts(this.services);
     this.services.get(CoreAppProvider).isOnline = () => this.isOnline;
     this.services.get(CoreFeaturesProvider).add(this.walk.features);
-    const queue = this.services.get(CoreOfflineQueue);
-    const changed = queue['changed'];
-    queue['changed'] = (...change) => {
+    const store = this.services.get(CoreOfflineStore);
+    const changed = store.changed;
+    store.changed = (...change) => {
       ACTION.getStore()?.isStored();
-      changed.apply(queue, change);
+      changed.apply(store, change);
     };
   }
 }

@@ -7,6 +7,7 @@ import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -44,12 +45,13 @@ export class CoreOfflineItemComponent implements OnChanges {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
+  private readonly store = inject(CoreOfflineStore);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   async ngOnChanges(): Promise<void> {
     const { item } = this;
-    const description = this.whole || item.problem ? await this.queue.describe(item) : {};
+    const description = this.whole || item.problem ? await this.store.describe(item) : {};
     if (item === this.item) {
       this.description = description;
       this.markup = this.textUtils.formatHtmlLines(description.text);

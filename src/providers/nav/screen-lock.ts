@@ -11,6 +11,11 @@ export function isCovered(element: HTMLElement): boolean {
   return findOpen(ANSWERED).some((overlay) => !overlay.contains(element));
 }
 
+/** The dialog that lies over everything else, if one does. */
+export function findTopOverlay(): Element | undefined {
+  return findOpen(ANSWERED).at(-1);
+}
+
 /**
  * The screen framework hides the pages from readers of the screen while something lies over them. When two overlays
  * close at once, each leaves it to the other to show the pages again.

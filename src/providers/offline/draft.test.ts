@@ -11,6 +11,7 @@ import { CoreFileProvider } from '../file';
 import { CoreSitesProvider } from '../sites';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreOfflineStore } from './store';
 import { CoreSyncBaseProvider } from './sync-base';
 
 interface Diary {
@@ -73,7 +74,7 @@ test('what is being written stays on the device, with its files, and changes wha
   await form.save({ text: 'Second' }, { localId });
   await queue.sendAll(siteId);
   expect(pages).toEqual(['Second']);
-  expect(await queue.getAll(siteId)).toEqual([]);
+  expect(await services.get(CoreOfflineStore).getAll(siteId)).toEqual([]);
 
   if (process.env['MEASURE']) {
     for (let i = 0; i < 2000; i++) await form.save({ text: 'w'.repeat(200) }, {});

@@ -1,13 +1,18 @@
 import { inject } from '@angular/core';
 
 import { CoreSitesProvider } from '../sites';
-import { type CoreOfflineItem, type CoreOfflineOptions, CoreOfflineQueue } from './queue';
+import { CoreOfflineDrafts } from './drafts';
+import type { CoreOfflineItem, CoreOfflineOptions } from './item';
+import { CoreOfflineQueue } from './queue';
+import { CoreOfflineStore } from './store';
 
 export interface CoreOfflineFormAccess<Work> {
-  siteId: string;
+  /** Tells what the form is about. */
+  key: string;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
-  write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineQueue['write']>;
+  write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineDrafts['write']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
+  discard(localId: number): Promise<void>;
 }
 
 /**
@@ -24,6 +29,8 @@ export abstract class CoreOfflineBaseProvider<
 
   protected readonly queue = inject(CoreOfflineQueue);
   protected readonly sites = inject(CoreSitesProvider);
+  private readonly drafts = inject(CoreOfflineDrafts);
+  private readonly store = inject(CoreOfflineStore);
 
   /** What has one sync id is sent in its order, and blocked together: the id of an activity, a conversation, a course. */
   protected abstract syncIdOf(work: Work): Id;
@@ -58,21 +65,22 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What a form has to do with the queue: it shows and changes one item. */
   inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
-    const { queue, component } = this;
+    const { drafts, queue, component } = this;
     // What is new has no key once it is saved. Until then it is known by what it is about.
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
     return {
-      siteId,
-      open: (localId) => queue.open(siteId, component, { localId, key }),
-      write: (work, options) => queue.write(siteId, { ...this.describeWork(work, options), key }),
+      key,
+      open: (localId) => drafts.open(siteId, component, { localId, key }),
+      write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+      discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
     };
   }
 
   /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */
   getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
-    return this.queue.getItems(siteId, this.component, syncId);
+    return this.store.getItems(siteId, this.component, syncId);
   }
 
   /**

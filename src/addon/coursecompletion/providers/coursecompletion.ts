@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError } from '@classes/errors';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -26,7 +26,7 @@ export class AddonCourseCompletionProvider {
       'core_completion_get_course_status',
       { courseid: courseId, userid: userId || site.getUserId() },
       // Every activity that the user completes may change it.
-      { updateFrequency: 0, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
     );
   }
 

@@ -112,7 +112,7 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
     publish();
 
     await this.handlersLoaded();
-    const preSets = { acceptStale: true, onNewer: () => entries.closed || this.changes.next() };
+    const preSets = { onNewer: () => entries.closed || this.changes.next() };
     const [navOptions, admOptions] = await this.getCourseOptions(courseId, siteId, preSets);
     await Promise.all(
       Object.values(this.getEnabledHandlers()).map(async (handler) => {

@@ -19,6 +19,7 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreMainMenuDelegate, type CoreMainMenuHandlerData } from '../../providers/delegate';
@@ -72,7 +73,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   private readonly mainMenu = inject(CoreMainMenuProvider);
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly queue = inject(CoreOfflineQueue);
+  private readonly store = inject(CoreOfflineStore);
   private readonly sites = inject(CoreSitesProvider);
 
   private allHandlers: CoreMainMenuHandlerData[] = [];
@@ -127,7 +128,7 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
   }
 
   private async loadUnsent(): Promise<void> {
-    const items = await this.queue.getAll(this.sites.getCurrentSiteId());
+    const items = await this.store.getAll(this.sites.getCurrentSiteId());
     this.unsent = items.length;
     this.refused = items.filter(({ isRefused }) => isRefused).length;
   }

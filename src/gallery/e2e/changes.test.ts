@@ -1,0 +1,22 @@
+import { expect, galleryTest as test } from '../../testing/e2e';
+
+test('what changes in place is said, and the focus stays where the user goes on', async ({ app, open }) => {
+  await open('Changes in place');
+  const row = (name: string) => app.getByRole('article', { name });
+
+  await app.getByRole('button', { name: 'Delete Drossel' }).press('Enter');
+  await expect(row('Fink')).toBeFocused();
+  await expect(app.getByRole('status').filter({ hasText: 'Drossel is gone' })).toBeAttached();
+  // Behind the last row there is none, and its own button comes next.
+  await app.keyboard.press('Tab');
+  await app.keyboard.press('Enter');
+  await expect(row('Amsel')).toBeFocused();
+
+  await app.getByRole('button', { name: 'Next page' }).press('Enter');
+  await expect(app.getByRole('heading', { name: 'Page 2' })).toBeFocused();
+
+  const send = app.getByRole('button', { name: 'Send' });
+  await send.press('Enter');
+  await expect(send).toBeDisabled();
+  await expect(send).toBeFocused();
+});

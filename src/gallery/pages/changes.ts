@@ -1,0 +1,51 @@
+import { Component, ElementRef, inject } from '@angular/core';
+
+import { CoreAnnouncer } from '@providers/nav/announcer';
+
+import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
+
+@Component({
+  selector: 'page-gallery-changes',
+  imports: [GALLERY_PARTS, GalleryPartComponent],
+  template: `<ion-header>
+      <ion-toolbar core-back-button><ion-title>Changes in place</ion-title></ion-toolbar>
+    </ion-header>
+    <ion-content>
+      <gallery-part name="Rows">
+        @for (row of rows; track row) {
+          <article class="core-entry" [attr.aria-label]="row">
+            {{ row }}
+            <button type="button" class="core-text-button" (click)="remove(row)">Delete {{ row }}</button>
+          </article>
+        }
+      </gallery-part>
+      <gallery-part name="Steps">
+        <h3 class="gallery-step">Page {{ step }}</h3>
+        <button type="button" class="core-button" [disabled]="isSending" (click)="goOn()">Next page</button>
+        <button type="button" class="core-button" [disabled]="isSending" (click)="send()">Send</button>
+      </gallery-part>
+    </ion-content>`,
+})
+export class GalleryChangesPage {
+  protected rows = ['Amsel', 'Drossel', 'Fink'];
+  protected step = 1;
+  protected isSending = false;
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  protected remove(row: string): void {
+    this.rows = this.rows.filter((other) => other !== row);
+    this.announcer.say(`${row} is gone`);
+  }
+
+  protected goOn(): void {
+    this.step++;
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.gallery-step'));
+  }
+
+  protected send(): void {
+    this.isSending = true;
+    setTimeout(() => (this.isSending = false), 300);
+  }
+}

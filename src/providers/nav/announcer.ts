@@ -1,0 +1,119 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+
+import { CoreTranslateProvider } from '../translate';
+import { findTopOverlay, isCovered } from './screen-lock';
+import { nextFrame } from './transitions';
+
+/** A closing dialog is gone by then, and what the focus has moved to is being read. In milliseconds, like the next one. */
+const DELAY = 350;
+/** Old texts would be found among those of the screen. */
+const LIFETIME = 10_000;
+/** How long the place may be missing, or covered by a wait. */
+const FRAMES = 600;
+
+/**
+ * For those who don't see a screen change: says what has happened, and moves the focus to where the user goes on. A toast
+ * (`CoreDomUtilsProvider.showToast`) is heard by itself, and `keepFocus` cares for what has the focus and goes.
+ */
+@Injectable({ providedIn: 'root' })
+export class CoreAnnouncer {
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly zone = inject(NgZone);
+  private readonly waiting = new Set<string>();
+  private lastMove = 0;
+
+  constructor() {
+    this.zone.runOutsideAngular(() => addEventListener('pointerdown', () => this.lastMove++, true));
+  }
+
+  /**
+   * Readers of the screen hear the text once they have finished what they are saying.
+   *
+   * @param translate The text is a translation key.
+   */
+  say(text: string, translate = false): void {
+    const message = translate ? this.translate.instant(text) : text;
+    // Several parts of a screen may report the same.
+    if (message && !this.waiting.has(message)) {
+      this.waiting.add(message);
+      void this.zone.runOutsideAngular(() => this.write(message));
+    }
+  }
+
+  /**
+   * For a screen that changes in place: the focus goes to the heading, entry or field where the user goes on, as soon as
+   * that can take it. Whatever the user does meanwhile counts more, and so does a later call.
+   *
+   * @param find Asked again until the screen has drawn it.
+   */
+  async goTo(find: () => HTMLElement | null | undefined, options: { scrolls?: boolean } = {}): Promise<void> {
+    const move = ++this.lastMove;
+    const before = document.activeElement;
+
+    await this.zone.runOutsideAngular(async () => {
+      for (let frame = 0; frame < FRAMES; frame++) {
+        await nextFrame();
+        const focused = document.activeElement;
+        if (move !== this.lastMove || (focused !== before && focused !== document.body)) {
+          return;
+        }
+        const target = find();
+        if (target && canTakeFocus(target) && !document.querySelector('ion-loading')) {
+          if (!isCovered(target)) {
+            focusOn(target, options.scrolls ?? true);
+          }
+
+          return;
+        }
+      }
+    });
+  }
+
+  private async write(message: string): Promise<void> {
+    let region: Element;
+    do {
+      // Only what enters a region that was there before is read.
+      region = findRegion();
+      await new Promise((resolve) => setTimeout(resolve, DELAY));
+    } while (region !== findRegion());
+
+    const line = document.createElement('p');
+    line.dir = 'auto';
+    line.textContent = message;
+    region.append(line);
+    this.waiting.delete(message);
+    setTimeout(() => line.remove(), LIFETIME);
+  }
+}
+
+function canTakeFocus(element: HTMLElement): boolean {
+  return element.getClientRects().length > 0 && !element.closest(':disabled, [inert]');
+}
+
+function focusOn(target: HTMLElement, scrolls: boolean): void {
+  target.focus({ preventScroll: true });
+  if (!target.contains(document.activeElement)) {
+    // The tab key passes by a heading or a row.
+    target.tabIndex = -1;
+    target.addEventListener('blur', () => target.removeAttribute('tabindex'), { once: true });
+    target.focus({ preventScroll: true });
+  }
+  if (scrolls) {
+    target.scrollIntoView({ block: 'nearest' });
+  }
+}
+
+/** What lies outside of an open dialog is hidden from readers of the screen. */
+function findRegion(): Element {
+  const host = findTopOverlay()?.querySelector('.ion-page') ?? document.querySelector('ion-app') ?? document.body;
+  let region = host.querySelector(':scope > .core-announcer');
+  if (!region) {
+    region = document.createElement('div');
+    region.className = 'core-announcer core-sr-only';
+    region.setAttribute('role', 'status');
+    region.setAttribute('aria-atomic', 'false');
+    host.append(region);
+  }
+
+  return region;
+}

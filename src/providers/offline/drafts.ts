@@ -1,0 +1,88 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreEventsProvider } from '../events';
+import { CoreOfflineFiles } from './files';
+import { type CoreOfflineDraft, type CoreOfflineItem, type CoreOfflineNewWork, toItem } from './item';
+import type { OfflineWork } from './rows';
+import { CoreOfflineStore } from './store';
+import type { OfflineRow } from './table';
+
+/** What stands in forms and was not saved yet: a part of the offline work that nobody sends. */
+@Injectable({ providedIn: 'root' })
+export class CoreOfflineDrafts {
+  private readonly events = inject(CoreEventsProvider);
+  private readonly files = inject(CoreOfflineFiles);
+  private readonly store = inject(CoreOfflineStore);
+
+  /** What stands in a form, as it was left: found by its own id or by its key. */
+  async open(
+    siteId: string,
+    component: string,
+    place: { localId?: number; key?: string },
+  ): Promise<CoreOfflineItem | undefined> {
+    const { localId, key } = place;
+    const [row] = await (
+      await this.store.rowsOf(siteId)
+    ).get({ component, removed: 0, ...(localId ? { id: -localId } : { key }) });
+
+    return row && toItem(row, siteId);
+  }
+
+  /**
+   * Keeps what stands in a form at this moment. Nobody sends it.
+   *
+   * @returns The item's id, and the files as they are kept.
+   */
+  async write(
+    siteId: string,
+    work: CoreOfflineNewWork,
+  ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
+    const { component, localId, after, files = [], base } = work;
+    const rows = await this.store.rowsOf(siteId);
+    const callid = crypto.randomUUID();
+
+    return this.files.whileUsed(callid, async () => {
+      const time = Date.now();
+      const kept = await this.files.copy(files, siteId, callid);
+      const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page });
+      const row: OfflineWork = {
+        callid,
+        component,
+        key: work.key === undefined ? null : String(work.key),
+        syncid: JSON.stringify(work.syncId),
+        work: 'null',
+        files: '[]',
+        time,
+        base: base ? JSON.stringify(base) : null,
+        parent: after ? -after : null,
+        parentanswer: (after && this.store.answers.get(`${siteId}${after}`)) || null,
+      };
+      if (localId && (await rows.write(draft, row, -localId))) {
+        return { localId, files: kept };
+      }
+      // Another form may have begun the same meanwhile. Neither takes the other's place.
+      const isTaken = row.key !== null && (await rows.get({ component, key: row.key })).length > 0;
+      await rows.write(draft, {
+        ...row,
+        key: isTaken ? null : row.key,
+        earlier: localId ? this.store.answerTo(siteId, localId) : null,
+      });
+      const [{ id }] = await rows.get({ callid });
+      this.store.changed({ ...row, id } as OfflineRow, siteId);
+
+      return { localId: -id, files: kept };
+    });
+  }
+
+  /** The user gives up what stands in a form. What was saved before stays. */
+  async discard({
+    siteId,
+    localId,
+    component,
+    syncId,
+  }: Pick<CoreOfflineItem, 'siteId' | 'localId' | 'component' | 'syncId'>): Promise<void> {
+    await (await this.store.rowsOf(siteId)).discardDraft(-localId);
+    this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId }, siteId);
+    await this.store.tidyFiles(siteId);
+  }
+}

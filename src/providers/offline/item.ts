@@ -1,0 +1,127 @@
+import type { CoreAttachment } from '@classes/attachment';
+import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
+import type { CoreSite } from '@classes/site';
+
+import type { OfflineRow } from './table';
+
+/** Work of the user that the site doesn't have yet. */
+export interface CoreOfflineItem<Work = any> {
+  /** Below 0, and never used again: stands for the id that the site hasn't given yet. */
+  localId: number;
+  component: string;
+  siteId: string;
+  syncId: number | string;
+  work: Work;
+  files: CoreAttachment[];
+  /** When it was last changed, in milliseconds. */
+  time: number;
+  /** Why the site didn't take it the last time. */
+  problem?: CoreOfflineProblem;
+  /** The site won't take it: it is sent again only when the user wants that. */
+  isRefused: boolean;
+  /** It waits, or was refused. Otherwise it is being written. */
+  isSaved: boolean;
+  /** What its writer is making of it. */
+  draft?: CoreOfflineDraft<Work>;
+  base?: CoreOfflineBase;
+}
+
+export interface CoreOfflineDraft<Work = any> {
+  work: Work;
+  files: CoreAttachment[];
+  /** In milliseconds. */
+  time: number;
+  /** The way back to the form. */
+  page?: { name: string; params: object };
+}
+
+/** What a change was made from. */
+export interface CoreOfflineBase<Work = any> {
+  work: Work;
+  files?: CoreAttachment[];
+  /** What else its writer has gone by, as the site compares it. */
+  seen?: Record<string, unknown>;
+  /** What the site got last, or may have got. */
+  sent?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
+}
+
+export interface CoreOfflineProblem {
+  message: string;
+  /** What the user calls the work. */
+  name?: string;
+  /** What the user has written, to be copied. */
+  text?: string;
+  /** What is wrong with each field, and what somebody else has made of it meanwhile. */
+  fields?: Record<string, string>;
+  theirs?: Record<string, unknown>;
+  /** What it was to come after has been taken back, so it can't be sent at all. */
+  isOrphan?: boolean;
+}
+
+/** What the queue's events carry. */
+export interface CoreOfflineChange {
+  component: string;
+  syncId: number | string;
+}
+
+/** What a feature has at hand while it sends a piece of work. */
+export interface CoreOfflineSending {
+  site: CoreSite;
+  siteId: string;
+  /** Calls the one function that changes the site. The site knows it when it comes again. */
+  write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
+  files: CoreAttachment[];
+  /**
+   * Brings files to the site, each of them once, however often the work has to be sent.
+   *
+   * @param field The list's name, where a form has several.
+   * @returns The id of their area, for the function that takes them.
+   */
+  uploadFiles(field?: string): Promise<number>;
+  /** What the site answered to the work that this one comes after. */
+  parent?: any;
+}
+
+export interface CoreOfflineOptions {
+  /** Changes this item, which a screen has opened again. */
+  localId?: number;
+  /** The list of a form's files. Those that are new are copied. */
+  files?: CoreAttachment[];
+  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
+  after?: number;
+  /** A form shows the work until it is saved. What is new and refused stays there alone, to be sent as something new. */
+  staysInForm?: boolean;
+  /** The work changes something that others may change too, and was made from this. */
+  base?: CoreOfflineBase;
+  /** Where a form stands. */
+  page?: CoreOfflineDraft['page'];
+}
+
+export interface CoreOfflineNewWork extends CoreOfflineOptions {
+  component: string;
+  syncId: number | string;
+  key?: number | string;
+  work: object;
+}
+
+/** What a column holds. */
+export function parse(text: string | null): any {
+  return JSON.parse(text ?? 'null') ?? undefined;
+}
+
+export function toItem(row: OfflineRow, siteId: string): CoreOfflineItem {
+  return {
+    localId: -row.id,
+    component: row.component,
+    siteId,
+    syncId: parse(row.syncid),
+    work: parse(row.work),
+    files: parse(row.files),
+    time: row.time,
+    problem: parse(row.problem),
+    isRefused: !!row.refused,
+    isSaved: !!row.saved,
+    draft: parse(row.draft),
+    base: parse(row.base),
+  };
+}
