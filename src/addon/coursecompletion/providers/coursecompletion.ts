@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError } from '@classes/errors';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -25,8 +25,8 @@ export class AddonCourseCompletionProvider {
     return site.read(
       'core_completion_get_course_status',
       { courseid: courseId, userid: userId || site.getUserId() },
-      // Every activity that the user completes may change it.
-      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      // The user has just completed an activity, and looks here what is left.
+      { updateFrequency: 0, ...preSets },
     );
   }
 

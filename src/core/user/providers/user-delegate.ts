@@ -40,7 +40,7 @@ export interface CoreUserProfileHandler extends CoreDelegateHandler {
     courseId?: number,
     navOptions?: CoreCourseUserOptions,
     admOptions?: CoreCourseUserOptions,
-    load?: CoreLoad,
+    load?: Omit<CoreLoad, 'by'>,
   ): boolean | Promise<boolean>;
   getDisplayData(user: CoreUserRecord, courseId?: number): CoreUserProfileHandlerData;
 }
