@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
@@ -113,6 +114,13 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     await services.get(AddonCalendarHelperProvider).getPeriod(1900000000, 1900086400, siteId, {});
     await calendar.deleteEvent(saved.event.id, false, siteId);
   },
+  'a course is completed': async ({ services, siteId }) => {
+    const said = new Map<number, number>();
+    const criteria = [{ title: '', criteria: 'S', requirement: '', metAt: (id: number) => said.get(id) ?? 0 }];
+    own.world.getCourse(COURSE)!.completion = { criteria, said, completed: new Map() };
+    await services.get(CoreCoursesProvider).getUserCourses();
+    await services.get(AddonCourseCompletionProvider).completeCourse(COURSE, siteId);
+  },
   'courses are sorted': async ({ services, siteId }) => {
     const courses = services.get(CoreCoursesProvider);
     const [course] = await courses.getUserCourses();
@@ -126,7 +134,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
   },
   'groups and the site home are read': async ({ services, sections, siteId }) => {
     await services.get(CoreGroupsProvider).getActivityGroupInfo(firstPage(sections).id);
-    await services.get(CoreSiteHomeProvider).isAvailable(siteId);
+    await services.get(CoreSiteHomeProvider).isAvailable(undefined, siteId);
   },
 };
 

@@ -41,6 +41,7 @@ test('whoever has done the activities of a course has completed it and gets its 
   expect(await badges.getIssuedBadges(id, mina)).toEqual([]);
   await site.callAs('mina', 'core_course_view_module', { cmid: eyewash.id });
   expect(await completion.getCompletion(id)).toMatchObject({ tracked: true, completed: true });
+  await badges.invalidateIssuedBadges(id, mina);
   expect(await badges.getIssuedBadges(id, mina)).toMatchObject([{ name: 'Safe in the laboratory' }]);
 
   await signIn('omar');

@@ -83,7 +83,7 @@ export class CoreCoursesProvider {
   /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
   async isUserEnrolled(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     if (!this.knownCourses.has(siteId)) {
-      await this.getUserCourses(siteId, { acceptStale: true });
+      await this.getUserCourses(siteId, { onNewer: () => void this.getUserCourses(siteId).catch(() => undefined) });
     }
 
     return !!this.knownCourses.get(siteId)?.has(courseId);
@@ -276,7 +276,7 @@ export class CoreCoursesProvider {
   /** The user has completed a course: every list shows it at once. */
   async courseCompleted(courseId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    const courses = await this.getUserCourses(site.getId(), { acceptStale: true });
+    const courses = await this.getUserCourses(site.getId(), { lastKnown: true });
     const course = courses.find(({ id }) => id === courseId);
     if (course && !course.completed) {
       await this.showUpdate(site, course, { completed: true, progress: 100 });

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -25,7 +25,7 @@ export class AddonBadgesProvider {
       'core_badges_get_user_badges',
       { userid: userId, courseid: courseId },
       // Whoever has just earned one looks for it at once.
-      { updateFrequency: 0, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
     );
 
     return badges;

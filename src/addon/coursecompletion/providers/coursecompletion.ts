@@ -25,7 +25,7 @@ export class AddonCourseCompletionProvider {
     return site.read(
       'core_completion_get_course_status',
       { courseid: courseId, userid: userId || site.getUserId() },
-      // Every activity that the user completes may change it.
+      // The user has just completed an activity, and looks here what is left.
       { updateFrequency: 0, ...preSets },
     );
   }

@@ -40,7 +40,7 @@ export interface CoreUserProfileHandler extends CoreDelegateHandler {
     courseId?: number,
     navOptions?: CoreCourseUserOptions,
     admOptions?: CoreCourseUserOptions,
-    load?: CoreLoad,
+    load?: Omit<CoreLoad, 'by'>,
   ): boolean | Promise<boolean>;
   getDisplayData(user: CoreUserRecord, courseId?: number): CoreUserProfileHandlerData;
 }
@@ -112,7 +112,7 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
     publish();
 
     await this.handlersLoaded();
-    const preSets = { acceptStale: true, onNewer: () => entries.closed || this.changes.next() };
+    const preSets = { onNewer: () => entries.closed || this.changes.next() };
     const [navOptions, admOptions] = await this.getCourseOptions(courseId, siteId, preSets);
     await Promise.all(
       Object.values(this.getEnabledHandlers()).map(async (handler) => {

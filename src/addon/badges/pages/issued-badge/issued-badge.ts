@@ -81,6 +81,7 @@ export class AddonBadgesIssuedBadgePage implements OnInit {
     fetch: ({ siteId, preSets }) =>
       this.badges.getIssuedBadge(this.courseId, this.userId, this.badgeHash, siteId, preSets),
     invalidate: (siteId) => this.badges.invalidateIssuedBadges(this.courseId, this.userId, siteId),
+    changesAt: ({ dateexpire }) => [dateexpire],
     show: () => this.describe(),
     errorMessage: 'addon.badges.errorload',
   });

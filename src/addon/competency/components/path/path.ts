@@ -8,23 +8,45 @@ import type { AddonCompetencyPathRecord } from '../../server';
 @Component({
   selector: 'addon-competency-path',
   imports: [CoreLinkDirective],
-  template: `@if (path.showlinks && !competenciesOnly) {
-      <a core-link [href]="frameworkUrl" [title]="path.framework.name"
-        ><bdi>{{ path.framework.name }}</bdi></a
-      >
-    } @else {
-      <bdi>{{ path.framework.name }}</bdi>
-    }
-    @for (step of path.ancestors; track step.id) {
-      <span>&nbsp;/&nbsp;</span>
-      @if (path.showlinks || competenciesOnly) {
-        <button type="button" class="core-link-button" [title]="step.name" (click)="opened.emit(step.id)">
-          <bdi>{{ step.name }}</bdi>
-        </button>
+  template: `<span>
+      @if (path.showlinks && !competenciesOnly) {
+        <a core-link [href]="frameworkUrl" [title]="path.framework.name"
+          ><bdi>{{ path.framework.name }}</bdi></a
+        >
       } @else {
-        <bdi>{{ step.name }}</bdi>
+        <bdi>{{ path.framework.name }}</bdi>
       }
+      @if (path.ancestors.length) {
+        /
+      }
+    </span>
+    @for (step of path.ancestors; track step.id) {
+      <span>
+        @if (path.showlinks || competenciesOnly) {
+          <button type="button" class="core-link-button" [title]="step.name" (click)="opened.emit(step.id)">
+            <bdi>{{ step.name }}</bdi>
+          </button>
+        } @else {
+          <bdi>{{ step.name }}</bdi>
+        }
+        @if (!step.last) {
+          /
+        }
+      </span>
     }`,
+  styles: `
+    /* The line breaks behind a slash. */
+    span {
+      display: inline-block;
+      max-width: 100%;
+      margin-inline-end: 0.25em;
+      white-space: nowrap;
+
+      > * {
+        white-space: normal;
+      }
+    }
+  `,
 })
 export class AddonCompetencyPathComponent {
   @Input({ required: true }) path!: AddonCompetencyPathRecord;
