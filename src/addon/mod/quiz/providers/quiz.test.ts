@@ -2,6 +2,7 @@
 import { DestroyRef, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
+import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -9,7 +10,6 @@ import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../../testing/services';
 import { withTime } from '../classes/answers';
-import type { AddonModQuizClock } from '../classes/clock';
 import { AddonModQuizSitting } from '../classes/sitting';
 import { findByName } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
@@ -40,6 +40,16 @@ async function begin(name = 'For the train') {
   return { quiz, attempt, module, courseId: course.id };
 }
 
+test('who frees space on the device is told of an attempt that needs what is stored', async () => {
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const { module, course } = findByName(site.world, 'For the train');
+  await quizzes.getQuiz(course.id, module.id);
+  await quizzes.getUserAttempts(module.instance);
+  expect(await quizzes.getNamesUnderWay(siteId)).toEqual([]);
+  await begin('For the train');
+  expect(await quizzes.getNamesUnderWay(siteId)).toEqual(['For the train']);
+});
+
 test('without a connection no old answer passes for the clock of the site', async () => {
   const { attempt } = await begin('Five minutes');
   const read = () => Promise.all([quizzes.getAttemptData(attempt.id, 0), quizzes.getAttemptSummary(attempt.id)]);
@@ -57,7 +67,7 @@ test('without a connection an answer that the site has got is still there', asyn
   await quizzes.processAttempt(quiz, attempt, withTime(prefix, given, Date.now()), {});
 
   site.faults.set('*', { kind: 'drop' });
-  const clock = { take: () => undefined } as unknown as AddonModQuizClock;
+  const clock = { take: () => undefined } as unknown as CoreCourseAttemptClock;
   const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
   const sitting = runInInjectionContext(services, () => new AddonModQuizSitting(quiz, attempt, {}, clock, siteId));
   const { questions } = await sitting.getPage(0, 5000);

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -21,7 +22,6 @@ import type {
   AddonModQuizResultRecord,
 } from '../server';
 import { AddonModQuizOfflineProvider, type AddonModQuizWork, workOf } from './offline';
-import { AddonModQuizPreflightProvider } from './preflight';
 
 /** In milliseconds. Nobody in an exam can wait longer for a site that says nothing. */
 export const PATIENCE = 10000;
@@ -49,7 +49,7 @@ export class AddonModQuizProvider {
   static readonly QUESTION_OPTIONS_MARK_AND_MAX = 2;
 
   private readonly offline = inject(AddonModQuizOfflineProvider);
-  private readonly preflight = inject(AddonModQuizPreflightProvider);
+  private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -70,7 +70,11 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizAccessRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, preSets);
+    return (await this.site(siteId)).read(
+      'mod_quiz_get_quiz_access_information',
+      { quizid },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async getUserAttempts(
@@ -80,7 +84,34 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptRecord[]> {
     const site = await this.site(siteId);
 
-    return (await site.read('mod_quiz_get_user_attempts', { quizid }, preSets)).attempts;
+    return (
+      await site.read(
+        'mod_quiz_get_user_attempts',
+        { quizid },
+        { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      )
+    ).attempts;
+  }
+
+  /** Names of the quizzes with an attempt that is not finished, as far as the device knows. */
+  async getNamesUnderWay(siteId: string): Promise<string[]> {
+    const site = await this.site(siteId);
+    const [attempts, quizzes] = await Promise.all([
+      site.getStoredAnswers('mod_quiz_get_user_attempts'),
+      site.getStoredAnswers('mod_quiz_get_quizzes_by_courses'),
+    ]);
+    const open = new Set(
+      attempts
+        .flatMap((answer) => answer.attempts)
+        .filter(({ state }) => state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS)
+        .map(({ quiz }) => quiz),
+    );
+
+    return [
+      ...new Map(
+        quizzes.flatMap((answer) => answer.quizzes.filter(({ id }) => open.has(id))).map(({ id, name }) => [id, name]),
+      ).values(),
+    ];
   }
 
   async getUserResult(quizid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<AddonModQuizResultRecord> {
@@ -243,7 +274,7 @@ export class AddonModQuizProvider {
     offline: boolean,
     siteId: string,
   ): Promise<AddonModQuizProgress | undefined> {
-    await this.preflight.set(attempt.id, preflightData, siteId);
+    await this.preflight.set(AddonModQuizProvider.COMPONENT, attempt.id, preflightData, siteId);
     const work = { ...workOf(quiz, attempt), ...what };
     if (offline) {
       await this.offline.keep(work, {}, siteId);

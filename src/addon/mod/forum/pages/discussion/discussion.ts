@@ -23,6 +23,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
 import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
@@ -99,6 +100,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  private readonly time = inject(CoreTimeUtilsProvider);
   courseId = this.params.courseId;
   cmId = this.params.cmId;
   forumId = this.params.forumId;
@@ -193,7 +195,8 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
       ({ discussionId, changes, isGone }) => {
         if (discussionId === this.discussionId && isGone) {
-          void this.leave();
+          // Another page may lie above this one.
+          void this.nav.remove(this, { force: false });
         } else if (discussionId === this.discussionId && this.discussion) {
           this.content.change(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
@@ -310,7 +313,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this.ratingInfo = ratinginfo;
     this.postHasOffline = items.length > 0;
     this.hasOfflineRatings = hasRatings;
-    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {
@@ -400,15 +403,6 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       replyData.advanced ||= form.advanced;
     }
     this.hasRecovered = true;
-  }
-
-  private async leave(): Promise<void> {
-    if (this.splitView?.isOn()) {
-      this.splitView.emptyDetails();
-    } else {
-      // Another page may lie above this one.
-      await this.nav.remove(this, { force: false });
-    }
   }
 
   private goToPost(): void {
