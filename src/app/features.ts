@@ -15,6 +15,7 @@ import { AddonCompetencyModule } from '@addon/competency/competency.module';
 import { AddonCourseCompletionModule } from '@addon/coursecompletion/coursecompletion.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
+import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -25,6 +26,7 @@ import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.mod
 import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
+import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
@@ -45,6 +47,7 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -80,6 +83,7 @@ export const FEATURES: CoreFeature[] = [
   CorePushNotificationsModule,
   AddonMessagesModule,
   AddonCalendarModule,
+  AddonFilesModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -96,9 +100,11 @@ export const FEATURES: CoreFeature[] = [
   AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
+  AddonStorageManagerModule,
   AddonUserProfileFieldModule,
   CoreRatingModule,
   CoreSettingsModule,
+  CoreSharedFilesModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

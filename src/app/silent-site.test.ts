@@ -10,6 +10,7 @@ import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
+import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
@@ -65,6 +66,11 @@ const READS: Record<string, Read> = {
       services.get(AddonCompetencyProvider).getLearningPlans(USER, siteId, preSets),
       services.get(AddonCompetencyProvider).getCourseCompetencies(COURSE, USER, siteId, preSets),
       services.get(AddonCourseCompletionProvider).getCompletion(COURSE, USER, siteId, preSets),
+    ]),
+  'private files': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonFilesProvider).getFiles({ area: 'private', path: '/' }, siteId, preSets),
+      services.get(AddonFilesProvider).getPrivateFilesInfo(siteId, preSets),
     ]),
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),

@@ -15,6 +15,7 @@ import type { AddonCompetencyRecord } from '../../server';
       font-size: var(--text-s);
       font-style: normal;
       font-weight: 400;
+      white-space: nowrap;
     }
   `,
 })

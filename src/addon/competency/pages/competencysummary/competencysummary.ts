@@ -1,7 +1,6 @@
 import { Component, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
@@ -39,7 +38,6 @@ declare module '@classes/pages' {
     CorePipesModule,
     IonContent,
     IonHeader,
-    IonList,
     IonTitle,
     IonToolbar,
   ],
@@ -56,17 +54,15 @@ declare module '@classes/pages' {
       <core-refresher [enabled]="summary.loaded" (refresh)="summary.refresh($event)" />
       <core-loaded [by]="summary">
         @if (summary.value; as shown) {
-          <ion-list>
+          <div class="core-card">
             @if (shown.competency.description) {
-              <div class="core-list-text">
-                <core-format-text
-                  [text]="shown.competency.description"
-                  [contextLevel]="params.contextLevel"
-                  [contextInstanceId]="params.contextInstanceId"
-                />
-              </div>
+              <core-format-text
+                [text]="shown.competency.description"
+                [contextLevel]="params.contextLevel"
+                [contextInstanceId]="params.contextInstanceId"
+              />
             }
-            <dl class="core-facts core-list-text">
+            <dl class="core-facts">
               <dt>{{ 'addon.competency.path' | translate }}</dt>
               <dd>
                 <addon-competency-path
@@ -76,7 +72,7 @@ declare module '@classes/pages' {
                 />
               </dd>
             </dl>
-          </ion-list>
+          </div>
         }
       </core-loaded>
     </ion-content>`,

@@ -23,6 +23,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
 import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
@@ -99,6 +100,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  private readonly time = inject(CoreTimeUtilsProvider);
   courseId = this.params.courseId;
   cmId = this.params.cmId;
   forumId = this.params.forumId;
@@ -311,7 +313,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this.ratingInfo = ratinginfo;
     this.postHasOffline = items.length > 0;
     this.hasOfflineRatings = hasRatings;
-    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {
