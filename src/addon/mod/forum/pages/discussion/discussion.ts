@@ -24,6 +24,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
 import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
@@ -100,6 +101,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  private readonly time = inject(CoreTimeUtilsProvider);
   courseId = this.params.courseId;
   cmId = this.params.cmId;
   forumId = this.params.forumId;
@@ -314,7 +316,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this.postHasOffline = items.some(isWaiting);
     this.hasRefused = items.some(({ isRefused }) => isRefused);
     this.hasOfflineRatings = hasRatings;
-    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {
