@@ -344,7 +344,7 @@ export class CoreOfflineQueue {
         if (result === 'failed' && next.key === null) {
           break;
         }
-        row = await this.findNext(rows, component, syncid, tried, next.id);
+        row = await this.findNext(rows, component, syncid, tried, next.id - 1);
       }
     } finally {
       const change = { component, syncId: JSON.parse(syncid) };
@@ -366,7 +366,7 @@ export class CoreOfflineQueue {
     return results.has('sent') || results.has('refused');
   }
 
-  /** Behind the last one, and then what the user has changed before it meanwhile. */
+  /** A newer version of the last one, what stands behind it, and then what the user has changed before it meanwhile. */
   private async findNext(
     rows: OfflineRows,
     component: string,
