@@ -13,7 +13,7 @@ afterEach(() => Promise.all(sites.splice(0).map((site) => site.stop())));
 
 test('a call that arrives while it is withdrawn is carried out or withdrawn, never both', async () => {
   const site = await start();
-  const user = site.world.getUser('mina');
+  const user = site.world.getUser('mina')!;
   const call = { function: 'core_site_get_info', callid: 'a', lasting: true } as const;
   const withdrawn = site.withdrawCall(user, 'a');
   const [{ answer }, arrived] = await Promise.all([withdrawn, site.receive(call, user)]);
