@@ -51,8 +51,8 @@ type Functions = {
 export interface Practice {
   functions?: Functions;
   /**
-   * What the parameters of a function that changes something would be if it changed nothing. With it, the function takes
-   * some of them only, and nobody overwrites what others have written meanwhile.
+   * What the parameters of a function that changes something would be by now if it changed nothing, `undefined` for files.
+   * With it, nobody overwrites what others have written meanwhile. Files that the caller has left alone are left out then.
    */
   current?: {
     [N in keyof ServerFunctions]?: (

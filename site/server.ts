@@ -6,6 +6,7 @@ import { dirname, join, relative, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/server';
+import { isSame, mergeVersions } from '@classes/versions';
 
 import core from './core';
 import { PracticeDrafts } from './drafts';
@@ -53,7 +54,7 @@ export interface PracticeCall {
   function: string;
   params?: any;
   callid?: string;
-  /** What the caller has changed, as it was before. */
+  /** The parameters with which the caller would have left everything as it was. */
   original?: Record<string, unknown>;
   lasting?: boolean;
 }
@@ -263,7 +264,8 @@ export class PracticeSite {
       return;
     }
 
-    const text = JSON.stringify(await this.receive(body, this.userOf(request), tokenOf(request)));
+    const answer = await this.receive(body, this.userOf(request), tokenOf(request));
+    const text = JSON.stringify({ ...answer, time: this.world.milliseconds });
     if (this.faults.get(body.function)?.kind === 'lost') {
       this.faults.delete(body.function);
       response.destroy();
@@ -474,19 +476,23 @@ function tokenOf(request: IncomingMessage): string {
   return /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
 }
 
-/** The parameters, with what the caller has left as it was. */
-function withoutConflict(params: any, original: Record<string, unknown>, current: Record<string, unknown>): object {
-  const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
-  const theirs = Object.entries(current).filter(
-    ([name, value]) => name in original && !isSame(value, original[name]) && !isSame(value, params[name]),
-  );
-  if (theirs.length) {
-    throw new PracticeError('changedmeanwhile', 'Somebody else has changed this meanwhile.', true, {
-      theirs: Object.fromEntries(theirs),
-    });
+/** The parameters, with what the caller has left as it was. Files that were left alone are left out. */
+function withoutConflict(
+  params: Record<string, unknown>,
+  original: Record<string, unknown>,
+  current: Record<string, unknown>,
+): object {
+  const known = (values: object): object =>
+    Object.fromEntries(Object.entries(values).filter(([name]) => current[name] !== undefined));
+  const { value, theirs } = mergeVersions(known(params), known(original), known(current));
+  if (Object.keys(theirs).length) {
+    throw new PracticeError('changedmeanwhile', 'Somebody else has changed this meanwhile.', true, { theirs });
   }
+  const files = Object.keys(current).filter(
+    (name) => !(name in known(current)) && isSame(params[name], original[name]),
+  );
 
-  return { ...current, ...params };
+  return { ...params, ...value, ...Object.fromEntries(files.map((name) => [name, undefined])) };
 }
 
 function callKey(user: PracticeUser | undefined, callid = ''): string {

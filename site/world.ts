@@ -197,6 +197,11 @@ export class PracticeWorld {
     return Math.floor(Date.now() / 1000) + this.passed;
   }
 
+  /** The same time for those who need it exactly. */
+  get milliseconds(): number {
+    return Date.now() + this.passed * 1000;
+  }
+
   /** Lets time pass on the site, so that a test needn't wait for a deadline. */
   pass(seconds: number): void {
     this.passed += seconds;

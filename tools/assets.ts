@@ -18,7 +18,8 @@ interface IconSet {
 /** Makes the assets that come from elsewhere: the features' texts, one file a language, and the icons by name. */
 export function makeAssets(): void {
   rmSync(ASSETS, { recursive: true, force: true });
-  const problems = makeTexts();
+  const { problems, languages } = readTexts();
+  languages.forEach((texts, code) => write(`lang/${code}.json`, JSON.stringify(texts)));
   makeIcons();
 
   if (problems.length) {
@@ -26,7 +27,8 @@ export function makeAssets(): void {
   }
 }
 
-function makeTexts(): string[] {
+/** The features' texts by language, and what is wrong with them. */
+export function readTexts(): { problems: string[]; languages: Map<string, Record<string, string>> } {
   const problems: string[] = [];
   const languages = new Map<string, Record<string, string>>();
 
@@ -58,10 +60,10 @@ function makeTexts(): string[] {
     if (lacking.length) {
       console.warn(`"${code}" shows ${lacking.length} texts in English: ${lacking.join(', ')}`);
     }
-    write(`lang/${code}.json`, JSON.stringify(Object.fromEntries(Object.entries(texts).sort())));
+    languages.set(code, Object.fromEntries(Object.entries(texts).sort()));
   }
 
-  return problems;
+  return { problems, languages };
 }
 
 function placeholdersOf(text: string): string {

@@ -286,7 +286,7 @@ async function withProfile(use: (context: BrowserContext) => Promise<void>): Pro
 }
 
 await build();
-const empty = await serve(buildEmpty());
+const empty = await serve(await buildEmpty());
 const server = serveApplication(WWW).listen(0, '127.0.0.1');
 const site = await PracticeSite.start();
 

@@ -1,4 +1,6 @@
-import { execFileSync, spawnSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { text } from 'node:stream/consumers';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -28,8 +30,8 @@ export async function build(): Promise<void> {
   if (problems.length) {
     throw new Error(problems.join('\n'));
   }
-  makeAssets();
-  compile('production', '--stats-json');
+  prepareAssets();
+  await compile('production', '--stats-json');
   const stats: Stats = JSON.parse(readFileSync(STATS, 'utf8'));
   rmSync(STATS);
   await joinScripts(WWW, stats);
@@ -65,13 +67,13 @@ export async function build(): Promise<void> {
 }
 
 /** Builds the gallery, in which the shared screen parts are looked at and tested. */
-export function buildGallery(): void {
+export async function buildGallery(): Promise<void> {
   const sources = hashSources(true);
   const stamp = `${STAMP}-gallery`;
   if (!existsSync(join(GALLERY, 'index.html')) || !existsSync(stamp) || readFileSync(stamp, 'utf8') !== sources) {
     console.error('Building the gallery');
-    makeAssets();
-    compile('gallery');
+    prepareAssets();
+    await compile('gallery');
     makeServiceWorker(GALLERY);
     makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
@@ -79,14 +81,24 @@ export function buildGallery(): void {
 }
 
 /** Builds what the start is measured against, and says where it lies. */
-export function buildEmpty(): string {
-  compile('empty');
+export async function buildEmpty(): Promise<string> {
+  await compile('empty');
 
   return EMPTY;
 }
 
-function compile(configuration: string, ...options: string[]): void {
-  const result = spawnSync(
+let hasAssets = false;
+
+/** Once, since another build may be reading them. */
+function prepareAssets(): void {
+  if (!hasAssets) {
+    makeAssets();
+    hasAssets = true;
+  }
+}
+
+async function compile(configuration: string, ...options: string[]): Promise<void> {
+  const builder = spawn(
     process.execPath,
     [
       'node_modules/@angular/cli/bin/ng.js',
@@ -99,15 +111,11 @@ function compile(configuration: string, ...options: string[]): void {
       '--define',
       `BUILD_COMMIT="${commit()}"`,
     ],
-    {
-      cwd: ROOT,
-      stdio: ['ignore', 'pipe', 'inherit'],
-      encoding: 'utf8',
-      env: { ...process.env, NG_CLI_ANALYTICS: 'false' },
-    },
+    { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
   );
-  if (result.status !== 0) {
-    throw new Error(`${result.stdout}\nThe application could not be built`);
+  const [output, [code]] = await Promise.all([text(builder.stdout), once(builder, 'close')]);
+  if (code !== 0) {
+    throw new Error(`${output}\nThe application could not be built`);
   }
 }
 

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import ts from 'typescript';
 
 import { ROOT } from './files';
@@ -18,16 +17,7 @@ const SESSION =
  * The user may change accounts while something waits for the site. Only a screen may leave out which account it means:
  * services say it in every call, and take the current one as nothing but the default of a parameter.
  */
-export function checkAccounts(): string[] {
-  const config = ts.getParsedCommandLineOfConfigFile(
-    join(ROOT, 'tsconfig.app.json'),
-    { noEmit: true },
-    {
-      ...ts.sys,
-      onUnRecoverableConfigFileDiagnostic: () => undefined,
-    },
-  )!;
-  const program = ts.createProgram(config.fileNames, config.options);
+export function checkAccounts(program: ts.Program): string[] {
   const checker = program.getTypeChecker();
   const problems: string[] = [];
 
@@ -119,8 +109,4 @@ function mayAsk(call: ts.CallExpression): boolean {
         parent.operatorToken.kind,
       ))
   );
-}
-
-if (import.meta.filename === process.argv[1]) {
-  checkAccounts().forEach((problem) => console.log(problem));
 }

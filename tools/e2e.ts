@@ -10,7 +10,7 @@ const concerns = (word: string): boolean => !files.length || files.some((file) =
 
 await build();
 if (concerns('gallery')) {
-  buildGallery();
+  await buildGallery();
 }
 if (concerns('desktop')) {
   buildShell();

@@ -1,21 +1,23 @@
-import { spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 
-import { makeAssets } from './assets';
-import { checkAccounts } from './check-accounts';
+import { readTexts } from './assets';
 import { checkImports } from './check-imports';
 import { ROOT } from './files';
 
-/** Everything that is checked without running the application. `--quick` leaves out what takes more than seconds. */
-export function lint(quick = false): boolean {
-  const problems = [...checkImports(), ...checkAccounts()];
-  try {
-    makeAssets();
-  } catch (error) {
-    problems.push((error as Error).message);
-  }
-  problems.forEach((problem) => console.error(problem));
+const TSC = 'node_modules/typescript/bin/tsc';
 
+/**
+ * Everything that is checked without running the application, side by side.
+ *
+ * @param changed The rules that take longest look at these files only.
+ */
+export async function lint(changed?: string[]): Promise<boolean> {
+  const sources = changed?.filter((path) => /^src\/.*\.(ts|html)$/.test(path)) ?? ['src'];
   const checks = [
+    ['--import', 'tsx', 'tools/check-application.ts'],
+    ...(sources.length ? [['node_modules/eslint/bin/eslint.js', '--no-warn-ignored', ...sources]] : []),
+    [TSC, '-p', 'tsconfig.node.json', '--incremental', '--tsBuildInfoFile', '.cache/node.tsbuildinfo'],
+    [TSC, '-p', 'tsconfig.worker.json', '--noEmit'],
     [
       'node_modules/prettier/bin/prettier.cjs',
       '--check',
@@ -25,18 +27,29 @@ export function lint(quick = false): boolean {
       '.',
     ],
     ['node_modules/oxlint/bin/oxlint', '--quiet'],
-    ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.node.json'],
-    ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.worker.json'],
-    ['node_modules/@angular/compiler-cli/bundles/src/bin/ngc.js', '--noEmit', '-p', 'tsconfig.app.json'],
-    ...(quick ? [] : [['node_modules/eslint/bin/eslint.js', 'src']]),
-  ];
-  const passed = checks.map(
-    (command) => spawnSync(process.execPath, command, { cwd: ROOT, stdio: 'inherit' }).status === 0,
-  );
+  ].map(runQuietly);
+  const problems = [...checkImports(), ...readTexts().problems];
+  problems.forEach((problem) => console.error(problem));
 
-  return !problems.length && passed.every(Boolean);
+  return (await Promise.all(checks)).every(Boolean) && !problems.length;
+}
+
+/** Shows what a program says when it has failed, in one piece, so that several can run at once. */
+export function runQuietly(command: string[]): Promise<boolean> {
+  const child = spawn(process.execPath, command, { cwd: ROOT, stdio: ['ignore', 'pipe', 'pipe'] });
+  const said: Buffer[] = [];
+  [child.stdout, child.stderr].forEach((stream) => stream.on('data', (data: Buffer) => said.push(data)));
+
+  return new Promise((resolve) =>
+    child.on('close', (code) => {
+      if (code !== 0) {
+        process.stderr.write(Buffer.concat(said));
+      }
+      resolve(code === 0);
+    }),
+  );
 }
 
 if (import.meta.filename === process.argv[1]) {
-  process.exit(lint(process.argv.includes('--quick')) ? 0 : 1);
+  process.exit((await lint()) ? 0 : 1);
 }

@@ -1,20 +1,18 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+
+import type { JSONReport, JSONReportSuite } from '@playwright/test/reporter';
 
 import { build, buildGallery } from './build';
 import { findChromium } from './chromium';
 import { ROOT } from './files';
-import { lint } from './lint';
+import { lint, runQuietly } from './lint';
 import { buildShell } from './desktop';
 import { makePhoneProjects } from './phone';
 
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
-
-function run(command: string, ...options: string[]): boolean {
-  return spawnSync(process.execPath, [command, ...options], { cwd: ROOT, stdio: 'inherit' }).status === 0;
-}
 
 /** The tests need a browser; on a machine that can install one by itself, they do. */
 function ensureChromium(): void {
@@ -29,40 +27,58 @@ function ensureChromium(): void {
   }
 }
 
-function counts(file: string, read: (report: any) => [number, number]): [number, number] {
-  try {
-    return read(JSON.parse(readFileSync(file, 'utf8')));
-  } catch {
-    return [0, 0];
-  }
+function read<T>(report: string): T | undefined {
+  return existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : undefined;
+}
+
+/** Files, lines and names of those that passed only at the second try. */
+function findFlaky(suites: JSONReportSuite[] = []): string[] {
+  return suites.flatMap(({ specs, suites: inner }) => [
+    ...specs
+      .filter(({ tests }) => tests.some(({ status }) => status === 'flaky'))
+      .map(({ file, line, title }) => `${file}:${line} ${title}`),
+    ...findFlaky(inner),
+  ]);
+}
+
+async function buildAll(): Promise<void> {
+  const application = build().then(() => {
+    buildShell();
+    // Only the phone's own tests need them.
+    return makePhoneProjects(['android']).catch((error) => console.error(error));
+  });
+  await Promise.all([application, buildGallery()]);
 }
 
 mkdirSync(join(ROOT, '.cache'), { recursive: true });
 rmSync(UNIT_REPORT, { force: true });
 rmSync(E2E_REPORT, { force: true });
-
 ensureChromium();
-const linted = lint();
-const unit = run(
-  'node_modules/vitest/vitest.mjs',
-  'run',
-  '--reporter=dot',
-  '--reporter=json',
-  `--outputFile.json=${UNIT_REPORT}`,
-);
-await build();
-buildGallery();
-buildShell();
-// Only the phone's own tests need them.
-await makePhoneProjects(['android']).catch((error) => console.error(error));
-const endToEnd = run('node_modules/@playwright/test/cli.js', 'test');
+// The check of the code does that.
+process.env['NG_BUILD_TYPE_CHECK'] = 'false';
 
-const results = [
-  counts(UNIT_REPORT, (report) => [report.numPassedTests, report.numFailedTests]),
-  counts(E2E_REPORT, (report) => [report.stats.expected + report.stats.flaky, report.stats.unexpected]),
-];
-const [passed, failed] = [0, 1].map((index) => results.reduce((sum, result) => sum + result[index], 0));
+const [linted, unit] = await Promise.all([
+  lint(),
+  runQuietly([
+    'node_modules/vitest/vitest.mjs',
+    'run',
+    '--reporter=dot',
+    '--reporter=json',
+    `--outputFile.json=${UNIT_REPORT}`,
+  ]),
+  buildAll(),
+]);
+const endToEnd =
+  spawnSync(process.execPath, ['node_modules/@playwright/test/cli.js', 'test'], { cwd: ROOT, stdio: 'inherit' })
+    .status === 0;
+
+const services = read<{ numPassedTests: number; numFailedTests: number }>(UNIT_REPORT);
+const screens = read<JSONReport>(E2E_REPORT);
+const { expected = 0, flaky = 0, unexpected = 0 } = screens?.stats ?? {};
 
 console.log(linted ? '' : 'The code has problems: see above.');
-console.log(`${passed} passed, ${failed} failed`);
+findFlaky(screens?.suites).forEach((test) => console.log(`Needed a second try: ${test}`));
+console.log(
+  `${(services?.numPassedTests ?? 0) + expected + flaky} passed, ${(services?.numFailedTests ?? 0) + unexpected} failed`,
+);
 process.exit(linted && unit && endToEnd ? 0 : 1);

@@ -126,7 +126,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
   },
   'groups and the site home are read': async ({ services, sections, siteId }) => {
     await services.get(CoreGroupsProvider).getActivityGroupInfo(firstPage(sections).id);
-    await services.get(CoreSiteHomeProvider).isAvailable(siteId);
+    await services.get(CoreSiteHomeProvider).isAvailable(undefined, siteId);
   },
 };
 

@@ -176,7 +176,7 @@ it.each(Object.entries(READS))(
 
     await sites.getCurrentSite()!.invalidateWsCache();
     server.faults.set('*', { kind: 'stall' });
-    await read(services, page, siteId, { acceptStale: true });
+    await read(services, page, siteId, { onNewer: () => undefined });
   },
   AT_ONCE,
 );

@@ -19,4 +19,6 @@ export interface CoreAttachment extends CoreSiteFile {
   offline?: boolean;
   /** Path of a file on the device, below the storage root. */
   fullPath?: string;
+  /** The list of its form to which it belongs, when there are several. */
+  field?: string;
 }

@@ -1,27 +1,33 @@
 import { isRefusal } from './errors';
+import type { CoreSiteClock } from './site-clock';
 import type { CoreDbTableSchema, SQLiteDB } from './sqlitedb';
 
 /** How long an answer counts as current where the request doesn't say it, in milliseconds. */
 export const USUAL_FREQUENCY = 420000;
 
+/** By how much the clock may be corrected between two answers, in milliseconds. */
+const TOLERANCE = 5000;
+
 /** How a request is answered. Flags may be given as 1 and 0, as templates of sites write them; they are on by default. */
 export interface CoreSiteWSPreSets {
   /** Groups answers for scripts of a site. The application's own code marks answers stale by function. */
   cacheKey?: string;
+  /** How old an answer may be that counts as current, in milliseconds: see `CoreSite.FREQUENCY_USUALLY`. */
   updateFrequency?: number;
   getFromCache?: boolean | number;
   saveToCache?: boolean | number;
-  /** A stored answer will do, however old; a screen shows it at once and asks again behind it. Off by default. */
-  acceptStale?: boolean;
   /**
-   * Has an old answer that was accepted renewed in the background. Called when the site's answer is another one; it is
-   * stored by then.
+   * An old answer will do at first, while the site is asked behind it. Called when the site has another one, which is
+   * stored by then, or now refuses to give any. A loader hands it to whatever its screen reads.
    */
   onNewer?: () => void;
-  /** An old answer is better than none. */
+  /**
+   * What the device knows is wanted, however old, and the site is only asked where it knows nothing: to compare with what
+   * the user has seen, or to name unsent work. Nothing that a screen shows, and nothing that decides what a user may do.
+   */
+  lastKnown?: boolean;
+  /** An old answer is better than none. It never stands in for a refusal of the site, which is an answer too. */
   emergencyCache?: boolean | number;
-  /** A refusal of the site is an answer too, so no old one stands in for it. */
-  heedsRefusal?: boolean;
   /** Called when the answer is a stored one. */
   onStored?: () => void;
   /** Further parameters, such as a password, which don't stand beside the stored answer. */
@@ -62,18 +68,21 @@ export class CoreSiteCache {
   /** In the order in which they were sent. */
   private readonly calls = new Set<Call>();
 
-  constructor(private readonly db: SQLiteDB) {}
+  constructor(
+    private readonly db: SQLiteDB,
+    private readonly clock: CoreSiteClock,
+  ) {}
 
   /** @param ask Sends the request to the site. */
   async read(name: string, params: object, preSets: CoreSiteWSPreSets, ask: () => Promise<unknown>): Promise<any> {
     const id = requestId(name, params);
     const takesStored = isOn(preSets.getFromCache);
-    const cached = takesStored ? await this.find(id) : undefined;
+    const cached = takesStored ? await this.find(id, preSets.updateFrequency) : undefined;
 
-    if (cached && (cached.isCurrent || preSets.acceptStale)) {
+    if (cached && (cached.isCurrent || preSets.onNewer || preSets.lastKnown)) {
       preSets.onStored?.();
       if (preSets.onNewer && !cached.isCurrent) {
-        void this.renew(name, params, preSets, ask, JSON.stringify(cached.data)).catch(() => undefined);
+        void this.renew(name, params, preSets, ask, JSON.stringify(cached.data));
       }
 
       return cached.data;
@@ -84,8 +93,7 @@ export class CoreSiteCache {
     try {
       return joined ? structuredClone(await joined.answer) : await this.start({ name, id, preSets }, ask);
     } catch (error) {
-      const mayBeOld = isOn(preSets.emergencyCache) && !(preSets.heedsRefusal && isRefusal(error));
-      const old = mayBeOld ? await this.find(id) : undefined;
+      const old = isOn(preSets.emergencyCache) && !isRefusal(error) ? await this.find(id) : undefined;
       if (!old) {
         throw error;
       }
@@ -157,7 +165,7 @@ export class CoreSiteCache {
     await this.db.insertRecord(WS_CACHE_TABLE.name, {
       id,
       data: JSON.stringify(answer),
-      expirationTime: Date.now() + USUAL_FREQUENCY,
+      expirationTime: this.clock.now() + USUAL_FREQUENCY,
     });
   }
 
@@ -179,7 +187,13 @@ export class CoreSiteCache {
 
   private async fetch(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
     const { id, preSets } = call;
-    const answer = await ask();
+    const answer = await ask().catch(async (error) => {
+      // What the user may no longer see doesn't come back without a connection. A wrong password says nothing of that.
+      if (isRefusal(error) && !preSets.unstored && !call.isOvertaken) {
+        await this.db.deleteRecords(WS_CACHE_TABLE.name, { id }).catch(() => undefined);
+      }
+      throw error;
+    });
     if (!isOn(preSets.saveToCache)) {
       return answer;
     }
@@ -193,7 +207,7 @@ export class CoreSiteCache {
         id,
         data: JSON.stringify(answer),
         key: preSets.cacheKey,
-        expirationTime: call.isStale ? 0 : Date.now() + (preSets.updateFrequency ?? USUAL_FREQUENCY),
+        expirationTime: call.isStale ? 0 : this.clock.now() + (preSets.updateFrequency ?? USUAL_FREQUENCY),
       })
       // A full disk must not take away an answer that has arrived.
       .catch(() => undefined);
@@ -208,9 +222,13 @@ export class CoreSiteCache {
     ask: () => Promise<unknown>,
     old: string,
   ): Promise<void> {
-    const answer = await this.read(name, params, { ...preSets, acceptStale: false }, ask);
-    if (JSON.stringify(answer) !== old) {
-      preSets.onNewer!();
+    const { onNewer, ...strict } = preSets;
+    const isSame = await this.read(name, params, strict, ask).then(
+      (answer) => JSON.stringify(answer) === old,
+      (error) => !isRefusal(error),
+    );
+    if (!isSame) {
+      onNewer!();
     }
   }
 
@@ -231,12 +249,15 @@ export class CoreSiteCache {
     }
   }
 
-  private async find(id: string): Promise<CachedAnswer | undefined> {
+  private async find(id: string, frequency = USUAL_FREQUENCY): Promise<CachedAnswer | undefined> {
     const [row] = await this.db
       .getRecords<{ data: string; expirationTime: number }>(WS_CACHE_TABLE.name, { id })
       .catch(() => []);
 
-    return row && { data: JSON.parse(row.data), isCurrent: row.expirationTime > Date.now() };
+    // An expiry further off than possible was written by a clock that was wrong.
+    const timeLeft = row && row.expirationTime - this.clock.now();
+
+    return row && { data: JSON.parse(row.data), isCurrent: timeLeft > 0 && timeLeft <= frequency + TOLERANCE };
   }
 }
 

@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { WebDatabases } from '@platform/database/web-databases';
+import { CoreSecrets } from '@platform/secrets';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreWSProvider } from '@providers/ws';
@@ -70,7 +71,7 @@ describe('CoreSite', () => {
     const readOld = async () => {
       await site.invalidate(COURSES);
 
-      return (await site.read(COURSES, {}, { acceptStale: true, onNewer })).courses[0].fullname;
+      return (await site.read(COURSES, {}, { onNewer })).courses[0].fullname;
     };
     const { courses } = await site.read(COURSES);
     server.faults.set(COURSES, { kind: 'stall' });
@@ -86,6 +87,48 @@ describe('CoreSite', () => {
     await vi.waitFor(() => expect(server.calls).toHaveLength(4));
     await site.read(COURSES);
     expect(onNewer).toHaveBeenCalledTimes(1);
+  });
+
+  it('takes a refusal for an answer: the old one does not stand in for it, and does not come back', async () => {
+    const COURSES = 'core_courses_get_user_courses';
+    const refusal = { kind: 'error', errorcode: 'requireloginerror', message: 'You have left', final: true } as const;
+    const onNewer = vi.fn();
+    await site.read(COURSES);
+    await site.invalidate(COURSES);
+
+    // The site is closed for a while, which says nothing of the answer.
+    server.faults.set(COURSES, { ...refusal, errorcode: 'sitemaintenance' });
+    expect(await site.read(COURSES, {}, { onNewer })).toBeTruthy();
+    expect(await site.read(COURSES)).toBeTruthy();
+    expect(onNewer).not.toHaveBeenCalled();
+
+    server.faults.set(COURSES, refusal);
+    expect(await site.read(COURSES, {}, { onNewer })).toBeTruthy();
+    await vi.waitFor(() => expect(onNewer).toHaveBeenCalledTimes(1));
+    await expect(site.read(COURSES)).rejects.toThrow('You have left');
+    server.faults.set(COURSES, { kind: 'drop' });
+    await expect(site.read(COURSES)).rejects.toMatchObject({ errorcode: 'networkerror' });
+  });
+
+  it('knows the time of the site, whatever the device shows, also after a start without a connection', async () => {
+    const distance = (account: CoreSite) => Math.abs(account.now() - server.world.milliseconds);
+    server.world.pass(-86400);
+    await site.read(INFO, {}, { getFromCache: false });
+    expect(distance(site)).toBeLessThan(5000);
+
+    const [databases, secrets] = [WebDatabases, CoreSecrets].map((kept) => ({
+      provide: kept,
+      useValue: services.get<unknown>(kept),
+    }));
+    const restarted = createServices([databases, secrets]);
+    expect(distance(await restarted.get(CoreSitesProvider).getSite(site.id))).toBeLessThan(5000);
+  });
+
+  it('asks again for what a clock that was ahead has stored', async () => {
+    await site.read(INFO);
+    await site.getDb().updateRecords('wscache', { expirationTime: Date.now() + 86400000 });
+    await site.read(INFO);
+    expect(server.calls).toEqual([INFO, INFO]);
   });
 
   it('asks again for an answer that was on its way when it became stale', async () => {
@@ -221,7 +264,8 @@ describe('CoreSite', () => {
     const late = site.read(INFO);
     await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
     await services.get(CoreSitesProvider).deleteSite(site.getId());
-    await late;
+    // Its login may have ended before the call was answered.
+    await late.catch(() => undefined);
 
     const databases = services.get(WebDatabases) as unknown as MemoryDatabases;
     expect([...databases.engines.keys()].filter((name) => name.includes(site.getId()))).toEqual([]);

@@ -4,6 +4,7 @@ import type { CoreDbProvider } from '@providers/db';
 import type { CoreEventsProvider } from '@providers/events';
 import type { CoreFileProvider } from '@providers/file';
 import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
+import type { CoreSiteClocks } from '@providers/site-clocks';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
 import { CoreWSError, SESSION_ERRORS } from './errors';
@@ -17,6 +18,7 @@ import type {
   ServerParams,
 } from './server';
 import { CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
+import type { CoreSiteClock } from './site-clock';
 import type { SQLiteDB } from './sqlitedb';
 
 export type { CoreSiteWSPreSets } from './site-cache';
@@ -38,6 +40,8 @@ export interface CoreSiteValues {
   privateToken?: string;
   config?: CoreSiteConfigRecord;
   loggedOut?: boolean;
+  /** How far the device's clock was ahead of the site's when they were last compared, in milliseconds. */
+  clockError?: number;
 }
 
 export interface CoreSiteServices {
@@ -47,13 +51,18 @@ export interface CoreSiteServices {
   file: CoreFileProvider;
   ws: CoreWSProvider;
   browser: CoreSiteBrowser;
+  clocks: CoreSiteClocks;
   /** The bus's class with the names of its events, which this one must not import. */
   eventNames: typeof CoreEventsProvider;
 }
 
 /** A stored site account with its session. */
 export class CoreSite {
-  /** How long a cached answer counts as current, in milliseconds. */
+  /**
+   * How long a cached answer counts as current, in milliseconds. What depends on the hour, such as whether something is
+   * open or may be tried again, is asked for with each screen: `FREQUENCY_ALWAYS` is as long as one takes to read.
+   */
+  static readonly FREQUENCY_ALWAYS = 3000;
   static readonly FREQUENCY_OFTEN = 120000;
   static readonly FREQUENCY_USUALLY = USUAL_FREQUENCY;
   static readonly FREQUENCY_SOMETIMES = 3600000;
@@ -64,6 +73,7 @@ export class CoreSite {
   privateToken?: string;
   infos?: CoreSiteInfoRecord;
   config?: CoreSiteConfigRecord;
+  readonly clock: CoreSiteClock;
 
   private readonly siteUrl: string;
   private loggedOut: boolean;
@@ -82,7 +92,8 @@ export class CoreSite {
     this.config = values.config;
     this.loggedOut = !!values.loggedOut;
     this.db = services.db.getDB(CoreSite.databaseName(values.id));
-    this.cache = new CoreSiteCache(this.db);
+    this.clock = services.clocks.get(this.siteUrl, values.clockError);
+    this.cache = new CoreSiteCache(this.db, this.clock);
   }
 
   static databaseName(siteId: string): string {
@@ -121,6 +132,11 @@ export class CoreSite {
     } else {
       this.infos = info;
     }
+  }
+
+  /** What time it is at the site, in milliseconds. */
+  now(): number {
+    return this.clock.now();
   }
 
   getUserId(): number {

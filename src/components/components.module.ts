@@ -11,6 +11,7 @@ import { CoreEmptyBoxComponent } from './empty-box/empty-box';
 import { CoreFileComponent } from './file/file';
 import { CoreFilesComponent } from './files/files';
 import { CoreFormComponent } from './form/form';
+import { CoreFormStateComponent } from './form/form-state';
 import { CoreGroupSelectorComponent } from './group-selector/group-selector';
 import { CoreIconComponent } from './icon/icon';
 import { CoreIframeComponent } from './iframe/iframe';
@@ -53,6 +54,7 @@ export const CoreComponentsModule = [
   CoreFileComponent,
   CoreFilesComponent,
   CoreFormComponent,
+  CoreFormStateComponent,
   CoreGroupSelectorComponent,
   CoreIconComponent,
   CoreIframeComponent,

@@ -83,7 +83,7 @@ export class CoreCoursesProvider {
   /** Whether the user takes part in a course. Long lists ask for every row, so it answers from memory where it can. */
   async isUserEnrolled(courseId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     if (!this.knownCourses.has(siteId)) {
-      await this.getUserCourses(siteId, { acceptStale: true });
+      await this.getUserCourses(siteId, { onNewer: () => void this.getUserCourses(siteId).catch(() => undefined) });
     }
 
     return !!this.knownCourses.get(siteId)?.has(courseId);

@@ -10,7 +10,6 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
 import { CoreEventsProvider } from './events';
-import { CorePagesProvider } from './nav/pages';
 import { CoreSitesProvider } from './sites';
 
 const MINUTE = 60000;
@@ -100,8 +99,9 @@ describe('CoreCronDelegate', () => {
     const fetch = vi.fn(async () => undefined);
     const local = vi.fn(async () => undefined);
     vi.spyOn(app, 'isOnline').mockReturnValue(false);
-    vi.spyOn(app, 'isWifi').mockReturnValue(false);
-    const hasSetting = vi.spyOn(services.get(CorePagesProvider), 'has').mockReturnValue(true);
+    vi.spyOn(app, 'isLimitedConnection').mockReturnValue(true);
+    const config = services.get(CoreConfigProvider);
+    await config.set(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, 1);
     cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
     cron.registerHandler({ name: 'fetch', execute: fetch });
     cron.registerHandler({ name: 'local', usesNetwork: false, execute: local });
@@ -114,11 +114,11 @@ describe('CoreCronDelegate', () => {
     await pass(1);
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([0, 1]);
 
-    hasSetting.mockReturnValue(false);
+    expect(await cron.waitsForWifi()).toBe(true);
+
+    await config.delete(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI);
     await pass(1);
-    expect(sync, 'nobody could lift the limit').toHaveBeenCalledOnce();
-    hasSetting.mockReturnValue(true);
-    await services.get(CoreConfigProvider).set(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, 0);
+    expect(sync, 'mobile data serves unless the user has limited it').toHaveBeenCalledOnce();
 
     // What was done on the train doesn't wait for its turn.
     connected.next();

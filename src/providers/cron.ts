@@ -8,7 +8,6 @@ import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 import { CoreEventsProvider } from './events';
-import { CorePagesProvider } from './nav/pages';
 
 /** A task that runs in the background from time to time, while a user is signed in. */
 export interface CoreCronHandler extends CoreDelegateHandler {
@@ -40,9 +39,6 @@ const CRON_TABLE: CoreDbTableSchema = {
   ],
 };
 
-/** On it the user decides whether offline work has to wait for Wi-Fi. */
-const SETTING_PAGE = 'CoreSettingsSynchronizationPage';
-
 const MINUTE = 60000;
 const DEFAULT_INTERVAL = 60 * MINUTE;
 const SYNC_INTERVAL = 10 * MINUTE;
@@ -57,7 +53,6 @@ const MAX_RUN = 3 * MINUTE;
 export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
   private readonly app = inject(CoreAppProvider);
   private readonly config = inject(CoreConfigProvider);
-  private readonly pages = inject(CorePagesProvider);
   private readonly zone = inject(NgZone);
   private readonly db = this.app.getDB();
   private readonly ready = this.db.createTableFromSchema(CRON_TABLE);
@@ -92,6 +87,11 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     if (failed) {
       throw failed.reason;
     }
+  }
+
+  /** The user has limited offline work to Wi-Fi, and there is none. */
+  async waitsForWifi(): Promise<boolean> {
+    return this.app.isLimitedConnection() && !!(await this.config.get(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, false));
   }
 
   protected override enabledHandlersChanged(): void {
@@ -155,11 +155,8 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     if (!usesNetwork) {
       return true;
     }
-    // Where nobody can lift the limit, a phone without Wi-Fi would keep the work for ever.
-    const isLimited = this.pages.has(SETTING_PAGE);
-    const onlyOnWifi = isSync && (await this.config.get(CoreConstants.SETTINGS_SYNC_ONLY_ON_WIFI, isLimited));
 
-    return onlyOnWifi ? this.app.isWifi() : this.app.isOnline();
+    return this.app.isOnline() && !(isSync && (await this.waitsForWifi()));
   }
 
   private async runInBackground(task: CoreCronHandler): Promise<void> {

@@ -7,6 +7,7 @@ import { CoreDbProvider } from './db';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreSiteBrowser } from './site-browser';
+import { CoreSiteClocks } from './site-clocks';
 import { CoreWSProvider } from './ws';
 
 /** Makes the objects that stand for site accounts. */
@@ -19,6 +20,7 @@ export class CoreSitesFactoryProvider {
     file: inject(CoreFileProvider),
     ws: inject(CoreWSProvider),
     browser: inject(CoreSiteBrowser),
+    clocks: inject(CoreSiteClocks),
     eventNames: CoreEventsProvider,
   };
 

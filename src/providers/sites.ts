@@ -17,6 +17,7 @@ import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
 import { type CoreCheckedSite, CoreSiteChecker } from './site-checker';
+import { CoreSiteClocks } from './site-clocks';
 import { CoreSitesFactoryProvider } from './sites-factory';
 import { CoreTranslateProvider } from './translate';
 import { CoreDomUtilsProvider } from './utils/dom';
@@ -60,6 +61,7 @@ interface SiteRow {
   privateToken: string;
   config: string;
   loggedOut: number;
+  clockError: number;
 }
 
 const SITES_TABLE: CoreDbTableSchema = {
@@ -72,6 +74,7 @@ const SITES_TABLE: CoreDbTableSchema = {
     { name: 'privateToken', type: 'TEXT' },
     { name: 'config', type: 'TEXT' },
     { name: 'loggedOut', type: 'INTEGER' },
+    { name: 'clockError', type: 'INTEGER' },
   ],
 };
 const CURRENT_SITE_TABLE: CoreDbTableSchema = {
@@ -96,6 +99,7 @@ const MINIMUM_RELEASE = '3.1';
 export class CoreSitesProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly checker = inject(CoreSiteChecker);
+  private readonly clocks = inject(CoreSiteClocks);
   private readonly dbProvider = inject(CoreDbProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly endedLogins = inject(CoreEndedLoginsProvider);
@@ -117,6 +121,11 @@ export class CoreSitesProvider {
 
   constructor() {
     this.ready.catch(() => undefined);
+    this.clocks.corrections.subscribe(({ siteUrl, error }) =>
+      this.db
+        .updateRecordsWhere(SITES_TABLE.name, { clockError: error }, "rtrim(siteUrl, '/') = ?", [siteUrl])
+        .catch(() => undefined),
+    );
   }
 
   /** Services declare the tables that they keep in every site's database, while they are being constructed. */
@@ -309,6 +318,7 @@ export class CoreSitesProvider {
       privateToken: await this.secrets.encrypt(privateToken),
       config: config ? JSON.stringify(config) : '',
       loggedOut: 0,
+      clockError: this.clocks.get(siteUrl).error,
     });
   }
 
@@ -508,6 +518,7 @@ export class CoreSitesProvider {
       config: readSiteConfig(this.textUtils.parseJSON(row.config, undefined)),
       // Without its token the account has to sign in again; everything else that it has stored is still there.
       loggedOut: !!row.loggedOut || lostKey,
+      clockError: row.clockError ?? 0,
     });
     await this.createSiteTables(site);
 

@@ -10,6 +10,7 @@ import {
 import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
 
 import { CoreAppProvider } from './app';
+import { CoreSiteClocks } from './site-clocks';
 import { CoreTranslateProvider } from './translate';
 import { CoreTextUtilsProvider } from './utils/text';
 
@@ -37,6 +38,7 @@ export interface CoreUploadOptions {
 @Injectable({ providedIn: 'root' })
 export class CoreWSProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly clocks = inject(CoreSiteClocks);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
@@ -91,6 +93,7 @@ export class CoreWSProvider {
     }
     this.checkOnline();
     const url = `${this.textUtils.concatenatePaths(siteUrl, UPLOAD_ENDPOINT)}?${new URLSearchParams(params)}`;
+    const askedAt = Date.now();
 
     const { status, text } = await new Promise<{ status: number; text: string }>((resolve, reject) => {
       // Unlike `fetch` it says how much has been sent.
@@ -127,7 +130,7 @@ export class CoreWSProvider {
       request.send(file);
     });
 
-    return this.readAnswer(status, text);
+    return this.readAnswer(status, text, siteUrl, askedAt);
   }
 
   private async send(
@@ -154,6 +157,7 @@ export class CoreWSProvider {
       clearTimeout(silence);
       silence = setTimeout(() => request.abort(), timeout);
     };
+    const askedAt = Date.now();
     let text: string;
     let status: number;
 
@@ -175,7 +179,7 @@ export class CoreWSProvider {
       clearTimeout(silence);
     }
 
-    return this.readAnswer(status, text);
+    return this.readAnswer(status, text, siteUrl, askedAt);
   }
 
   /** Something has answered, but not as a site does. */
@@ -189,11 +193,13 @@ export class CoreWSProvider {
     }
   }
 
-  private readAnswer(status: number, text: string): any {
+  private readAnswer(status: number, text: string, siteUrl: string, askedAt: number): any {
     const answer = this.textUtils.parseJSON<{
       data?: unknown;
+      time?: unknown;
       error?: { errorcode: string; message: string; debuginfo?: string; final?: boolean } & CoreErrorDetails;
     }>(text);
+    this.clocks.hear(siteUrl, answer?.time, askedAt);
 
     if (answer?.error) {
       const { errorcode, message, debuginfo, final, fields, theirs } = answer.error;

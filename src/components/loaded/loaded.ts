@@ -50,7 +50,7 @@ import { CoreLoadingComponent } from '../loading/loading';
   `,
 })
 export class CoreLoadedComponent {
-  @Input({ required: true }) by!: CoreLoader<any, any>;
+  @Input({ required: true }) by!: CoreLoader<any, any, any>;
   /** Ready text. Without it the content stands there when it is empty, too. */
   @Input() emptyMessage?: string;
   @Input() emptyIcon?: string;

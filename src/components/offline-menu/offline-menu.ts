@@ -49,7 +49,7 @@ import { CoreIconComponent } from '../icon/icon';
   `,
 })
 export class CoreOfflineMenuComponent {
-  @Input({ required: true }) by!: CoreLoader<any, any>;
+  @Input({ required: true }) by!: CoreLoader<any, any, any>;
   @Input({ required: true }) offline!: CoreOfflineList<any, any>;
   @Input() canDelete?: boolean;
 }

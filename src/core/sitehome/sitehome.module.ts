@@ -13,7 +13,7 @@ export const CoreSiteHomeModule: CoreFeature = {
 
       return {
         siteHome: {
-          isAvailable: async () => (await siteHome()).isAvailable(),
+          isAvailable: async (onNewer) => (await siteHome()).isAvailable(onNewer),
           component: () => import('./components/index/index').then((m) => m.CoreSiteHomeIndexComponent),
         },
       };

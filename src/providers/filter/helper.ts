@@ -96,7 +96,6 @@ export class CoreFilterHelperProvider {
             {},
             {
               updateFrequency: CoreSite.FREQUENCY_RARELY,
-              acceptStale: true,
               onNewer: () => (this.known = undefined),
             },
           )

@@ -20,10 +20,10 @@ export interface CoreListPart<T> {
   total?: number;
 }
 
-type CoreListLoad = CoreLoad & CoreListWindow;
+type CoreListLoad<By> = CoreLoad<By> & CoreListWindow;
 
-export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreListPart<T>> extends Omit<
-  CoreLoaderOptions<Part, CoreListLoad>,
+export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreListPart<T>, By = unknown> extends Omit<
+  CoreLoaderOptions<Part, By, CoreListLoad<By>>,
   'isEmpty'
 > {
   /** What tells one row from the others. */
@@ -53,7 +53,11 @@ export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreLis
  * What belongs to the whole list, such as the forum of its discussions, can come with each page: `Part` names it, and
  * the screen finds it in `value`.
  */
-export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> extends CoreLoader<Part, CoreListLoad> {
+export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, By = unknown> extends CoreLoader<
+  Part,
+  By,
+  CoreListLoad<By>
+> {
   /** The last further page could not be loaded: the next one is up to the user. */
   loadMoreError = false;
 
@@ -62,7 +66,7 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> e
   /** Grows with every restart. */
   private listNumber = 0;
 
-  constructor(private readonly list: CoreListLoaderOptions<T, Part>) {
+  constructor(private readonly list: CoreListLoaderOptions<T, Part, By>) {
     super({ ...list, isEmpty: ({ items }) => !items.length });
   }
 
@@ -74,11 +78,11 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> e
     return !!this.value?.canLoadMore;
   }
 
-  override restart(): Promise<void> {
+  override restart(former?: { value: Part; by: By }): Promise<void> {
     this.listNumber++;
     this.loadingMore = undefined;
 
-    return super.restart();
+    return super.restart(former);
   }
 
   /** @param complete Of the control at the end of the list. */
@@ -89,14 +93,14 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> e
   }
 
   /** A user who refreshes begins at the start. What follows by itself keeps its length, so that nobody loses the place. */
-  protected override describe(preSets: CoreSiteWSPreSets, isAsked: boolean): CoreListLoad {
+  protected override describe(preSets: CoreSiteWSPreSets, isAsked: boolean): CoreListLoad<By> {
     const { pageSize } = this.list;
     const count = isAsked ? pageSize : Math.max(pageSize, this.items.length);
 
-    return { siteId: this.siteId, preSets, from: 0, count, page: 0 };
+    return { ...super.describe(preSets, isAsked), from: 0, count, page: 0 };
   }
 
-  protected override isOutdated({ canLoadMore }: Part, { count }: CoreListLoad, isAsked: boolean): boolean {
+  protected override isOutdated({ canLoadMore }: Part, { count }: CoreListLoad<By>, isAsked: boolean): boolean {
     return !isAsked && canLoadMore && count < this.items.length;
   }
 
@@ -119,7 +123,7 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> e
     } catch (error) {
       if (isWanted()) {
         this.loadMoreError = true;
-        this.domUtils.showErrorModalDefault(error, this.errorMessage, true);
+        this.tell(error);
       }
     } finally {
       if (isWanted()) {
@@ -131,7 +135,7 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>> e
   /** The list with one page more. */
   private async readOn(): Promise<Part> {
     const { items, list } = this;
-    const load = { siteId: this.siteId, preSets: {} };
+    const load = { siteId: this.siteId, by: this.by, preSets: {} };
     const window = windowAt(Math.max(0, items.length - 1), list.pageSize);
     const next = await list.fetch({ ...load, ...window });
     const ids = next.items.map(list.id);

@@ -1,6 +1,8 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreRefusedError } from '@classes/errors';
+
 import { createServices, inServices } from '../../testing/services';
 import { CoreEventsProvider } from '../events';
 import { CorePageVisibility } from '../nav/page-view';
@@ -19,22 +21,29 @@ beforeEach(() => {
   vi.spyOn(console, 'warn').mockReturnValue();
 });
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 describe('a loader', () => {
   /** What was asked, in this order, and how each answer comes. */
   const asked: { load: CoreLoad; answer(value: string): void; fail(error: Error): void }[] = [];
-  let loader: CoreLoader<string>;
+  let loader: CoreLoader<string, { order: string }>;
+  let changesAt: number[];
   let isEdited: boolean;
   const settle = () => new Promise((resolve) => setTimeout(resolve));
 
   beforeEach(() => {
     asked.length = 0;
     isEdited = false;
+    changesAt = [];
     loader = inServices(
       services,
       () =>
-        new CoreLoader<string>({
+        new CoreLoader<string, { order: string }>({
+          by: { order: 'newest' },
+          changesAt: () => changesAt,
           fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
           isEmpty: (value) => !value,
           isEdited: () => isEdited,
@@ -107,6 +116,66 @@ describe('a loader', () => {
     expect(loader).toMatchObject({ loaded: true, isEmpty: true });
   });
 
+  it('brings back what was seen when another order can not be read, and tells the user', async () => {
+    void loader.choose({ order: 'oldest' });
+    asked[0].answer('old ones first');
+    await settle();
+    void loader.choose({ order: 'unread' });
+    void loader.choose({ order: 'name' });
+    expect(asked.map(({ load }) => load.by)).toEqual([{ order: 'oldest' }, { order: 'unread' }, { order: 'name' }]);
+    expect(loader).toMatchObject({ loaded: false, value: undefined });
+
+    asked[1].fail(new Error('No connection'));
+    asked[2].fail(new Error('No connection'));
+    await settle();
+    expect(loader).toMatchObject({ loaded: true, error: undefined, value: 'old ones first', by: { order: 'oldest' } });
+    expect(dialogs()).toHaveBeenCalledTimes(1);
+  });
+
+  it('takes away what the site no longer shows to the user, but not what the user is writing', async () => {
+    const refusal = new CoreRefusedError('requireloginerror', 'You have left');
+    void loader.load();
+    asked[0].answer('grades');
+    await settle();
+    isEdited = true;
+    void loader.refresh();
+    await settle();
+    asked[1].fail(refusal);
+    await settle();
+    expect(loader.value).toBe('grades');
+
+    isEdited = false;
+    void loader.reload();
+    asked[2].fail(refusal);
+    await settle();
+    expect(loader).toMatchObject({ value: undefined, error: refusal });
+  });
+
+  it('reads again when the user is back after some minutes, when something opens, and when the day ends', async () => {
+    vi.useFakeTimers({ now: new Date(2026, 5, 1, 23, 0) });
+    changesAt = [new Date(2026, 5, 1, 23, 30).getTime() / 1000];
+    const countWhile = async (minutes: number, isAway = false) => {
+      if (isAway) {
+        page.set(false);
+      }
+      await vi.advanceTimersByTimeAsync(minutes * 60000);
+      if (isAway) {
+        page.set(true);
+      }
+      const now = asked.splice(0);
+      now.forEach(({ answer }) => answer('here'));
+      await vi.advanceTimersByTimeAsync(0);
+
+      return now.length;
+    };
+
+    void loader.load();
+    expect(await countWhile(0)).toBe(1);
+    expect([await countWhile(2, true), await countWhile(10, true)]).toEqual([0, 1]);
+    expect([await countWhile(17), await countWhile(2)]).toEqual([0, 1]);
+    expect([await countWhile(28), await countWhile(2)]).toEqual([0, 1]);
+  });
+
   it('keeps what the user has changed when an answer comes that does not know of it', async () => {
     void loader.load();
     asked[0].answer('unread');
@@ -167,7 +236,7 @@ describe('a loader', () => {
   it('follows once when the site has several newer answers', async () => {
     void loader.load();
     const { preSets } = asked[0].load;
-    expect(preSets.acceptStale).toBe(true);
+    expect(preSets).toEqual({ onNewer: expect.any(Function) });
     asked[0].answer('stored');
     preSets.onNewer!();
     preSets.onNewer!();

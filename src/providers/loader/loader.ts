@@ -1,6 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
+import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 
@@ -10,20 +11,30 @@ import { CoreLoggerProvider } from '../logger';
 import { CorePageVisibility } from '../nav/page-view';
 import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from '../utils/dom';
+import { CoreAging } from './aging';
 
 /** What `fetch` hands on to the providers that it asks. */
-export interface CoreLoad {
+export interface CoreLoad<By = unknown> {
   /** The account that the screen was opened with. */
   siteId: string;
+  /** What the user has chosen: see `choose`. */
+  by: By;
   /** For every read: they bring what is stored at once, and tell when the site has something newer. */
   preSets: CoreSiteWSPreSets;
 }
 
-export interface CoreLoaderOptions<T, Load extends CoreLoad = CoreLoad> {
+export interface CoreLoaderOptions<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By>> {
+  /** The order, the group or the search at first, which `choose` changes. */
+  by?: By;
   /** Reads all that the screen shows. It changes nothing on the screen, since its answer may have been overtaken. */
   fetch(load: Load): Promise<T>;
   /** Marks stale what `fetch` reads. */
   invalidate?(siteId: string): Promise<unknown>;
+  /**
+   * Times of the site, in seconds, at which something else may be shown, such as when an activity opens or closes: it is
+   * asked again then.
+   */
+  changesAt?(value: T): (number | null | undefined)[];
   /** Called with each answer that the screen is to show, for what follows from it. */
   show?(value: T): void;
   isEmpty?(value: T): boolean;
@@ -57,9 +68,13 @@ const NEWER_DELAY = 100;
  *
  * An answer never replaces that of a later request, and nothing happens any more once the screen is closed.
  */
-export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
+export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By>> {
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  /** For what the screen reads later, beside `fetch`: what is stored comes at once, and the loader follows what is newer. */
+  readonly preSets: CoreSiteWSPreSets = { onNewer: () => this.followNewer() };
 
+  /** What the user has chosen. */
+  by: By;
   value?: T;
   /** The first load has ended, well or not. */
   loaded = false;
@@ -73,7 +88,10 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
 
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
   private readonly page = inject(CorePageVisibility, { optional: true });
+  private readonly aging = new CoreAging((isNewHour) => void this.follow(isNewHour, this.preSets));
   private hasValue = false;
+  /** What was shown before the user has chosen something else, until that has come. */
+  private former?: { value: T; by: By };
   /** Requests are numbered. */
   private lastRequest = 0;
   /** Answers to requests up to this one come too late. */
@@ -85,14 +103,17 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
   /** What has changed while the page was not on the screen. */
   private waiting?: { askSite: boolean };
 
-  constructor(protected readonly options: CoreLoaderOptions<T, Load>) {
+  constructor(protected readonly options: CoreLoaderOptions<T, By, Load>) {
+    this.by = options.by as By;
     const subscriptions = [
       // What was shown without a connection may be old by now.
       inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.loaded && void this.reload()),
       this.page?.changes.subscribe((isShown) => {
-        const isOld = !!options.reloadOnReturn && this.loaded;
-        if (isShown && (isOld || this.waiting)) {
-          void this.reload(isOld);
+        const mayHaveChanged = !!options.reloadOnReturn && this.loaded;
+        if (isShown && (mayHaveChanged || this.waiting)) {
+          void this.reload(mayHaveChanged);
+        } else if (isShown) {
+          this.aging.comeBack();
         }
       }),
     ];
@@ -122,11 +143,23 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
 
   /** Shows what is stored at once, however slow the site is, and what is newer as soon as it has come. */
   load(): Promise<void> {
-    return this.request({ acceptStale: true, onNewer: () => this.followNewer() });
+    return this.request(this.preSets);
   }
 
-  /** Begins anew for another search, filter or order: what is shown goes, and so does what was on its way. */
-  restart(): Promise<void> {
+  /**
+   * The user searches, or wants another order, group or part. When that can't be read the user is told, and what was
+   * shown comes back, with what was chosen then.
+   */
+  choose(by: Partial<By>): Promise<void> {
+    const former = this.hasValue ? { value: this.value!, by: this.by } : this.former;
+    this.by = { ...this.by, ...by };
+
+    return this.restart(former);
+  }
+
+  /** Begins anew for something else: what is shown goes, and so does what was on its way. */
+  restart(former?: { value: T; by: By }): Promise<void> {
+    this.former = former;
     this.overtaken = this.lastRequest;
     this.outdated = 0;
     this.hasValue = false;
@@ -163,7 +196,11 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
    * @param askSite Others have made the change, and what is stored still counts as current: after a push message, or
    * when asking the site from time to time.
    */
-  async reload(askSite = false): Promise<void> {
+  reload(askSite = false): Promise<void> {
+    return this.follow(askSite, {});
+  }
+
+  private async follow(askSite: boolean, preSets: CoreSiteWSPreSets): Promise<void> {
     if (this.isEdited) {
       return;
     }
@@ -177,7 +214,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
     if (all) {
       await this.invalidate();
     }
-    await this.request({});
+    await this.request(preSets);
   }
 
   /**
@@ -196,11 +233,12 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
   }
 
   protected describe(preSets: CoreSiteWSPreSets, _isAsked: boolean): Load {
-    return { siteId: this.siteId, preSets } as Load;
+    return { siteId: this.siteId, by: this.by, preSets } as Load;
   }
 
   protected take(value: T): void {
     this.value = value;
+    this.aging.await(this.options.changesAt?.(value) ?? []);
     this.options.show?.(value);
     this.shown.next(value);
   }
@@ -213,6 +251,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
   /** @param isAsked The user waits for the answer. */
   private async request(preSets: CoreSiteWSPreSets, isAsked = false): Promise<void> {
     const request = ++this.lastRequest;
+    this.aging.renew();
     const load = this.describe(preSets, isAsked);
     try {
       const value = await this.options.fetch(load);
@@ -223,6 +262,7 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
         this.overtaken = request;
         this.take(value);
         this.hasValue = true;
+        this.former = undefined;
         this.error = undefined;
         this.loaded = true;
       } else if (request > this.overtaken || request === this.outdated) {
@@ -237,14 +277,28 @@ export class CoreLoader<T, Load extends CoreLoad = CoreLoad> {
 
   private fail(error: unknown, request: number, isAsked: boolean): void {
     this.logger.warn('The screen could not be loaded', error);
-    if (this.hasValue) {
+    const { former } = this;
+    if (this.hasValue && (!isRefusal(error) || this.isEdited)) {
       if (isAsked) {
-        this.domUtils.showErrorModalDefault(error, this.options.errorMessage, true);
+        this.tell(error);
       }
-    } else if (request === this.lastRequest) {
+    } else if (former && request === this.lastRequest) {
+      this.by = former.by;
+      this.take(former.value);
+      this.hasValue = this.loaded = true;
+      this.former = undefined;
+      this.tell(error);
+    } else if (this.hasValue || request === this.lastRequest) {
+      // What the site no longer shows to the user goes from the screen too.
+      this.value = undefined;
+      this.hasValue = false;
       this.error = error ?? true;
       this.loaded = true;
     }
+  }
+
+  protected tell(error: unknown): void {
+    this.domUtils.showErrorModalDefault(error, this.options.errorMessage, true);
   }
 
   protected async invalidate(): Promise<void> {

@@ -43,6 +43,8 @@ export class CoreNavParams<N extends CorePageName> {
 /** Tells the parts of a page whether the page is on the screen. */
 export class CorePageVisibility {
   readonly changes = new Subject<boolean>();
+  /** Parts of the page that are asked before it closes. One that rejects, or gives false, keeps it open. */
+  readonly guards = new Set<() => boolean | Promise<boolean>>();
   private shown = false;
 
   get isShown(): boolean {
@@ -156,6 +158,12 @@ export class CorePageView {
 
   async canLeave(): Promise<boolean> {
     try {
+      for (const guard of this.visibility.guards) {
+        if (!(await guard())) {
+          return false;
+        }
+      }
+
       return (await this.page.ionViewCanLeave?.()) !== false;
     } catch {
       return false;

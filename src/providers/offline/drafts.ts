@@ -37,7 +37,7 @@ export class CoreOfflineDrafts {
     siteId: string,
     work: CoreOfflineNewWork,
   ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
-    const { component, localId, files = [], base } = work;
+    const { component, localId, after, files = [], base } = work;
     const rows = await this.store.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
@@ -54,6 +54,8 @@ export class CoreOfflineDrafts {
         files: '[]',
         time,
         base: base ? JSON.stringify(base) : null,
+        parent: after ? -after : null,
+        parentanswer: (after && this.store.answers.get(`${siteId}${after}`)) || null,
       };
       if (localId && (await rows.write(draft, row, -localId))) {
         return { localId, files: kept };
@@ -73,7 +75,12 @@ export class CoreOfflineDrafts {
   }
 
   /** The user gives up what stands in a form. What was saved before stays. */
-  async discard({ siteId, localId, component, syncId }: CoreOfflineItem): Promise<void> {
+  async discard({
+    siteId,
+    localId,
+    component,
+    syncId,
+  }: Pick<CoreOfflineItem, 'siteId' | 'localId' | 'component' | 'syncId'>): Promise<void> {
     await (await this.store.rowsOf(siteId)).discardDraft(-localId);
     this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId }, siteId);
     await this.store.tidyFiles(siteId);

@@ -25,15 +25,16 @@ export class CoreOfflineFiles {
   async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
     const copies: CoreAttachment[] = [];
     for (const file of files) {
+      const { field } = file;
       if (!file.name || file.offline) {
         const { fullPath } = file;
-        copies.push(file.name ? { name: file.name, fullPath, offline: true } : file);
+        copies.push(file.name ? { name: file.name, fullPath, offline: true, field } : file);
         continue;
       }
       const folder = `${folderOf(siteId)}/${name}`;
       const free = await this.file.getUniqueNameInFolder(folder, file.name);
       await this.file.copyFile(file.fullPath!, `${folder}/${free}`);
-      copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true });
+      copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true, field });
     }
 
     return copies;

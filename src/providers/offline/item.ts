@@ -36,12 +36,13 @@ export interface CoreOfflineDraft<Work = any> {
 }
 
 /** What a change was made from. */
-export interface CoreOfflineBase {
-  /** By the names of the call's parameters. */
-  values: Record<string, unknown>;
+export interface CoreOfflineBase<Work = any> {
+  work: Work;
   files?: CoreAttachment[];
+  /** What else its writer has gone by, as the site compares it. */
+  seen?: Record<string, unknown>;
   /** What the site got last, or may have got. */
-  sent?: Record<string, unknown>;
+  sent?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
 }
 
 export interface CoreOfflineProblem {
@@ -71,11 +72,12 @@ export interface CoreOfflineSending {
   write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>>;
   files: CoreAttachment[];
   /**
-   * Brings the files to the site, each of them once, however often the work has to be sent.
+   * Brings files to the site, each of them once, however often the work has to be sent.
    *
+   * @param field The list's name, where a form has several.
    * @returns The id of their area, for the function that takes them.
    */
-  uploadFiles(): Promise<number>;
+  uploadFiles(field?: string): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
 }

@@ -7,10 +7,12 @@ import { CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
 
 export interface CoreOfflineFormAccess<Work> {
-  siteId: string;
+  /** Tells what the form is about. */
+  key: string;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineDrafts['write']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
+  discard(localId: number): Promise<void>;
 }
 
 /**
@@ -68,10 +70,11 @@ export abstract class CoreOfflineBaseProvider<
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
     return {
-      siteId,
+      key,
       open: (localId) => drafts.open(siteId, component, { localId, key }),
       write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+      discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
     };
   }
 

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreRefusedError, type CoreWSError, canSendLater, isRefusal } from '@classes/errors';
 
-import { CoreFileUploaderProvider, type CoreUploadMemory } from '../fileuploader';
+import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
@@ -13,7 +13,7 @@ import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { compare, pick } from './versions';
+import { findOriginal, listOf, placeInWork } from './versions';
 
 /** What became of work that somebody waits for: nothing while it has to wait itself. */
 export interface Outcome {
@@ -53,14 +53,15 @@ export class CoreOfflineSender {
       }
     }
     const files = JSON.parse(row.files);
-    const memory: CoreUploadMemory = {
-      get: () => parse(row.area),
+    const memoryOf = (field: string): CoreUploadMemory => ({
+      get: () => areasOf(row)[field],
       set: (current) => {
-        row.area = current ? JSON.stringify(current) : null;
+        row.area = JSON.stringify({ ...areasOf(row), [field]: current });
 
         return rows.keepArea(callid, row.area);
       },
-    };
+    });
+    const forgetAreas = (): Promise<void> => rows.keepArea(callid, (row.area = null));
     const base: CoreOfflineBase | undefined = parse(row.base);
     // The answers to older versions were lost. Until it is known what became of them, the site could get both.
     for (const former of row.former.split(' ').slice(0, -1)) {
@@ -70,10 +71,8 @@ export class CoreOfflineSender {
       row.earlier ??= text ?? null;
       if (text) {
         // It has taken their files too.
-        await memory.set();
-        if (base?.sent) {
-          base.values = base.sent;
-        }
+        await forgetAreas();
+        Object.assign(base ?? {}, base?.sent);
       }
     }
     const { area } = row;
@@ -82,32 +81,42 @@ export class CoreOfflineSender {
     }
 
     const call: { isMade?: boolean; answer?: unknown } = {};
+    const areas = new Map<string, number>();
+    const sending = { site, siteId, parent: parse(row.parentanswer) };
     try {
       await this.perform(row, feature, {
-        site,
-        siteId,
+        ...sending,
         files,
-        uploadFiles: () => this.uploader.uploadFiles(files, siteId, {}, memory),
-        parent: parse(row.parentanswer),
+        uploadFiles: async (field = '') => {
+          const itemid = await this.uploader.uploadFiles(listOf(files, field), siteId, {}, memoryOf(field));
+          areas.set(field, itemid);
+
+          return itemid;
+        },
         write: async (name, params) => {
           if (call.isMade) {
             throw new Error('A piece of work changes one thing on the site');
           }
           call.isMade = true;
           try {
-            const { changed, original } = base
-              ? compare(params, row.files, base)
-              : { changed: params, original: undefined };
-            if (base) {
-              await rows.keepBase(callid, { ...base, sent: pick(params, base.values) });
+            let original: object | undefined;
+            if (base && !row.removed) {
+              original = await findOriginal(name, base, { files, areas }, (work, looking) =>
+                this.perform({ ...row, work: JSON.stringify(work) }, feature, { ...sending, ...looking }),
+              );
+              await rows.keepBase(callid, { ...base, sent: { work: parse(row.work), files } });
             }
-            const answer = await site.write(name, changed, { callid, original });
+            const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
 
             return answer;
           } catch (error) {
             // What the site refuses it hasn't done, so the feature may mend it.
             call.isMade = !isRefusal(error);
+            const { details } = error as Partial<CoreWSError>;
+            if (details?.theirs) {
+              details.theirs = placeInWork(details.theirs, params, feature.toWork);
+            }
             throw error;
           }
         },
@@ -115,7 +124,7 @@ export class CoreOfflineSender {
     } catch (error) {
       if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
         // The site doesn't keep files for ever that nothing has taken.
-        await memory.set();
+        await forgetAreas();
 
         return this.send(row, rows, siteId, feature);
       }
@@ -158,7 +167,7 @@ export class CoreOfflineSender {
     const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
     if (base?.sent) {
       // Whoever is writing on does so from there.
-      await rows.keepBase(row.callid, { ...base, values: base.sent });
+      await rows.keepBase(row.callid, { ...base, ...base.sent });
     }
     this.store.answers.set(`${siteId}${-row.id}`, row.earlier ?? text);
     await rows.finish(row, text);
@@ -223,4 +232,11 @@ export class CoreOfflineSender {
   orphaned(): CoreOfflineProblem {
     return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
+}
+
+/** How far the files have come, by the lists of the form. Older rows know a single list. */
+function areasOf({ area }: OfflineRow): Record<string, CoreUploadArea | undefined> {
+  const known = parse(area) ?? {};
+
+  return 'itemid' in known ? { '': known } : known;
 }

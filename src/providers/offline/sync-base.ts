@@ -52,6 +52,12 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
   /** The user has taken the work back after the site got it. Without this step it stays there. */
   takeBack?(work: Work, answer: any, sending: CoreOfflineSending): Promise<unknown>;
 
+  /**
+   * What the parameters of the call say, as work. Needed where they have other names or another shape, so that the user
+   * sees what somebody else has written meanwhile in its place.
+   */
+  toWork?: (params: any) => Partial<Work>;
+
   abstract describe(work: Work, siteId: string): CoreOfflineDescription | Promise<CoreOfflineDescription>;
 
   /** The background has sent something of an item, or the site has refused it. The user is told of that by then. */

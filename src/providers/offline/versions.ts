@@ -1,25 +1,56 @@
-import type { CoreOfflineBase } from './item';
+import type { ServerFunctionName } from '@classes/server';
+import { differences, isSame, replaceAt } from '@classes/versions';
 
-/** Only what the user has changed is sent, and says what it was before. */
-export function compare<P extends object>(
-  params: P,
-  files: string,
-  base: CoreOfflineBase,
-): { changed: P; original: object } {
-  const isSame = (name: string, value: unknown): boolean =>
-    name === 'itemid'
-      ? files === JSON.stringify(base.files)
-      : JSON.stringify(value) === JSON.stringify(base.values[name]);
-  const changed = Object.fromEntries(
-    Object.entries(params).filter(
-      ([name, value]) => !(name in base.values || name === 'itemid') || !isSame(name, value),
-    ),
-  ) as P;
+import type { CoreOfflineBase, CoreOfflineSending } from './item';
 
-  return { changed, original: pick(base.values, changed) };
+/** Files of one list, as a form holds them. */
+type Files = CoreOfflineSending['files'];
+
+/**
+ * The call as it would have been if the user had changed nothing. By it the site tells what the user has changed, and
+ * what somebody else has since.
+ *
+ * @param files What is sent now, and the areas where it lies by now.
+ * @param perform Has the feature send a piece of work.
+ */
+export async function findOriginal(
+  name: ServerFunctionName,
+  { work, files: before = [], seen }: CoreOfflineBase,
+  { files, areas }: { files: Files; areas: Map<string, number> },
+  perform: (work: object, sending: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>) => Promise<unknown>,
+): Promise<object | undefined> {
+  let original: object | undefined;
+  await perform(work, {
+    files: before,
+    uploadFiles: async (field = '') =>
+      isSame(listOf(files, field), listOf(before, field)) ? (areas.get(field) ?? 0) : -1,
+    write: async (called, params) => {
+      original ??= called === name ? { ...params, ...seen } : undefined;
+      throw new Error('This call is only looked at');
+    },
+  }).catch(() => undefined);
+
+  return original;
 }
 
-/** Those of the values that the other record has, too. */
-export function pick(values: object, names: object): Record<string, unknown> {
-  return Object.fromEntries(Object.entries(values).filter(([name]) => name in names));
+/** What somebody else has written, in the places of the work in place of those of the call. */
+export function placeInWork(
+  theirs: Record<string, unknown>,
+  params: object,
+  toWork?: (params: any) => object,
+): Record<string, unknown> {
+  if (!toWork) {
+    return theirs;
+  }
+  // What doesn't stand in the call, the user has only gone by.
+  const written = Object.entries(theirs).filter(([path]) => path.split('.')[0] in params);
+  const seen = Object.entries(theirs).filter((entry) => !written.includes(entry));
+  const changed = written.reduce((all, [path, value]) => replaceAt(all, path, value), params);
+
+  return { ...Object.fromEntries(seen), ...differences(toWork(params), toWork(changed)) };
+}
+
+/** The list that belongs to a field of the form. */
+export function listOf(files: Files, field = ''): Files {
+  return files.filter((file) => (file.field ?? '') === field);
 }

@@ -2,6 +2,9 @@ import { Injectable, inject } from '@angular/core';
 import dayjs from 'dayjs';
 import localizedFormat from 'dayjs/plugin/localizedFormat';
 
+import type { CoreSite } from '@classes/site';
+
+import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 
 dayjs.extend(localizedFormat);
@@ -57,14 +60,23 @@ const DURATIONS: [unit: string, seconds: number][] = [
   ['second', 1],
 ];
 
-/** Knows the time, and writes times in the user's language and in the time zone of the device. */
+/**
+ * Knows what time it is at a site, which is what its times have to be compared with: the device's clock may be wrong.
+ * Writes times in the user's language and in the time zone of the device.
+ */
 @Injectable({ providedIn: 'root' })
 export class CoreTimeUtilsProvider {
+  private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
-  /** Now, in the server's unit: whole seconds since 1970. */
-  timestamp(): number {
-    return Math.floor(Date.now() / 1000);
+  /** Now at the site, in milliseconds. Before anybody has signed in the device's clock has to do. */
+  now(site: CoreSite | undefined = this.sites.getCurrentSite()): number {
+    return site?.now() ?? Date.now();
+  }
+
+  /** Now at the site, in its unit: whole seconds since 1970. */
+  timestamp(site: CoreSite | undefined = this.sites.getCurrentSite()): number {
+    return Math.floor(this.now(site) / 1000);
   }
 
   /** A duration in words. Two units say enough: "2 days, 3 hours". */

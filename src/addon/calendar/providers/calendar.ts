@@ -355,7 +355,7 @@ export class AddonCalendarProvider {
 
   /** As the site had it last, which is what a change is measured by. */
   private async getStoredEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent> {
-    return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { acceptStale: true });
+    return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { lastKnown: true });
   }
 
   /** What was seen in a month is there without a connection. */
@@ -366,7 +366,7 @@ export class AddonCalendarProvider {
   ): Promise<AddonCalendarServerEvent> {
     const site = await this.sites.getSite(siteId);
     try {
-      return await site.read('core_calendar_get_event', { eventid: eventId }, { heedsRefusal: true, ...preSets });
+      return await site.read('core_calendar_get_event', { eventid: eventId }, preSets);
     } catch (error) {
       const known = isRefusal(error) ? undefined : await this.reminders.getEvent(eventId, siteId);
       if (!known) {

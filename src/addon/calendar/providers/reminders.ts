@@ -53,7 +53,11 @@ interface StoredEvent {
 interface PlannedReminder extends AddonCalendarReminderRecord {
   siteId: string;
   eventid: number;
+  /** In seconds, on the site's clock. */
   at: number;
+  isComing: boolean;
+  /** The same in milliseconds, on the clock by which the device shows notifications. */
+  deviceTime: number;
   data: string;
   scheduled: string;
 }
@@ -77,7 +81,8 @@ export class AddonCalendarReminders {
    * @param span The times between which there are no other events.
    */
   async learn(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): Promise<void> {
-    const db = await this.sites.getSiteDb(siteId);
+    const site = await this.sites.getSite(siteId);
+    const db = site.getDb();
     const times = [...events.map(({ timestart }) => timestart), ...(span ?? [])];
     // An event that has come from another time counts as changed.
     const stored = await db.getRecordsSelect<StoredEvent>(EVENTS_TABLE.name, 'id < 0 OR timestart BETWEEN ? AND ?', [
@@ -102,7 +107,7 @@ export class AddonCalendarReminders {
         // A first id that is no longer among them has been replaced.
         (id < 0 || (timestart >= span[0] && timestart < span[1])),
     );
-    const now = this.timeUtils.timestamp();
+    const now = this.timeUtils.timestamp(site);
 
     if (changed.length || gone.length) {
       // Together: an event that is known without its reminder would never get one.
@@ -211,7 +216,7 @@ export class AddonCalendarReminders {
     const reminders = (await Promise.all(siteIds.map((siteId) => this.getComing(siteId)))).flat();
     const next = new Set(
       reminders
-        .filter(({ at }) => at > this.timeUtils.timestamp())
+        .filter(({ isComing }) => isComing)
         .sort((a, b) => a.at - b.at)
         .slice(0, MAX_SCHEDULED),
     );
@@ -221,16 +226,16 @@ export class AddonCalendarReminders {
       await this.notifications.cancel(id, COMPONENT, siteId);
       await this.note(id, '', siteId);
     }
-    for (const { id, siteId, eventid, at, data, scheduled } of next) {
+    for (const { id, siteId, eventid, at, deviceTime, data, scheduled } of next) {
       const { name = '', timestart } = data ? (JSON.parse(data) as AddonCalendarServerEvent) : { timestart: at };
-      const wanted = `${eventid} ${at} ${timestart} ${name}`;
+      const wanted = `${eventid} ${deviceTime} ${timestart} ${name}`;
       if (scheduled !== wanted) {
         await this.notifications.schedule(
           {
             id,
             title: toPlainText(name),
             text: this.timeUtils.formatDate(timestart * 1000),
-            at: at * 1000,
+            at: deviceTime,
             data: { eventId: eventid },
           },
           COMPONENT,
@@ -244,18 +249,23 @@ export class AddonCalendarReminders {
   /** The next reminders of an account, and those that the device has been told of. */
   private async getComing(siteId: string): Promise<PlannedReminder[]> {
     const minutes = await this.getDefaultTime(siteId);
-    const rows = await (
-      await this.sites.getSiteDb(siteId)
-    ).getRecordsSql<PlannedReminder>(
+    const site = await this.sites.getSite(siteId);
+    const now = this.timeUtils.timestamp(site);
+    const rows = await site.getDb().getRecordsSql<PlannedReminder>(
       `SELECT * FROM (
         SELECT r.id, r.eventid, r.time, r.scheduled, e.data,
           CASE WHEN e.gone THEN 0 WHEN r.time > 0 THEN r.time WHEN ? > 0 THEN e.timestart - ? * 60 ELSE 0 END AS at
         FROM ${REMINDERS_TABLE.name} r JOIN ${EVENTS_TABLE.name} e ON e.id = r.eventid
       ) WHERE scheduled != '' OR at > ? ORDER BY scheduled = '', at LIMIT ?`,
-      [minutes, minutes, this.timeUtils.timestamp(), 2 * MAX_SCHEDULED],
+      [minutes, minutes, now, 2 * MAX_SCHEDULED],
     );
 
-    return rows.map((row) => ({ ...row, siteId }));
+    return rows.map((row) => ({
+      ...row,
+      siteId,
+      isComing: row.at > now,
+      deviceTime: site.clock.toDevice(row.at * 1000),
+    }));
   }
 
   private async note(id: number, scheduled: string, siteId: string): Promise<void> {

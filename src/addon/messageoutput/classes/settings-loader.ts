@@ -42,7 +42,7 @@ export class AddonMessageOutputSettingsLoader<T> extends CoreLoader<T> {
     clearTimeout(this.timer);
     this.timer = undefined;
     if (this.destroyed) {
-      this.options.fetch({ siteId: this.siteId, preSets: {} }).catch(() => undefined);
+      this.options.fetch(this.describe({}, false)).catch(() => undefined);
     } else {
       void this.reload();
     }

@@ -110,7 +110,7 @@ test('what has just been written shows when a conversation is opened again, and 
   await site.callAs('omar', 'core_message_send_message', { userid: idOf('mina'), text: 'My umbrella', clientid: 'x' });
   const later = Date.now() + 2000;
   const clock = vi.spyOn(Date, 'now').mockReturnValue(later);
-  await messages.getMessages(place, 0, siteId, { acceptStale: true, onNewer: isNewer });
+  await messages.getMessages(place, 0, siteId, { onNewer: isNewer });
   await vi.waitFor(() => expect(isNewer).toHaveBeenCalled());
   clock.mockRestore();
   expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toHaveLength(1);

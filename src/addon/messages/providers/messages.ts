@@ -411,7 +411,7 @@ export class AddonMessagesProvider {
 
   /** What the user calls a conversation; also without a connection. */
   async getName(place: AddonMessagesPlace, siteId: string): Promise<string> {
-    const preSets = { acceptStale: true };
+    const preSets = { lastKnown: true };
     const name = await (
       'userid' in place
         ? this.getUser(place.userid, siteId, preSets).then(({ fullname }) => fullname)

@@ -52,7 +52,7 @@ export class AddonNotificationsProvider {
     const read = (preSets: CoreSiteWSPreSets): Promise<string> =>
       site.read('core_notifications_get_unread_count', {}, preSets).then((answer) => JSON.stringify(answer));
 
-    const known = await read({ acceptStale: true });
+    const known = await read({ lastKnown: true });
     if ((await read({ getFromCache: false, emergencyCache: false })) !== known) {
       await site.invalidate('core_notifications_get_notifications');
       this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());

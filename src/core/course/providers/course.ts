@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError } from '@classes/errors';
+import { CoreNetworkError, isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -135,10 +135,10 @@ export class CoreCourseProvider {
       return { ...module };
     } catch (error) {
       // Who has waited for a silent site doesn't wait for it again.
-      const acceptStale = preSets.acceptStale || error instanceof CoreNetworkError;
+      const lastKnown = preSets.lastKnown || error instanceof CoreNetworkError;
       const sections =
-        courseId && preSets.emergencyCache !== false
-          ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, acceptStale }).catch(() => [])
+        courseId && preSets.emergencyCache !== false && !isRefusal(error)
+          ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, lastKnown }).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
       if (!module) {
@@ -171,7 +171,7 @@ export class CoreCourseProvider {
       if (!preferCache && !ignoreCache) {
         await this.invalidateModule(module.id, siteId);
       }
-      const preSets = ignoreCache ? ONLY_FROM_SITE : { acceptStale: preferCache };
+      const preSets = ignoreCache ? ONLY_FROM_SITE : { lastKnown: preferCache };
       module.contents = (await this.getModule(module.id, courseId, siteId, preSets)).contents ?? [];
     }
   }

@@ -97,7 +97,7 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const loading = this.domUtils.showModalLoading();
     try {
-      const module = await this.course.getModule(moduleId, undefined, siteId, { acceptStale: true });
+      const module = await this.course.getModule(moduleId, undefined, siteId, { lastKnown: true });
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
@@ -132,7 +132,7 @@ export class CoreCourseHelperProvider {
       const course = await this.getCourse(courseId, siteId);
       const canEnter =
         (await this.courses.isUserEnrolled(courseId, siteId).catch(() => false)) ||
-        (await this.course.getSections(courseId, true, true, siteId, { acceptStale: true }).then(
+        (await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).then(
           () => true,
           () => false,
         ));
@@ -415,13 +415,13 @@ export class CoreCourseHelperProvider {
 
   /** With what has been downloaded the course may be complete: reading its contents finds that out. */
   private async compareCourse(courseId: number, siteId: string): Promise<void> {
-    await this.course.getSections(courseId, true, true, siteId, { acceptStale: true }).catch(() => undefined);
+    await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).catch(() => undefined);
   }
 
   private async getCourse(courseId: number, siteId: string): Promise<CoreCourseRecord> {
-    const own = await this.courses.getUserCourses(siteId, { acceptStale: true }).catch(() => []);
+    const own = await this.courses.getUserCourses(siteId, { lastKnown: true }).catch(() => []);
 
-    return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId, { acceptStale: true });
+    return own.find(({ id }) => id === courseId) ?? this.courses.getCourse(courseId, siteId, { lastKnown: true });
   }
 
   /** A second tap waits for what the first has started. */

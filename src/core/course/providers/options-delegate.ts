@@ -172,7 +172,7 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
       return [];
     }
     const key = decisionKey(courseId, siteId);
-    const preSets = { acceptStale: !this.refreshed.has(key), onNewer: () => void this.decisions.delete(key) };
+    const preSets = this.refreshed.has(key) ? {} : { onNewer: () => void this.decisions.delete(key) };
     // A handler may do without them, so a site that doesn't give them keeps the others. The next look asks again.
     const doWithout = (): undefined => void this.decisions.delete(key);
     const [navigation, administration, isEnrolled] = await Promise.all([

@@ -41,9 +41,7 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider<CoreCourseOffli
       return {};
     }
     // The user has set the mark in the course, so its contents are stored.
-    const sections = await this.course
-      .getSections(courseid, false, true, siteId, { acceptStale: true })
-      .catch(() => []);
+    const sections = await this.course.getSections(courseid, false, true, siteId, { lastKnown: true }).catch(() => []);
     const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === cmid);
 
     return { name: module?.name ?? String(cmid) };

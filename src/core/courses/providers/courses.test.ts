@@ -105,9 +105,9 @@ test('a stored list is there at once, and again when the site is gone', async ()
   await courses.invalidateUserCourses();
   site.faults.set('*', { kind: 'drop' });
 
-  expect((await courses.getUserCourses(undefined, { acceptStale: true })).map(({ fullname }) => fullname)).toEqual(
-    names,
-  );
+  expect(
+    (await courses.getUserCourses(undefined, { onNewer: () => undefined })).map(({ fullname }) => fullname),
+  ).toEqual(names);
   expect(calls('core_courses_get_user_courses')).toBe(1);
   expect((await courses.getUserCourses()).map(({ fullname }) => fullname)).toEqual(names);
 });

@@ -20,7 +20,7 @@ export interface CoreDashboardBlockHost {
 
 /** What other features show on the dashboard. Without them it lists the user's courses. */
 export interface CoreDashboardParts {
-  siteHome?: { isAvailable(): Promise<boolean>; component(): Promise<Type<CoreDashboardSiteHome>> };
+  siteHome?: { isAvailable(onNewer: () => void): Promise<boolean>; component(): Promise<Type<CoreDashboardSiteHome>> };
   blockHost?: { component(): Promise<Type<CoreDashboardBlockHost>> };
 }
 

@@ -53,7 +53,7 @@ export abstract class CoreMainMenuBadge {
     if (entry) {
       entry.badge = undefined;
     }
-    void this.update(siteId, { acceptStale: true }).then(() => this.check(siteId));
+    void this.update(siteId, { onNewer: () => void this.update(siteId) }).then(() => this.check(siteId));
   }
 
   /** A failure changes nothing: the next check comes soon. */

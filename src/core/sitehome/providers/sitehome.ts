@@ -21,14 +21,17 @@ export class CoreSiteHomeProvider {
   private readonly courses = inject(CoreCoursesProvider);
   private readonly sites = inject(CoreSitesProvider);
 
-  /** Whether the front page has anything to show. */
-  async isAvailable(siteId?: string): Promise<boolean> {
+  /**
+   * Whether the front page has anything to show.
+   *
+   * @param onNewer The dashboard waits for this, so that what was known last time has to do. Called when that has changed.
+   */
+  async isAvailable(onNewer?: () => void, siteId?: string): Promise<boolean> {
     const site = await this.sites.getSite(siteId);
     if (site.isFeatureDisabled('CoreMainMenuDelegate_CoreSiteHome')) {
       return false;
     }
-    // The dashboard waits for the answer, so that what was known last time has to do.
-    const preSets = { acceptStale: true };
+    const preSets = { onNewer };
     const [items, section] = await Promise.all([
       this.getItems(site.getId(), preSets).catch(() => []),
       this.getFrontPageSection(site.getId(), preSets).catch(() => undefined),
@@ -69,9 +72,8 @@ export class CoreSiteHomeProvider {
   }
 
   /** The activity that holds the site's news. */
-  async getNewsForum(siteId?: string): Promise<CoreCourseModuleRecord | undefined> {
+  async getNewsForum(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreCourseModuleRecord | undefined> {
     const site = await this.sites.getSite(siteId);
-    const preSets = { acceptStale: true };
     const { newsforumid } = await this.readItems(site, preSets);
     if (!newsforumid) {
       return undefined;

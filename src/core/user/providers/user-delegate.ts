@@ -136,7 +136,7 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
     if (!courseId) {
       return [];
     }
-    const preSets = { acceptStale: true, onNewer };
+    const preSets = { onNewer };
     const options = await Promise.all([
       this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(() => undefined),
       this.courses.getUserAdministrationOptions([courseId], siteId, preSets).catch(() => undefined),

@@ -1,5 +1,5 @@
 import { Component, inject } from '@angular/core';
-import { FormControl, ReactiveFormsModule, Validators } from '@angular/forms';
+import { FormControl, FormsModule, Validators } from '@angular/forms';
 
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -18,7 +18,7 @@ declare module '@classes/pages' {
 /** Asks when the user wants to be reminded. */
 @Component({
   selector: 'addon-calendar-reminder-popover',
-  imports: [AddonCalendarDateTimeComponent, CorePipesModule, ReactiveFormsModule],
+  imports: [AddonCalendarDateTimeComponent, CorePipesModule, FormsModule],
   template: `<form class="core-form core-padding" (ngSubmit)="add()">
     <label class="core-label" for="addon-calendar-reminder">{{ 'addon.calendar.remindat' | translate }}</label>
     <addon-calendar-date-time fieldId="addon-calendar-reminder" [control]="control" [min]="min" [max]="max" />

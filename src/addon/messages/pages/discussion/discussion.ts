@@ -299,7 +299,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.hideUnreadLabel();
     this.messagesBeingSent++;
     try {
-      const place = this.place ?? (await this.findPlace(this.siteId, { acceptStale: true }));
+      const place = this.place ?? (await this.findPlace(this.siteId, { lastKnown: true }));
       this.scrollToBottom();
       const sent = await this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
       if (sent && !this.conversation) {

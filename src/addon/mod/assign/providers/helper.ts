@@ -142,8 +142,9 @@ export class AddonModAssignHelperProvider {
    * How much time is left until the due date, or how the submission stands to it.
    *
    * @param submitted When it was handed in, in seconds; 0 for not yet.
+   * @param now At the site, in seconds.
    */
-  describeTimeRemaining(duedate: number, submitted = 0, now = this.time.timestamp()): { text: string; class: string } {
+  describeTimeRemaining(duedate: number, submitted: number, now: number): { text: string; class: string } {
     if (!duedate) {
       return { text: '', class: '' };
     }

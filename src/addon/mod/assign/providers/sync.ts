@@ -45,7 +45,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
 
   async describe(work: AddonModAssignWork, siteId: string): Promise<CoreOfflineDescription> {
     const assign = await this.assignments
-      .getAssignmentById(work.courseid, work.assignid, siteId, { acceptStale: true })
+      .getAssignmentById(work.courseid, work.assignid, siteId, { lastKnown: true })
       .catch(() => undefined);
     const name = assign?.name ?? this.translate.instant('addon.mod_assign.submission');
     if (work.kind === 'submission') {
@@ -66,7 +66,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
   ): Promise<string[]> {
     const { grade, outcomes = [] } = values;
     const status = await this.assignments
-      .getSubmissionStatus(assignid, userid, siteId, { acceptStale: true })
+      .getSubmissionStatus(assignid, userid, siteId, { lastKnown: true })
       .catch((): AddonModAssignSubmissionStatusRecord => ({}));
     const noGrade = this.translate.instant('addon.mod_assign.nograde');
     const chosen = outcomes.map(({ itemnumber, value }) => {

@@ -37,7 +37,7 @@ export class AddonModBookProvider {
       // Where the list has changed since the download, other chapters stand together now.
       const downloaded = isRefusal(error)
         ? undefined
-        : await this.getTexts(cmid, DOWNLOADED, siteId, { acceptStale: true, saveToCache: false })
+        : await this.getTexts(cmid, DOWNLOADED, siteId, { lastKnown: true, saveToCache: false })
             .then(find)
             .catch(() => undefined);
       if (downloaded === undefined) {

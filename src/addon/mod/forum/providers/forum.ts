@@ -88,7 +88,7 @@ export class AddonModForumProvider {
     const part = await site.read('mod_forum_get_discussions', params, preSets).catch(async (error) => {
       const all = isRefusal(error)
         ? undefined
-        : await this.getAllDiscussions(forumId, site.getId(), { acceptStale: true }).catch(() => undefined);
+        : await this.getAllDiscussions(forumId, site.getId(), { lastKnown: true }).catch(() => undefined);
       if (!all) {
         throw error;
       }

@@ -26,7 +26,7 @@ import { AddonModQuizPreflightProvider } from './preflight';
 /** In milliseconds. Nobody in an exam can wait longer for a site that says nothing. */
 export const PATIENCE = 10000;
 /** What is stored of an attempt only stands in for a site that can't be reached. */
-const FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, heedsRefusal: true, timeout: PATIENCE };
+const FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, timeout: PATIENCE };
 /** In seconds: so close to its end an attempt is not saved in between any more. */
 const NEARLY_OVER = 10;
 
@@ -150,7 +150,7 @@ export class AddonModQuizProvider {
           timeout,
           onStored,
           // Without a connection nobody has to wait to learn that there is none.
-          ...(offline && { getFromCache: true, acceptStale: true }),
+          ...(offline && { getFromCache: true, lastKnown: true }),
           emergencyCache: !ignoreCache,
           unstored: { preflightdata },
         },

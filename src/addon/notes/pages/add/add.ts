@@ -11,7 +11,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonNotesOfflineProvider, type AddonNotesWork } from '../../providers/offline';
 import type { AddonNotesType } from '../../server';
@@ -78,7 +77,6 @@ declare module '@classes/pages' {
 export class AddonNotesAddPage {
   private readonly modal = inject(CoreModalRef);
   private readonly params = inject(CoreNavParams<'AddonNotesAddPage'>).data;
-  private readonly required: string = inject(CoreTranslateProvider).instant('core.required');
 
   readonly form = new CoreForm<AddonNotesWork>({
     offline: inject(AddonNotesOfflineProvider),
@@ -90,7 +88,7 @@ export class AddonNotesAddPage {
     },
     about: [this.params.courseId, this.params.userId],
     localId: this.params.localId,
-    check: ({ text }) => ({ text: text.trim() ? '' : this.required }),
+    check: ({ text }) => ({ text: !text.trim() && 'core.required' }),
     saved: () => this.closeModal(true),
   });
 

@@ -30,6 +30,7 @@ beforeEach(() => {
   const site = {
     getInfo: () => undefined,
     isFeatureDisabled: () => true,
+    now: Date.now,
     openInAppWithAutoLogin: async () => ({ on: (name: string) => events[name], close }),
   };
   vi.spyOn(services.get(CoreSitesProvider), 'getCurrentSite').mockReturnValue(site as never);

@@ -28,6 +28,7 @@ beforeEach(() => {
     isFeatureDisabled: (name: string) => disabled.includes(name),
     canDownloadFiles: () => true,
     wsAvailable: () => false,
+    now: Date.now,
   } as never);
 });
 

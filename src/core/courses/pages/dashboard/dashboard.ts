@@ -196,9 +196,7 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   }
 
   private async loadSiteHome(): Promise<void> {
-    if (await this.dashboard.siteHome?.isAvailable()) {
-      this.siteHomeEnabled = true;
-    }
+    this.siteHomeEnabled = !!(await this.dashboard.siteHome?.isAvailable(() => void this.loadSiteHome()));
   }
 
   private async loadDashboardContent(): Promise<void> {

@@ -7,6 +7,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreCronDelegate } from '@providers/cron';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
@@ -33,7 +35,7 @@ declare module '@classes/pages' {
     <ion-content>
       <div class="core-narrow core-padding">
         @for (item of items; track item.localId) {
-          <core-offline-item [item]="item" whole="true" />
+          <core-offline-item [item]="item" whole="true" [waitingText]="waitingText && (waitingText | translate)" />
         }
         @if (canSend) {
           <ion-button expand="block" [disabled]="isSending" (click)="send()">
@@ -50,8 +52,12 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
   /** What the site has refused comes first. */
   protected items?: CoreOfflineItem[];
   protected isSending = false;
+  /** Translation key of what the work waits for. */
+  protected waitingText = '';
   protected readonly modal = inject(CoreModalRef);
 
+  private readonly app = inject(CoreAppProvider);
+  private readonly cron = inject(CoreCronDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
@@ -61,15 +67,18 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     () => void this.load(),
     this.siteId,
   );
+  private readonly connection = this.app.onlineChanges.subscribe(() => void this.findObstacle());
 
   private isLoading = false;
   private isOutdated = false;
 
   ngOnInit(): void {
     void this.load();
+    void this.findObstacle();
   }
 
   ngOnDestroy(): void {
+    this.connection.unsubscribe();
     this.observer.off();
   }
 
@@ -90,6 +99,15 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     } finally {
       this.isSending = false;
     }
+  }
+
+  private async findObstacle(): Promise<void> {
+    const waitsForWifi = await this.cron.waitsForWifi();
+    this.waitingText = !this.app.isOnline()
+      ? 'core.mainmenu.waitsforconnection'
+      : waitsForWifi
+        ? 'core.mainmenu.waitsforwifi'
+        : '';
   }
 
   /** Much may change at once while the work is being sent. */

@@ -1,7 +1,7 @@
 import { Component, type OnInit, inject } from '@angular/core';
 
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
-import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreSiteHomeProvider } from '../../providers/sitehome';
@@ -10,19 +10,20 @@ import { CoreSiteHomeProvider } from '../../providers/sitehome';
 @Component({
   selector: 'core-sitehome-news',
   imports: [CoreCourseComponentsModule],
-  template: `@if (show && module) {
+  template: `@if (forum.value; as module) {
     <core-course-module [module]="module" [courseId]="siteHomeId" />
   }`,
 })
 export class CoreSiteHomeNewsComponent implements OnInit {
-  show = false;
-  module?: CoreCourseModuleRecord;
   readonly siteHomeId = inject(CoreSitesProvider).getCurrentSiteHomeId();
 
   private readonly siteHome = inject(CoreSiteHomeProvider);
+  readonly forum = new CoreLoader({
+    fetch: ({ siteId, preSets }) => this.siteHome.getNewsForum(siteId, preSets),
+    errorMessage: 'core.course.erroropenmodule',
+  });
 
-  async ngOnInit(): Promise<void> {
-    this.module = await this.siteHome.getNewsForum().catch(() => undefined);
-    this.show = !!this.module;
+  ngOnInit(): void {
+    void this.forum.load();
   }
 }

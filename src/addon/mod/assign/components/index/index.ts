@@ -162,7 +162,7 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
 
   private describeDates({ duedate = 0, cutoffdate = 0 }: AddonModAssignAssignRecord): void {
     const now = this.time.timestamp();
-    this.timeRemaining = this.helper.describeTimeRemaining(duedate).text;
+    this.timeRemaining = this.helper.describeTimeRemaining(duedate, 0, now).text;
     this.lateSubmissions =
       duedate && duedate < now && cutoffdate
         ? this.translate.instant(

@@ -336,7 +336,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const isSubmitted = this.isSubmittedForGrading;
     const due = Math.max(duedate, lastAttempt?.extensionduedate ?? 0);
     const handedIn = isSubmitted ? (this.item ? this.item.time / 1000 : this.userSubmission!.timemodified) : 0;
-    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn);
+    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn, this.time.timestamp());
     this.timeRemaining = remaining.text;
     this.timeRemainingClass = remaining.class;
     this.fromDate =

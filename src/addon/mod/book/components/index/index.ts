@@ -97,7 +97,7 @@ export class AddonModBookIndexComponent
     const { record } = this.content.value!;
     this.isTurning = true;
     try {
-      const chapter = await this.readChapter(record, id, { acceptStale: true });
+      const chapter = await this.readChapter(record, id, this.content.preSets);
       if (turn === this.turns) {
         this.content.change((book) => {
           book.chapter = chapter;

@@ -71,7 +71,7 @@ export class AddonModForumEditPostPage {
     offline: inject(AddonModForumOfflineProvider),
     value: this.readPost(),
     files: this.params.post.attachments,
-    shared: ['subject', 'message'],
+    isOnSite: true,
     check: inject(AddonModForumHelperProvider).checkPost,
   });
   readonly data = new AddonModForumTypedPost(this.form);

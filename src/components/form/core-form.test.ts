@@ -1,0 +1,188 @@
+// @vitest-environment jsdom
+import { Injectable, type Injector, inject, runInInjectionContext } from '@angular/core';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFileProvider } from '@providers/file';
+import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
+import type { CoreOfflineSending } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
+import { CoreSyncBaseProvider } from '@providers/offline/sync-base';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeError, definePractice } from '@site/practice';
+import { PracticeSite } from '@site/server';
+
+import { createServices, useKeysAsTexts } from '../../testing/services';
+import { CoreForm, type CoreFormOptions } from './core-form';
+
+interface Step {
+  survey: number;
+  page: number;
+  answers: Record<string, { grade: number; remark: string }>;
+}
+
+interface Plan {
+  id: number;
+  title: string;
+  room: string;
+}
+
+declare module '@classes/server' {
+  interface ServerFunctions {
+    test_save_step: { params: Step; answer: { next: number } };
+    test_save_plan: {
+      params: { id: number; plan: Omit<Plan, 'id'>; photos: number; notes: number; read?: number };
+      answer: null;
+    };
+  }
+}
+
+@Injectable({ providedIn: 'root' })
+class SurveyOffline extends CoreOfflineBaseProvider<Step, number, { next: number }> {
+  readonly component = 'Survey';
+  protected syncIdOf = ({ survey }: Step) => survey;
+}
+
+@Injectable({ providedIn: 'root' })
+class SurveySync extends CoreSyncBaseProvider<Step> {
+  protected readonly offline = inject(SurveyOffline);
+  send = (step: Step, { write }: CoreOfflineSending) => write('test_save_step', step);
+  describe = ({ page }: Step) => ({ name: `Page ${page}`, text: 'Answers' });
+}
+
+@Injectable({ providedIn: 'root' })
+class PlanOffline extends CoreOfflineBaseProvider<Plan> {
+  readonly component = 'Plan';
+  protected syncIdOf = ({ id }: Plan) => id;
+  protected override keyOf = ({ id }: Plan) => id;
+}
+
+@Injectable({ providedIn: 'root' })
+class PlanSync extends CoreSyncBaseProvider<Plan> {
+  protected readonly offline = inject(PlanOffline);
+  send = async ({ id, ...plan }: Plan, { write, uploadFiles }: CoreOfflineSending) =>
+    write('test_save_plan', { id, plan, photos: await uploadFiles('photos'), notes: await uploadFiles('notes') });
+  override toWork = ({ plan }: { plan: Omit<Plan, 'id'> }) => plan;
+  describe = ({ title }: Plan) => ({ name: title, text: title });
+}
+
+let site: PracticeSite;
+let services: Injector;
+const taken: Step[] = [];
+const world = { plan: { title: 'Choir', room: 'A' }, read: 1, files: {} as Record<string, string[]> };
+
+function makeForm<Work extends object>(options: CoreFormOptions<Work>): CoreForm<Work> {
+  return runInInjectionContext(services, () => new CoreForm<Work>(options));
+}
+
+beforeEach(async () => {
+  vi.stubGlobal('matchMedia', () => ({ matches: false }));
+  site = await PracticeSite.start();
+  site['practices'].push(
+    definePractice({
+      current: {
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, photos: undefined, notes: undefined }),
+      },
+      functions: {
+        test_save_plan: ({ plan, photos, notes }, { user, site }) => {
+          world.plan = plan;
+          for (const [name, itemid] of Object.entries({ photos, notes })) {
+            if (itemid !== undefined) {
+              site.drafts.publish(user, itemid, `plan/${name}`, {});
+              world.files[name] = [...site.world.files.keys()].filter((path) => path.startsWith(`plan/${name}/`));
+            }
+          }
+
+          return null;
+        },
+        test_save_step: (step) => {
+          const fields = Object.entries(step.answers).flatMap(([id, { remark }]) =>
+            remark ? [] : [[`answers.${id}.remark`, 'Say why.']],
+          );
+          if (fields.length) {
+            throw new PracticeError('incomplete', 'Some answers are missing.', true, {
+              fields: Object.fromEntries(fields),
+            });
+          }
+          taken.push(step);
+
+          return { next: step.page + 1 };
+        },
+      },
+    }),
+  );
+  services = createServices();
+  useKeysAsTexts(services);
+  const offline = { Survey: async () => SurveySync, Plan: async () => PlanSync };
+  services.get(CoreFeaturesProvider).add([{ offline }]);
+  const sites = services.get(CoreSitesProvider);
+  await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+});
+afterEach(() => site.stop());
+
+test('fifty criteria on one page after the other: errors at their fields, a draft for each page, each sent once', async () => {
+  const answers = () => Object.fromEntries(Array.from({ length: 50 }, (_, id) => [id, { grade: 0, remark: 'Fine' }]));
+  const open = (form: CoreForm<Step>, page: number): Promise<void> =>
+    form.begin({ about: page, value: { survey: 7, page, answers: answers() } });
+  const form: CoreForm<Step> = makeForm<Step>({
+    offline: services.get(SurveyOffline),
+    saved: (answer) => open(form, answer.next),
+  });
+  expect(form.isOpen).toBe(false);
+  await open(form, 1);
+  form.value.answers[12].remark = '';
+  await form.save();
+  expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
+  form.value.answers[12].remark = 'Too long';
+  await Promise.all([form.save(), form.save()]);
+  expect(taken.map(({ page, answers }) => [page, answers[12].remark])).toEqual([[1, 'Too long']]);
+  expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
+
+  form.value.answers[3].remark = 'Second page';
+  form.follow();
+  await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
+  const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
+  await open(again, 2);
+  expect(again.value.answers[3].remark).toBe('Second page');
+  expect(again.isRecovered).toBe(true);
+});
+
+test('two people change one record, each file finds its field, and what was read counts too', async () => {
+  const file = services.get(CoreFileProvider);
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  const start = () => ({
+    value: { id: 3, ...world.plan },
+    files: { photos: [], notes: [] },
+    isOnSite: true,
+    seen: { read: world.read },
+  });
+  await form.begin(start());
+  form.value.title = 'Full choir';
+  form.filesOf('photos').push(await file.writeFile('tmp/a.txt', 'a'));
+  form.filesOf('notes').push(await file.writeFile('tmp/b.txt', 'b'));
+  world.plan.room = 'B';
+  await form.save();
+  expect(world).toMatchObject({
+    plan: { title: 'Full choir', room: 'B' },
+    files: { photos: ['plan/photos/a.txt'], notes: ['plan/notes/b.txt'] },
+  });
+
+  // The form goes on from what was saved.
+  world.plan.title = 'Small choir';
+  form.value.title = 'Choir';
+  await form.save();
+  expect(form.problem).toMatchObject({ theirs: { title: 'Small choir' } });
+  expect(world.plan.title).toBe('Small choir');
+  form.keepMine('title');
+  await form.save();
+  expect(world.plan.title).toBe('Choir');
+
+  world.read = 2;
+  form.value.title = 'Quartet';
+  await form.save();
+  expect(form.problem?.message).toBe('core.form.seenchanged');
+  expect(world.plan.title).toBe('Choir');
+  await form.save();
+  expect(world.plan.title).toBe('Quartet');
+  expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+});

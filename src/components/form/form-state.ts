@@ -1,0 +1,65 @@
+import { KeyValuePipe } from '@angular/common';
+import { Component, Input } from '@angular/core';
+
+import { CoreTranslatePipe } from '@pipes/translate';
+import { toPlainText } from '@providers/utils/html';
+
+import { CoreIconComponent } from '../icon/icon';
+import type { CoreForm } from './core-form';
+
+/** Says how a `CoreForm` stands: begun another time, refused, or changed by somebody else, with the ways on. */
+@Component({
+  selector: 'core-form-state',
+  imports: [CoreIconComponent, CoreTranslatePipe, KeyValuePipe],
+  host: { role: 'status' },
+  template: `@if (form.isRecovered) {
+      <p class="core-warning-card">
+        <core-icon name="create" />
+        <span>
+          {{ 'core.form.unsaved' | translate }}
+          <button type="button" class="core-text-button" (click)="form.discard()">
+            {{ 'core.discard' | translate }}
+          </button>
+        </span>
+      </p>
+    }
+    @if (!hasTheirs && form.problem?.message; as message) {
+      <p class="core-warning-card">
+        <core-icon name="alert-circle" />
+        <span>
+          <span dir="auto">{{ message }}</span>
+          @if (form.isWaiting && !form.isRecovered) {
+            <button type="button" class="core-text-button" (click)="form.remove()">
+              {{ 'core.discard' | translate }}
+            </button>
+          }
+        </span>
+      </p>
+    }
+    @for (theirs of form.problem?.theirs | keyvalue; track theirs.key) {
+      <div class="core-warning-card">
+        <core-icon name="people" />
+        <div>
+          {{ 'core.form.theirs' | translate }}
+          <blockquote dir="auto">{{ plain(theirs.value) }}</blockquote>
+          <button type="button" class="core-text-button" (click)="form.take(theirs.key)">
+            {{ 'core.form.take' | translate }}
+          </button>
+          <button type="button" class="core-text-button" (click)="form.keepMine(theirs.key)">
+            {{ 'core.form.keepmine' | translate }}
+          </button>
+        </div>
+      </div>
+    }`,
+})
+export class CoreFormStateComponent {
+  @Input({ required: true }) form!: CoreForm<any>;
+
+  protected get hasTheirs(): boolean {
+    return !!Object.keys(this.form.problem?.theirs ?? {}).length;
+  }
+
+  protected plain(value: unknown): string {
+    return toPlainText(String(value ?? ''));
+  }
+}
