@@ -98,6 +98,11 @@ export class CoreOfflineStore {
     return answer;
   }
 
+  /** Since this start. */
+  wasSent({ siteId, localId }: CoreOfflineItem): boolean {
+    return this.answers.has(`${siteId}${localId}`);
+  }
+
   changed({ component, syncid }: OfflineRow, siteId: string): void {
     this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
   }
