@@ -169,7 +169,8 @@ export default definePractice({
       const { world, user } = context;
       const { place, session } = enterSession(chatsid, context);
       const chat = chatOf(place);
-      const isPresent = [...chat.sessions.values()].some(({ userid }) => userid === Number(beep));
+      const isPresent =
+        chat.partner === Number(beep) || [...chat.sessions.values()].some(({ userid }) => userid === Number(beep));
       if (beep && beep !== 'all' && !isPresent) {
         throw new PracticeError('usergone', 'This person has left the chat.');
       }
@@ -202,10 +203,11 @@ export default definePractice({
 
     mod_chat_get_users: ({ chatsid }, context) => {
       const { place, session } = enterSession(chatsid, context);
-      const present = [...chatOf(place).sessions.values()].filter(({ groupid }) => groupid === session.groupid);
+      const { sessions, partner } = chatOf(place);
+      const present = [...sessions.values()].filter(({ groupid }) => groupid === session.groupid);
 
       return {
-        users: present.map(({ userid }) => {
+        users: [...new Set([...(partner ? [partner] : []), ...present.map(({ userid }) => userid)])].map((userid) => {
           const { fullname, profileimageurl } = summaryOf(context.world.getUser(userid)!, context);
 
           return { id: userid, fullname, profileimageurl };
@@ -313,7 +315,12 @@ export default definePractice({
       1,
     );
     add('أسئلة قبل الامتحان', '', {
-      messages: talk(1, 0, ['ada', 'مساء الخير! لدي ساعة كاملة. من يبدأ؟'], ['mina', 'عبر القنوات. في الشكل 4 اثنتان منها.']),
+      messages: talk(
+        1,
+        0,
+        ['ada', 'مساء الخير! لدي ساعة كاملة. من يبدأ؟'],
+        ['mina', 'عبر القنوات. في الشكل 4 اثنتان منها.'],
+      ),
     });
   },
 });

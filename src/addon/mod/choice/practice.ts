@@ -147,7 +147,11 @@ export default definePractice({
       if (choice.timeclose && choice.timeclose <= world.time) {
         refuse('expired', 'This choice is closed. Your earlier answer counts.');
       }
-      if (own.length && !choice.allowupdate && !(chosen.length === own.length && chosen.every((id) => own.includes(id)))) {
+      if (
+        own.length &&
+        !choice.allowupdate &&
+        !(chosen.length === own.length && chosen.every((id) => own.includes(id)))
+      ) {
         refuse('noupdate', 'You have answered already, and the answer can no longer be changed.');
       }
       if (chosen.some((id) => !choice.options.some((option) => option.id === id))) {

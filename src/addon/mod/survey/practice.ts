@@ -28,7 +28,13 @@ function category(id: number, text: string, intro: string, texts: string[], opti
   };
 }
 
-function single(id: number, text: string, type: number, required = false, options: string[] = []): AddonModSurveyQuestion {
+function single(
+  id: number,
+  text: string,
+  type: number,
+  required = false,
+  options: string[] = [],
+): AddonModSurveyQuestion {
   return { id, name: `q${id}`, text, type, required, options };
 }
 
@@ -48,7 +54,10 @@ export default definePractice({
       const { module } = enterModule(cmid, context, 'survey:participate');
       const survey = module.data as PracticeSurvey;
       if (survey.answers.has(context.user.id)) {
-        throw new PracticeError('alreadysubmitted', 'You have answered this survey already, perhaps on another device.');
+        throw new PracticeError(
+          'alreadysubmitted',
+          'You have answered this survey already, perhaps on another device.',
+        );
       }
 
       for (const { name, text, type, required, options, questions } of survey.questions) {
@@ -56,7 +65,8 @@ export default definePractice({
           const answer = answers[part.name];
           const isEmpty = answer === undefined || String(answer).trim() === '';
           const first = questions ? 1 : 0;
-          const isOption = Number.isInteger(answer) && Number(answer) >= first && Number(answer) < options.length + first;
+          const isOption =
+            Number.isInteger(answer) && Number(answer) >= first && Number(answer) < options.length + first;
           if (isEmpty ? part.required : type > 0 && !isOption) {
             throw new PracticeError('invalidanswer', `An answer is missing: "${part.text}"`, true, {
               fields: { [part.name]: 'Please choose an answer.' },
@@ -94,7 +104,13 @@ export default definePractice({
       single(50, 'What else would you like to tell us?', 0),
     ]);
     add('كيف تجد هذا المقرر؟', '', [
-      category(10, 'الأهمية', 'في هذا المقرر …', ['أتعلّم أشياء تهمّني.', 'أستطيع أن أسأل.'], ['نادرًا', 'أحيانًا', 'غالبًا']),
+      category(
+        10,
+        'الأهمية',
+        'في هذا المقرر …',
+        ['أتعلّم أشياء تهمّني.', 'أستطيع أن أسأل.'],
+        ['نادرًا', 'أحيانًا', 'غالبًا'],
+      ),
     ]);
   },
 });

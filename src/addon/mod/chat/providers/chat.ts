@@ -4,12 +4,7 @@ import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreSitesProvider } from '@providers/sites';
 
-import type {
-  AddonModChatMessage,
-  AddonModChatRecord,
-  AddonModChatSession,
-  AddonModChatUserRecord,
-} from '../server';
+import type { AddonModChatMessage, AddonModChatRecord, AddonModChatSession, AddonModChatUserRecord } from '../server';
 
 /** What a quiet line says. */
 export interface AddonModChatNotice {

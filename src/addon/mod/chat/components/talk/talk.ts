@@ -1,6 +1,7 @@
-import { Component, Input, inject } from '@angular/core';
+import { Component, Input, ViewChild, inject } from '@angular/core';
 
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreTalkComponent } from '@core/user/components/talk/talk';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreSitesProvider } from '@providers/sites';
@@ -39,9 +40,16 @@ export class AddonModChatTalkComponent {
   /** A past session is read from its beginning. */
   @Input() fromEnd = true;
 
+  @ViewChild(CoreTalkComponent) private talk?: CoreTalkComponent<AddonModChatMessageRecord>;
+
   protected readonly currentUserId = inject(CoreSitesProvider).getCurrentSiteUserId();
   private readonly helper = inject(AddonModChatHelperProvider);
   protected readonly idOf = ({ id }: AddonModChatMessageRecord): number => id;
+
+  /** To what the user has just written. */
+  scrollToEnd(): void {
+    this.talk?.scrollToEnd();
+  }
 
   /** A quiet line has no text of its own, but for what somebody does. */
   protected textOf(message: AddonModChatMessageRecord): string | undefined {

@@ -19,7 +19,12 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { AddonModChoiceProvider } from '../../providers/choice';
 import { type AddonModChoiceAnswer, AddonModChoiceOfflineProvider } from '../../providers/offline';
 import { AddonModChoiceSyncProvider } from '../../providers/sync';
-import type { AddonModChoiceOptionRecord, AddonModChoiceRecord, AddonModChoiceResultRecord } from '../../server';
+import type {
+  AddonModChoiceOptionRecord,
+  AddonModChoiceRecord,
+  AddonModChoiceResponseRecord,
+  AddonModChoiceResultRecord,
+} from '../../server';
 
 type ShownOption = AddonModChoiceOptionRecord & { disabled: boolean };
 type ShownResult = AddonModChoiceResultRecord & { percentageamountfixed: string };
@@ -110,7 +115,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
 
   protected override getSyncId = (): number => this.module.id;
 
-  protected readonly idOf = ({ userid }: { userid: number }): number => userid;
+  protected readonly idOf = ({ userid }: AddonModChoiceResponseRecord): number => userid;
 
   private async send(chosen: AddonModChoiceOptionRecord[], question?: string): Promise<void> {
     try {
