@@ -16,13 +16,13 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
   await expect(message('two')).toBeVisible();
   await expect(message('one & <b>one</b>')).toBeVisible();
 
-  // The site has it, but nobody knows.
-  site.faults.set('mod_chat_send_message', { kind: 'lost' });
+  site.faults.set('mod_chat_send_message', { kind: 'drop' });
   await field.fill('a < b\nsecond line');
   await app.getByRole('button', { name: 'Send' }).click();
   await app.getByRole('alertdialog').getByRole('button').click();
   await expect(field).toHaveValue('a < b\nsecond line');
-  site.faults.clear();
+  // Now the site gets it, but the answer is lost.
+  site.faults.set('mod_chat_send_message', { kind: 'lost' });
   await app.getByRole('button', { name: 'Send' }).click();
   await expect(field).toHaveValue('');
   await expect(message('a < b')).toHaveCount(1);

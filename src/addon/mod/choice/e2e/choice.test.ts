@@ -7,8 +7,8 @@ test('a place that has gone meanwhile is told, and the answer that counts is sho
 }) => {
   await openCourse('Plans for January');
   await app.getByText('Which evening for the lab?').click();
-  const monday = app.getByLabel('Monday');
-  const thursday = app.getByLabel('Thursday');
+  const monday = app.getByRole('radio', { name: 'Monday' });
+  const thursday = app.getByRole('radio', { name: 'Thursday' });
   await expect(app.getByText('Full')).toBeVisible();
   await monday.check();
   await app.getByRole('button', { name: 'Save my choice' }).click();

@@ -17,6 +17,7 @@ test('a half-filled survey survives a reload, and is sent once with every answer
   await app.waitForTimeout(500);
 
   await app.reload();
+  await app.getByRole('button', { name: 'Halfway through', exact: true }).first().click();
   await open();
   await expect(row('interest me')).toHaveValue(/3|4/);
   await expect(app.getByLabel(/What else/)).toHaveValue('More time, please.');

@@ -147,9 +147,12 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   async sendMessage(text: string, beep?: number | string): Promise<void> {
     const key = JSON.stringify([text, beep]);
     const { callid } = (this.unsent = this.unsent?.key === key ? this.unsent : { key, callid: crypto.randomUUID() });
+    const send = (): Promise<void> =>
+      this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
     this.sending = true;
     try {
-      await this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
+      // Perhaps only the answer got lost.
+      await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
       this.unsent = undefined;
       // It stands in the chat with the next poll at the latest.
       await this.fetchMessages().catch(() => undefined);
