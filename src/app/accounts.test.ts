@@ -5,9 +5,12 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonFilesModule } from '@addon/files/files.module';
+import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
@@ -18,6 +21,7 @@ import { CoreCoursesProvider } from '@providers/courses';
 import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/providers/helper';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
+import { CoreSettingsStorageProvider } from '@core/settings/providers/storage';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -30,13 +34,14 @@ import { CoreSite } from '@classes/site';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
+import { MemoryLocks } from '../testing/memory-locks';
 import { createServices, useKeysAsTexts } from '../testing/services';
 
 const COURSE = 2;
 /** What opening an account asks its site for. */
 const OPENING = ['core_auth_create_token', 'core_site_get_info', 'tool_mobile_get_config'];
-/** The account is left before the request of this number is sent. */
-const MOMENTS = [1, 2, 3, 5, 9];
+/** The account is left before the request of this number is sent. The first is never reached: the work has to work. */
+const MOMENTS = [Infinity, 1, 2, 3, 5, 9];
 
 let own: PracticeSite;
 let other: PracticeSite;
@@ -77,7 +82,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     );
   },
   'a file is opened': ({ services, sections }) =>
-    services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(firstPage(sections), COURSE),
+    services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(firstOf('resource', sections), COURSE),
   'a course is opened': ({ services }) => services.get(CoreCourseHelperProvider).getAndOpenCourse(undefined, COURSE),
   'an activity is marked and sent': async ({ services, sections, siteId }) => {
     const module = sections.flatMap(({ modules }) => modules).find(({ completiondata }) => completiondata)!;
@@ -90,6 +95,12 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
       .get(CoreFileUploaderHelperProvider)
       .uploadFiles([await file.writeFile('tmp/1/a.txt', 'a'), await file.writeFile('tmp/2/b.txt', 'b')]);
   },
+  'a private file is sent': async ({ services }) => {
+    const files = [await services.get(CoreFileProvider).writeFile('tmp/4/d.txt', 'd')];
+    await services.get(AddonFilesOfflineProvider).save({ filename: 'd.txt' }, { files });
+  },
+  'what is stored is deleted': ({ services, siteId }) =>
+    services.get(CoreSettingsStorageProvider).deleteSiteStorage(siteId),
   'an assignment is read and handed in': async ({ services, siteId }) => {
     const [{ id }] = own.world.getModules('assign', [COURSE]);
     const assignments = services.get(AddonModAssignProvider);
@@ -130,15 +141,19 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
   },
 };
 
-const firstPage = (sections: CoreCourseSectionRecord[]) =>
+const firstOf = (name: string, sections: CoreCourseSectionRecord[]) =>
   sections
     .flatMap(({ modules }) => modules)
-    .find(({ modname, uservisible }) => modname === 'page' && uservisible !== false)!;
+    .find(({ modname, uservisible }) => modname === name && uservisible !== false)!;
+const firstPage = (sections: CoreCourseSectionRecord[]) => firstOf('page', sections);
 
 beforeAll(async () => {
   CoreFileFetcher.firstPause = 1;
+  Object.assign(navigator, { locks: new MemoryLocks() });
   [own, other] = await Promise.all([PracticeSite.start(), PracticeSite.start()]);
   own.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
+  own.world.addFile('mod_resource/a.txt', 'a', 'text/plain');
+  own.world.addModule(COURSE, 1, { modname: 'resource', name: 'R', files: ['mod_resource/a.txt'], data: {} });
 });
 afterAll(() => Promise.all([own.stop(), other.stop()]));
 afterEach(() => vi.restoreAllMocks());
@@ -149,7 +164,14 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
     useKeysAsTexts(services);
     services
       .get(CoreFeaturesProvider)
-      .add([CoreCourseModule, AddonCalendarModule, AddonModAssignModule, AddonModPageModule]);
+      .add([
+        CoreCourseModule,
+        AddonCalendarModule,
+        AddonFilesModule,
+        AddonModAssignModule,
+        AddonModPageModule,
+        AddonModResourceModule,
+      ]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');
@@ -171,14 +193,15 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
 
       return send(...request);
     });
-    await work({ services, siteId, sections }).catch(() => undefined);
+    const done = work({ services, siteId, sections });
+    await (moment === Infinity ? done : done.catch(() => undefined));
     fetching.mockRestore();
 
     expect(other.calls.filter((name) => !OPENING.includes(name))).toEqual([]);
     expect(other.fileRequests).toEqual([]);
     expect(rowsOf(services, otherId)).toEqual({});
     await expect(services.get(CoreFileProvider).getDir(CoreSite.folderPath(otherId))).rejects.toBeDefined();
-    if (requests < moment) {
+    if (moment !== Infinity && requests < moment) {
       break;
     }
   }

@@ -38,6 +38,7 @@ import { CoreStyleComponent } from './style/style';
 import { CoreTabComponent } from './tabs/tab';
 import { CoreTabsComponent } from './tabs/tabs';
 import { CoreTimerComponent } from './timer/timer';
+import { CoreUnsentComponent } from './unsent/unsent';
 
 /** The shared components, for the `imports` of a screen. A build keeps only those that its template uses. */
 export const CoreComponentsModule = [
@@ -81,4 +82,5 @@ export const CoreComponentsModule = [
   CoreTabComponent,
   CoreTabsComponent,
   CoreTimerComponent,
+  CoreUnsentComponent,
 ] as const;

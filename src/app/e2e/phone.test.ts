@@ -62,8 +62,34 @@ test('a photo that was handed in without a connection outlives a restart, and is
 
   await phone.open();
   await expect(page.getByRole('article').first()).toBeVisible();
+
+  // Over mobile data it goes out too, unless the user doesn't want that.
+  await page.getByRole('tab', { name: 'More' }).click();
+  await page.getByText('App settings').click();
+  await page.getByText('Synchronisation').click();
+  await page.getByRole('switch', { name: 'Only over Wi-Fi' }).click();
+  await phone.pressBack();
+  await phone.pressBack();
+  await phone.setNetwork('4g');
+  await page.locator('page-core-mainmenu-more').getByText('Not sent yet').click();
+  await expect(page.getByText('Waits for Wi-Fi')).toBeVisible();
+  await phone.pressBack();
   await phone.setNetwork('wifi');
   await expect.poll(() => submissionsAt(site.world).flatMap(({ files }) => files).length).toBe(1);
+});
+
+test('a file that another program shares waits until its account is chosen', async ({ phone, signInOnPhone }) => {
+  const { page } = phone;
+  await phone.share({ 'Diary.txt': 'Monday' });
+  // The question stands over the menu for which this waits.
+  const signedIn = signInOnPhone();
+  const choice = page.locator('page-core-shared-files-choose-site');
+  await expect(choice.getByText('Diary.txt')).toBeVisible();
+  await phone.share({ 'Photo.jpg': 'a picture' });
+  await expect(choice.getByText('Photo.jpg')).toBeVisible();
+  await choice.getByText('Mina Sato').click();
+  await expect(page.getByText('Kept for Mina Sato')).toBeVisible();
+  await signedIn;
 });
 
 test('the back button closes what is open, goes back page by page, and at last leaves the application', async ({

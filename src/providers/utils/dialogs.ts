@@ -86,19 +86,17 @@ export class CoreDialogs {
             ) as string[],
           })),
         });
+        const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
+        void dialog.onWillDismiss().then(() => step.remove());
         await dialog.present();
       } finally {
         release();
       }
-      const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
       focusFirst(dialog, buttons.length > 1);
 
-      void dialog.onWillDismiss().then(() => {
-        clearTimeout(closing);
-        step.remove();
-      });
       const { data, role } = await dialog.onDidDismiss();
+      clearTimeout(closing);
 
       return role === ACCEPT ? (data?.values ?? {}) : undefined;
     });

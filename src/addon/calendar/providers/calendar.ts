@@ -126,7 +126,7 @@ export class AddonCalendarProvider {
 
     return {
       isPartial: !!failed,
-      events: shown.map((event) => this.present(event)),
+      events: shown.map((event) => this.present(event, site)),
       // An event may have left this time.
       hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
     };
@@ -138,6 +138,7 @@ export class AddonCalendarProvider {
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
     const event = await this.readEvent(eventId, siteId, preSets);
     const current = applyPending([event], await this.getPending(siteId)).find(({ id }) => id === eventId)!;
     if (!current.deleted) {
@@ -145,7 +146,7 @@ export class AddonCalendarProvider {
       this.remember([current], siteId);
     }
 
-    return this.present(current);
+    return this.present(current, site);
   }
 
   /**
@@ -159,11 +160,12 @@ export class AddonCalendarProvider {
     siteId: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<{ event: AddonCalendarEventRecord; item?: CoreOfflineItem<AddonCalendarSaveWork> }> {
+    const site = await this.sites.getSite(siteId);
     const item = await this.offline.getForm(eventId, siteId);
     if (item) {
       const { data, original } = item.work;
 
-      return { event: toRecord(withForm({ ...original, id: eventId }, data)), item };
+      return { event: toRecord(withForm({ ...original, id: eventId }, data), site.now()), item };
     }
 
     return { event: await this.getEvent(await this.sentEvents.getRealId(eventId, siteId), siteId, preSets) };
@@ -207,6 +209,7 @@ export class AddonCalendarProvider {
     data: AddonCalendarSubmitEventData,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<{ sent: boolean; event: AddonCalendarEventRecord }> {
+    const site = await this.sites.getSite(siteId);
     const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
     // It may have reached the site since.
     const id = (waiting ? eventId : eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
@@ -228,12 +231,12 @@ export class AddonCalendarProvider {
       });
 
     if (answer) {
-      return { sent: true, event: toRecord(answer.events![0]) };
+      return { sent: true, event: toRecord(answer.events![0], site.now()) };
     }
     const event = withForm({ ...original, id }, data);
     this.remember([event], siteId);
 
-    return { sent: false, event: { ...toRecord(event), offline: true } };
+    return { sent: false, event: { ...toRecord(event, site.now()), offline: true } };
   }
 
   /**
@@ -343,10 +346,10 @@ export class AddonCalendarProvider {
       .catch((error) => this.logger.error('Events could not be remembered', error));
   }
 
-  private present(event: AddonCalendarServerEvent): AddonCalendarEventRecord {
+  private present(event: AddonCalendarServerEvent, site: CoreSite): AddonCalendarEventRecord {
     const { modulename } = event;
 
-    return { ...toRecord(event), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
+    return { ...toRecord(event, site.now()), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
   private async getPending(siteId: string): Promise<AddonCalendarPendingWork[]> {

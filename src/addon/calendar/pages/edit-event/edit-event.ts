@@ -277,7 +277,7 @@ export class AddonCalendarEditEventPage implements OnDestroy, OnInit {
   }
 
   private makeForm() {
-    const time = this.params.get('timestamp') || Date.now();
+    const time = this.params.get('timestamp') || this.timeUtils.now();
     const start = this.timeUtils.toDatetimeFormat(time - (time % MINUTE));
     const text = (value = '') => new FormControl(value, { nonNullable: true });
     const required = (value = '') => new FormControl(value, { nonNullable: true, validators: Validators.required });

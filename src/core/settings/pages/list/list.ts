@@ -79,13 +79,12 @@ const ABOUT: Entry = {
 export class CoreSettingsListPage implements OnInit {
   @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
 
+  private readonly app = inject(CoreAppProvider);
   private readonly pages = inject(CorePagesProvider);
   /** Page of the entry that was opened last. */
   selectedPage?: string = inject(CoreNavParams<'CoreSettingsListPage'>).get('page');
   /** Entries of features. */
   handlers: Entry[] = [];
-  /** Only there do other applications leave their files for the user to look after. */
-  readonly isIOS = inject(CoreAppProvider).isIOS();
 
   protected entries = this.getEntries();
 
@@ -115,15 +114,11 @@ export class CoreSettingsListPage implements OnInit {
   }
 
   private getEntries(): Entry[] {
-    const entries = [
-      GENERAL,
-      SPACE_USAGE,
-      SYNCHRONISATION,
-      ...(this.isIOS ? [SHARED_FILES] : []),
-      ...this.handlers,
-      ABOUT,
-    ];
+    // The desktop has no way for other programs to share files.
+    const files = this.app.isDesktop() ? [] : [SHARED_FILES];
 
-    return entries.filter(({ page }) => this.pages.has(page));
+    return [GENERAL, SPACE_USAGE, SYNCHRONISATION, ...files, ...this.handlers, ABOUT].filter(({ page }) =>
+      this.pages.has(page),
+    );
   }
 }

@@ -18,11 +18,13 @@ import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
 import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
@@ -99,6 +101,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  private readonly time = inject(CoreTimeUtilsProvider);
   courseId = this.params.courseId;
   cmId = this.params.cmId;
   forumId = this.params.forumId;
@@ -117,6 +120,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
+  hasRefused = false;
   hasOfflineRatings = false;
   availabilityMessage = '';
   refreshIcon = 'refresh';
@@ -309,9 +313,10 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this.forumId ??= forum.id;
     this.trackPosts ||= forum.istracked;
     this.ratingInfo = ratinginfo;
-    this.postHasOffline = items.length > 0;
+    this.postHasOffline = items.some(isWaiting);
+    this.hasRefused = items.some(({ isRefused }) => isRefused);
     this.hasOfflineRatings = hasRatings;
-    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {
