@@ -73,8 +73,8 @@ function toMarkup(text: string): string {
   return text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/\n/g, '<br>');
 }
 
-function toMessage({ groupid: _, ...message }: PracticeMessage): AddonModChatMessage {
-  return message;
+function toMessage(message: PracticeMessage): AddonModChatMessage {
+  return { ...message, groupid: undefined } as AddonModChatMessage;
 }
 
 /** Those that a group sees. */

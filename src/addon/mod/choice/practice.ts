@@ -26,7 +26,7 @@ interface PracticeChoice extends Settings {
 
 function recordOf(place: PracticePlace, context: PracticeContext): AddonModChoiceRecord {
   const { world, user } = context;
-  const { id, instance, name } = place.module;
+  const { instance, name } = place.module;
   const { answers, options, showpreview, ...settings } = place.module.data as PracticeChoice;
   const own = answers.get(user.id) ?? [];
   const isOpen = settings.timeopen <= world.time;

@@ -28,7 +28,7 @@ test('messages become bubbles of one speaker, and what happens a quiet line', ()
     message(7, 'Tomorrow', { timestamp: 1_800_000_000 + 86400 }),
     message(7, 'exit', { issystem: true }),
   ];
-  const shown = helper.prepareMessages(messages, undefined, ME, 2, () => undefined);
+  const shown = helper.prepareMessages(messages, undefined, ME, 2, 'site', () => undefined);
 
   expect(
     shown.map(({ notice, showDate, showUserData, showTail }) =>

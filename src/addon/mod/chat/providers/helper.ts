@@ -24,6 +24,7 @@ export class AddonModChatHelperProvider {
     previous: AddonModChatMessageRecord | undefined,
     currentUserId: number,
     courseId: number,
+    siteId: string,
     changed: () => void,
   ): AddonModChatMessageRecord[] {
     return messages.filter((message) => {
@@ -33,7 +34,7 @@ export class AddonModChatHelperProvider {
         return false;
       }
       if (beep && beep !== 'all' && userid === currentUserId) {
-        void this.getUserFullname(beep, courseId).then((name) => {
+        void this.getUserFullname(beep, courseId, siteId).then((name) => {
           message.beepWho = name;
           message.notice = this.getNotice(message, currentUserId);
           changed();
@@ -46,13 +47,13 @@ export class AddonModChatHelperProvider {
   }
 
   /** The name of whoever is called, or what stands there in place of one. */
-  async getUserFullname(id: string, courseId: number): Promise<string> {
+  async getUserFullname(id: string, courseId: number, siteId?: string): Promise<string> {
     const userId = Number.parseInt(id, 10);
     if (!userId) {
       return id;
     }
 
-    return this.users.getProfile(userId, courseId, true).then(
+    return this.users.getProfile(userId, courseId, true, siteId).then(
       ({ fullname }) => fullname ?? id,
       () => id,
     );

@@ -246,8 +246,13 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
 
   private take(news: AddonModChatMessageRecord[]): void {
     const isFirst = !this.messages.length;
-    const added = this.helper.prepareMessages(news, this.messages.at(-1), this.currentUserId, this.courseId, () =>
-      this.zone.run(() => undefined),
+    const added = this.helper.prepareMessages(
+      news,
+      this.messages.at(-1),
+      this.currentUserId,
+      this.courseId,
+      this.siteId,
+      () => this.zone.run(() => undefined),
     );
     this.isConnected = true;
     this.messages.push(...added);

@@ -74,7 +74,7 @@ export class AddonModChatSessionMessagesPage implements OnInit {
         siteId,
       );
 
-      return this.helper.prepareMessages(messages, undefined, this.currentUserId, courseId, () =>
+      return this.helper.prepareMessages(messages, undefined, this.currentUserId, courseId, siteId, () =>
         this.changes.markForCheck(),
       );
     },
