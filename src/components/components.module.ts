@@ -32,6 +32,7 @@ import { CoreRichTextEditorComponent } from './rich-text-editor/rich-text-editor
 import { CoreSearchBoxComponent } from './search-box/search-box';
 import { CoreSendMessageFormComponent } from './send-message-form/send-message-form';
 import { CoreShowPasswordComponent } from './show-password/show-password';
+import { CoreSiteListComponent } from './site-list/site-list';
 import { CoreSitePickerComponent } from './site-picker/site-picker';
 import { CoreSplitViewComponent } from './split-view/split-view';
 import { CoreStyleComponent } from './style/style';
@@ -76,6 +77,7 @@ export const CoreComponentsModule = [
   CoreSearchBoxComponent,
   CoreSendMessageFormComponent,
   CoreShowPasswordComponent,
+  CoreSiteListComponent,
   CoreSitePickerComponent,
   CoreSplitViewComponent,
   CoreStyleComponent,
