@@ -3,6 +3,7 @@ import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
 import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
 import { CoreHistoryProvider } from '../nav/history';
+import { moveInMenu } from '../nav/menu-keys';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
@@ -62,6 +63,7 @@ export class CoreDialogs {
     // The framework opens some sheets by itself: those of its select fields.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;
+      sheet.addEventListener('keydown', moveInMenu);
       const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
       void sheet.onWillDismiss().then(() => step.remove());
     });
