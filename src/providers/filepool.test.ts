@@ -17,6 +17,7 @@ import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
+import { CoreDownloadQueue } from './filepool/queue';
 import { CoreWantedFiles } from './filepool/wanted-files';
 import { CorePluginFileDelegate } from './plugin-file-delegate';
 import { CoreSiteFileOpener } from './site-file-opener';
@@ -72,6 +73,7 @@ describe('CoreFilepoolProvider', () => {
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
+    CoreDownloadQueue.patience = 60000;
     CoreWantedFiles.patience = 20000;
     site = await PracticeSite.start();
     services = createServices();
@@ -383,6 +385,21 @@ describe('CoreFilepoolProvider', () => {
     await expect(pool.downloadFiles(siteId, files, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
     expect(fetch.mock.calls.length).toBeLessThan(files.length);
     fetch.mockRestore();
+  });
+
+  it('lets no file wait for others that trickle for ever, and goes on with those later', async () => {
+    CoreDownloadQueue.patience = 300;
+    site.faults.set('file', { kind: 'trickle' });
+    const slow = [1, 2, 3, 4].map((number) => addFile(`a/${number}.txt`, 'slow'));
+    for (const url of slow) {
+      await pool.addToQueueByUrl(siteId, url);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    site.faults.clear();
+    const url = addFile('a/notes.txt', 'notes');
+    expect(await stored((await pool.downloadUrl(siteId, url)) && url)).toBe('notes');
+    // One has made room, and is tried again.
+    await vi.waitFor(async () => expect(await Promise.all(slow.map(state))).toContain(DOWNLOADED));
   });
 
   it('gives a package its status back when its download fails or the application was closed', async () => {

@@ -173,6 +173,7 @@ export class AddonModForumProvider {
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) =>
       Object.assign(stored.discussion, changes),
     );
+    await amendLists(forum, discussion, site, (listed) => [Object.assign(listed, changes)]);
     await this.invalidateDiscussion(forum, discussion, siteId);
     this.tell({ forumId: forum, discussionId: discussion, changes }, siteId);
   }
@@ -203,6 +204,9 @@ export class AddonModForumProvider {
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
+    if (!parent) {
+      await amendLists(forum, discussion, site, () => []);
+    }
     await this.invalidateDiscussion(forum, discussion, siteId);
     this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: !parent }, siteId);
   }
@@ -281,5 +285,23 @@ export async function amendPost(site: CoreSite, discussionId: number, post: Addo
     } else {
       posts.push(post);
     }
+  });
+}
+
+/**
+ * Changes a discussion in every list that is stored, whatever its order.
+ *
+ * @param change Gives nothing for one that is gone.
+ */
+export function amendLists(
+  forumid: number,
+  discussionId: number,
+  site: CoreSite,
+  change: (listed: AddonModForumDiscussionRecord) => AddonModForumDiscussionRecord[],
+): Promise<void> {
+  return site.amendWsCache('mod_forum_get_discussions', { forumid }, (answer) => {
+    answer.discussions = answer.discussions.flatMap((listed) =>
+      listed.discussion === discussionId ? change(listed) : [listed],
+    );
   });
 }
