@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -72,7 +72,12 @@ export class AddonModForumProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ forum: AddonModForumRecord; access: AddonModForumAccessInfoRecord }> {
-    return (await this.sites.getSite(siteId)).read('mod_forum_get_forum', { cmid: cmId }, preSets);
+    return (await this.sites.getSite(siteId)).read(
+      'mod_forum_get_forum',
+      { cmid: cmId },
+      // Whether the user may write depends on the hour.
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async getDiscussions(
