@@ -435,12 +435,20 @@ describe('CoreFilepoolProvider', () => {
     expect(
       new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey'),
     ).toBeTruthy();
-    await settled(url);
+    await vi.waitFor(async () => expect(await state(url)).toBe(DOWNLOADED), 5000);
     site.faults.set('*', { kind: 'drop' });
     const source = await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true);
 
     expect(await file.readFile(source)).toBe('<svg/>');
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
+  });
+
+  it('asks the database once for the pictures of a hundred people', async () => {
+    const urls = Array.from({ length: 100 }, (_, number) => addFile(`people/${number}.svg`, '<svg/>'));
+    const db = services.get(CoreSitesProvider).getCurrentSite()!.getDb();
+    const questions = [vi.spyOn(db, 'getRecords'), vi.spyOn(db, 'getRecordsList')];
+    await Promise.all(urls.map((url) => pool.getSrcByUrl(siteId, url)));
+    expect(questions.flatMap(({ mock }) => mock.calls).length).toBeLessThan(10);
   });
 
   it("opens files with the account's key or its token, and gives neither to other sites", async () => {
