@@ -170,16 +170,18 @@ export class CoreSiteCache {
   }
 
   private async findIds(name: string, params: object): Promise<string[]> {
-    // What begins with the name and a colon sorts between these two.
-    const rows = await this.db.getRecordsSelect<{ id: string }>(
-      WS_CACHE_TABLE.name,
-      'id > ? AND id < ?',
-      [`${name}:`, `${name};`],
-      '',
-      'id',
-    );
+    const rows = await this.findRows<{ id: string }>(name, 'id');
 
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
+  }
+
+  async getAll(name: string): Promise<any[]> {
+    return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
+  }
+
+  /** What begins with the name and a colon sorts between these two. */
+  private findRows<Row>(name: string, field: string): Promise<Row[]> {
+    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
   }
 
   private async expire(

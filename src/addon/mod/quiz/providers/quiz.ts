@@ -93,6 +93,27 @@ export class AddonModQuizProvider {
     ).attempts;
   }
 
+  /** Names of the quizzes with an attempt that is not finished, as far as the device knows. */
+  async getNamesUnderWay(siteId: string): Promise<string[]> {
+    const site = await this.site(siteId);
+    const [attempts, quizzes] = await Promise.all([
+      site.getStoredAnswers('mod_quiz_get_user_attempts'),
+      site.getStoredAnswers('mod_quiz_get_quizzes_by_courses'),
+    ]);
+    const open = new Set(
+      attempts
+        .flatMap((answer) => answer.attempts)
+        .filter(({ state }) => state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS)
+        .map(({ quiz }) => quiz),
+    );
+
+    return [
+      ...new Map(
+        quizzes.flatMap((answer) => answer.quizzes.filter(({ id }) => open.has(id))).map(({ id, name }) => [id, name]),
+      ).values(),
+    ];
+  }
+
   async getUserResult(quizid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<AddonModQuizResultRecord> {
     return (await this.site(siteId)).read('mod_quiz_get_user_result', { quizid }, preSets);
   }
