@@ -455,9 +455,10 @@ describe('CoreFilepoolProvider', () => {
   it('asks the database once for the pictures of a hundred people', async () => {
     const urls = Array.from({ length: 100 }, (_, number) => addFile(`people/${number}.svg`, '<svg/>'));
     const db = services.get(CoreSitesProvider).getCurrentSite()!.getDb();
-    const questions = [vi.spyOn(db, 'getRecords'), vi.spyOn(db, 'getRecordsList')];
+    const one = vi.spyOn(db, 'getRecords');
+    const many = vi.spyOn(db, 'getRecordsList');
     await Promise.all(urls.map((url) => pool.getSrcByUrl(siteId, url)));
-    expect(questions.flatMap(({ mock }) => mock.calls).length).toBeLessThan(10);
+    expect(one.mock.calls.length + many.mock.calls.length).toBeLessThan(10);
   });
 
   it("opens files with the account's key or its token, and gives neither to other sites", async () => {
