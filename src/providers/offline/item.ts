@@ -118,6 +118,11 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
   format?: CoreOfflineFormat;
 }
 
+/** It is to be sent by itself: neither refused nor still being written. */
+export function isWaiting({ isSaved, isRefused }: CoreOfflineItem): boolean {
+  return isSaved && !isRefused;
+}
+
 /** What a column holds. */
 export function parse(text: string | null): any {
   return JSON.parse(text ?? 'null') ?? undefined;
