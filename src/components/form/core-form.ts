@@ -52,6 +52,8 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   saved?(answer?: Answer): unknown;
   /** How long it stays open for the site's answer, in milliseconds. */
   patience?: number;
+  /** What comes next says that it was saved: no toast does. */
+  isQuiet?: boolean;
   /** Closing gives up what isn't saved, after a question. Otherwise it is there the next time. */
   asksBeforeLeaving?: boolean;
 }
@@ -316,7 +318,9 @@ export class CoreForm<Work extends object, Answer = any> {
       ...(patience < Infinity ? [new Promise<undefined>((resolve) => setTimeout(resolve, patience))] : []),
     ]);
     hasLeft = true;
-    this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+    if (!this.options.isQuiet) {
+      this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+    }
     await this.finish(answer);
   }
 
