@@ -43,7 +43,7 @@ import type { CoreCourseModuleRecord } from '../../server';
 export class CoreCourseActivityPage implements AfterViewChecked {
   protected readonly params: CoreCourseActivityPageParams = {
     module: {} as CoreCourseModuleRecord,
-    ...(inject(CoreNavParams).data as CoreCourseActivityPageParams),
+    ...(inject(CoreNavParams).data as Partial<CoreCourseActivityPageParams> & { courseId: number }),
   };
   protected readonly title = signal(this.params.module.name);
   protected readonly component = signal<CoreCourseComponent>(undefined);
