@@ -161,7 +161,8 @@ test('two people change one record, each file finds its field, and what was read
   form.filesOf('photos').push(await file.writeFile('tmp/a.txt', 'a'));
   form.filesOf('notes').push(await file.writeFile('tmp/b.txt', 'b'));
   world.plan.room = 'B';
-  await form.save();
+  // The page reads again when anything is stored.
+  await Promise.all([form.save(), form.begin(start())]);
   expect(world).toMatchObject({
     plan: { title: 'Full choir', room: 'B' },
     files: { photos: ['plan/photos/a.txt'], notes: ['plan/notes/b.txt'] },

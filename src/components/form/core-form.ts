@@ -2,7 +2,7 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import type { CoreWSError } from '@classes/errors';
-import { isSame, mergeVersions, replaceAt } from '@classes/versions';
+import { differences, isSame, mergeVersions, replaceAt } from '@classes/versions';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreAppProvider } from '@providers/app';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -18,6 +18,7 @@ import {
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
 
 /** How far what is kept may lag behind what is typed. In milliseconds, like the next one. */
 const LAG = 150;
@@ -50,7 +51,9 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
    * In place of closing the page or dialog. Without an answer it is still on its way. The form goes on with what was
    * saved, unless this closes it or begins something else.
    */
-  saved?(answer?: Answer): unknown;
+  saved?(answer: Answer | undefined, work: Work): unknown;
+  /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
+  describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
   patience?: number;
   /** Closing gives up what isn't saved, after a question. Otherwise it is there the next time. */
@@ -85,15 +88,19 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly zone = inject(NgZone);
 
   private start?: CoreFormStart<Work>;
+  private beginnings = 0;
   private access!: CoreOfflineFormAccess<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
   private item?: CoreOfflineItem<Work>;
+  /** What the form has saved and goes on with. */
+  private saved?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
   private localId?: number;
   private base?: CoreOfflineBase;
   /** As the form showed it first, and as it was kept last. */
   private original = '';
   private kept = '';
   private isKept = true;
+  private isSending = false;
   private isGone = false;
   private timer?: ReturnType<typeof setTimeout>;
   private writing: Promise<void> = Promise.resolve();
@@ -142,7 +149,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   get isChanged(): boolean {
-    return this.isOpen && (this.isRecovered || this.describe() !== this.original);
+    return this.isOpen && (this.isRecovered || this.state() !== this.original);
   }
 
   filesOf(field: string): CoreAttachment[] {
@@ -165,24 +172,34 @@ export class CoreForm<Work extends object, Answer = any> {
     // What the user makes of them must not change what it was made from.
     const start = { ...first, value: structuredClone(first.value), files: flatten(first.files) };
     const access = this.options.offline.inForm(start.value, start.about, this.siteId);
-    if (this.isOpen && access.key === this.access.key && start.localId === this.start!.localId) {
+    const isShown = this.isOpen || this.isSending;
+    if (isShown && access.key === this.access.key && start.localId === this.start!.localId) {
       this.start = start;
       this.takeVersion(toBase(start));
 
       return;
     }
+    const beginning = ++this.beginnings;
     await this.leave();
+    if (beginning !== this.beginnings) {
+      return;
+    }
     this.start = start;
-    Object.assign(this, { access, base: toBase(start), item: undefined, localId: undefined, problem: undefined });
+    this.access = access;
+    this.base = toBase(start);
+    this.item = this.saved = this.localId = this.problem = undefined;
     this.show(start.value, start.files);
-    this.original = this.kept = this.describe();
+    this.original = this.kept = this.state();
     const item = await access.open(start.localId);
-    if (this.start !== start) {
+    if (beginning !== this.beginnings) {
       return;
     }
     const typed = this.value;
     this.takeItem(item, toBase(start));
-    this.kept = this.describe();
+    this.kept = this.state();
+    if (item && !item.draft) {
+      this.original = this.kept;
+    }
     if (item) {
       // Who types already goes on doing so.
       this.value = mergeVersions(typed, start.value, this.value).value;
@@ -194,7 +211,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Called whenever anything may have changed. */
   follow(): void {
     if (this.isOpen && !this.isSaving) {
-      const now = this.describe();
+      const now = this.state();
       if (now !== this.kept) {
         this.kept = now;
         this.isKept = false;
@@ -204,16 +221,17 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  async save(): Promise<void> {
+  /** @returns False when the form stays, with its `problem`. */
+  async save(): Promise<boolean> {
     if (this.isSaving || !this.isOpen) {
-      return;
+      return false;
     }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
     if (wrong.length) {
       const fields = wrong.map(([name, text]) => [name, this.translate.instant(text as string)]);
       this.problem = { fields: Object.fromEntries(fields) };
 
-      return;
+      return false;
     }
     this.app.closeKeyboard();
     this.isSaving = true;
@@ -221,15 +239,20 @@ export class CoreForm<Work extends object, Answer = any> {
       clearTimeout(this.timer);
       this.timer = undefined;
       await this.writing;
-      const { localId, base, start } = this;
+      const base = await this.getBase();
+      const { localId, start } = this;
       const item = await this.access.save(this.value, { localId, base, files: this.allFiles(), after: start!.after });
       this.localId = item.localId;
       this.isOpen = false;
-      this.isKept = true;
+      this.isKept = this.isSending = true;
       this.hold();
       await this.send(item);
+
+      return true;
     } catch (error) {
       await this.refuse(error);
+
+      return false;
     } finally {
       this.isSaving = false;
     }
@@ -247,6 +270,12 @@ export class CoreForm<Work extends object, Answer = any> {
     this.hold();
   }
 
+  describeTheirs(path: string): string {
+    const theirs = this.problem?.theirs?.[path];
+
+    return this.options.describe?.(path, theirs) ?? toPlainText(String(theirs ?? ''));
+  }
+
   /** Gives up what was never saved. */
   async discard(): Promise<void> {
     clearTimeout(this.timer);
@@ -262,7 +291,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.show(start!.value, start!.files);
       this.item = this.localId = this.problem = undefined;
     }
-    this.kept = this.describe();
+    this.kept = this.state();
     this.isRecovered = false;
     this.isKept = true;
     this.hold();
@@ -282,6 +311,26 @@ export class CoreForm<Work extends object, Answer = any> {
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Asks the user, where that is wanted, and gives up what isn't saved. */
+  async mayLeave(): Promise<boolean> {
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
+      try {
+        await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+      } catch {
+        return false;
+      }
+      await this.discard();
+    }
+
+    return true;
+  }
+
+  /** For a form in the middle of a page, which goes on without it. */
+  end(): void {
+    this.beginnings++;
+    void this.leave();
   }
 
   /** Closes the dialog or the page that the form stands on. */
@@ -320,54 +369,60 @@ export class CoreForm<Work extends object, Answer = any> {
       ...(patience < Infinity ? [new Promise<undefined>((resolve) => setTimeout(resolve, patience))] : []),
     ]);
     hasLeft = true;
+    this.isSending = false;
     this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
     await this.finish(answer);
   }
 
   private async finish(answer?: Answer): Promise<void> {
-    const { start, options } = this;
+    const { beginnings, options } = this;
     if (!options.saved) {
       this.close();
 
       return;
     }
-    await options.saved(answer);
-    if (this.start === start && !this.isGone) {
+    await options.saved(answer, this.value);
+    if (beginnings === this.beginnings && !this.isGone) {
       this.goOn();
     }
   }
 
   /** The next "Save" changes what was saved just now. */
   private goOn(): void {
-    const { value, lists, start } = this;
-    this.start = { ...start!, value: structuredClone(value), files: flatten(lists) };
-    this.base = toBase(this.start);
-    this.original = this.kept = this.describe();
+    const work = structuredClone(this.value);
+    const files = this.allFiles();
+    this.start = { ...this.start!, value: work, files };
+    this.saved = { work, files };
+    this.original = this.kept = this.state();
     this.isRecovered = false;
     this.problem = undefined;
     this.isOpen = true;
   }
 
   private async refuse(error: unknown): Promise<void> {
+    this.isSending = false;
     const item = await this.access.open(this.localId).catch(() => undefined);
     if (item?.problem) {
       this.takeItem(item);
+      // It is kept, so leaving the form gives up nothing.
+      this.original = this.state();
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
       this.localId = item?.localId;
     }
     this.isOpen = true;
-    this.kept = this.describe();
+    this.kept = this.state();
   }
 
-  private async mayLeave(): Promise<boolean> {
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
-      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
-      await this.discard();
+  /** Once the site has what was saved, the next change is made from that. */
+  private async getBase(): Promise<CoreOfflineBase | undefined> {
+    if (this.saved && this.base && !(await this.access.open(this.localId))?.isSaved) {
+      this.base = { ...this.base, ...this.saved };
+      this.saved = undefined;
     }
 
-    return true;
+    return this.base;
   }
 
   private async write(): Promise<void> {
@@ -381,7 +436,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private async writeNow(): Promise<void> {
-    const { kept, localId, base, page, start } = this;
+    const { kept, localId, page, start } = this;
     if (this.isKept) {
       return;
     }
@@ -397,7 +452,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const written = await this.access.write(this.value, {
       localId,
       files: before,
-      base,
+      base: await this.getBase(),
       after: start?.after,
       page: page ? { name: page.page, params: page.data } : undefined,
     });
@@ -414,7 +469,7 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     });
     if (kept === this.kept) {
-      this.kept = this.describe();
+      this.kept = this.state();
       this.isKept = true;
     }
   }
@@ -446,14 +501,24 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** What the user has left alone follows the site. Where both have changed something, the user sees both. */
   private takeVersion(newest?: CoreOfflineBase): void {
-    const { base } = this;
+    const { base, item, saved } = this;
     if (!base || !newest) {
       return;
     }
-    const { value, theirs } = mergeVersions(this.value, base.work, newest.work);
+    // Screens show what waits in place of what the site has: that is nobody else's.
+    const own = saved?.work ?? (item?.isSaved ? item.work : base.work);
+    const work = Object.entries(differences(own, newest.work)).reduce(
+      (known, [path, value]) => replaceAt(known, path, value),
+      base.work,
+    );
+    const { value, theirs } = mergeVersions(this.value, base.work, work);
     this.value = value;
     const seen = Object.entries(newest.seen ?? {}).filter(([name, now]) => !isSame(now, base.seen?.[name]));
-    this.base = { ...newest, sent: base.sent };
+    this.base = { ...base, work };
+    if (isSame(this.allFiles(), base.files)) {
+      this.show(value, newest.files);
+      this.base.files = newest.files;
+    }
     this.takeProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs, ...Object.fromEntries(seen) } });
   }
 
@@ -491,7 +556,7 @@ export class CoreForm<Work extends object, Answer = any> {
     return flatten(this.lists);
   }
 
-  private describe(): string {
+  private state(): string {
     return JSON.stringify([this.value, this.allFiles()]);
   }
 }

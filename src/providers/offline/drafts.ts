@@ -28,6 +28,14 @@ export class CoreOfflineDrafts {
     return row && toItem(row, siteId);
   }
 
+  /** What was begun under one id, and what is being made of that which was saved. */
+  async getAll(siteId: string, component: string, syncId: number | string): Promise<CoreOfflineItem[]> {
+    const rows = await this.store.rowsOf(siteId);
+    const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
+
+    return found.filter(({ draft }) => draft).map((row) => toItem(row, siteId));
+  }
+
   /**
    * Keeps what stands in a form at this moment. Nobody sends it.
    *

@@ -83,6 +83,11 @@ export abstract class CoreOfflineBaseProvider<
     return this.store.getItems(siteId, this.component, syncId);
   }
 
+  /** What the user is writing, or has left half-written, with its `draft`. */
+  getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
+    return this.drafts.getAll(siteId, this.component, syncId);
+  }
+
   /**
    * The user takes it back, or no longer needs what the site has refused.
    *
