@@ -278,9 +278,15 @@ export class PracticeSite {
   /** What became of a call that may have arrived. One that has not won't be carried out any more. */
   async withdrawCall(user: PracticeUser, callid: string): Promise<{ answer?: unknown }> {
     const id = callKey(user, callid);
-    const known = await this.lastingAnswers.get(id);
-    if (known && 'data' in known) {
-      return { answer: known.data };
+    let known = this.lastingAnswers.get(id);
+    while (known) {
+      const answer = await known;
+      if ('data' in answer) {
+        return { answer: answer.data };
+      }
+      // After a failure the call may have come again meanwhile.
+      const latest = this.lastingAnswers.get(id);
+      known = latest === known ? undefined : latest;
     }
     const error = { errorcode: 'withdrawn', message: 'This was taken back.', final: true };
     this.lastingAnswers.set(id, Promise.resolve({ error }));
@@ -305,7 +311,8 @@ export class PracticeSite {
       this.answers.delete(this.answers.keys().next().value!);
     }
     const answer = await running;
-    if ('error' in answer) {
+    // Whoever has withdrawn it since must not find it carried out.
+    if ('error' in answer && answers.get(id) === running) {
       answers.delete(id);
     }
 

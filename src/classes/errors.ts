@@ -63,6 +63,13 @@ export const SESSION_ERRORS = new Set(['invalidtoken', 'usersuspended']);
 /** Codes that say nothing of what was sent: the user has to do something first, the site is closed, the device is full. */
 const NOT_NOW = new Set(['forcepasswordchange', 'sitepolicynotagreed', 'sitemaintenance', 'diskfull']);
 
+/** Whether the account can't send anything before its user has done something. */
+export function needsUser(error: unknown): boolean {
+  const code = error instanceof CoreWSError ? error.errorcode : '';
+
+  return SESSION_ERRORS.has(code) || code === 'forcepasswordchange' || code === 'sitepolicynotagreed';
+}
+
 /** Whether the server has not looked at what was sent, so that it can be kept on the device and sent again. */
 export function canSendLater(error: unknown): boolean {
   return (

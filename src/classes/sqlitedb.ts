@@ -26,6 +26,8 @@ export interface CoreDbTableSchema {
   columns: CoreDbColumnSchema[];
   primaryKeys?: string[];
   uniqueKeys?: string[][];
+  /** Columns by which rows are looked up. */
+  indexes?: string[][];
   foreignKeys?: CoreDbForeignKey[];
   tableCheck?: string;
 }

@@ -24,8 +24,9 @@ export async function setUpTables(
   schemas: CoreDbTableSchema[],
   access: Access,
 ): Promise<Map<CoreDbTableSchema, PromiseSettledResult<void>>> {
+  // What SQLite makes by itself has no statement.
   const stored: { name: string; sql: string }[] = await access.select(
-    `SELECT name, sql FROM sqlite_master WHERE type = 'table' AND name IN (${schemas.map(() => '?').join(',')})`,
+    `SELECT name, sql FROM sqlite_master WHERE sql IS NOT NULL AND tbl_name IN (${schemas.map(() => '?').join(',')})`,
     schemas.map(({ name }) => name),
   );
   const definitions = new Map(stored.map(({ name, sql }) => [name, definitionIn(sql)]));
@@ -39,6 +40,10 @@ export async function setUpTables(
         await access.batch([[sql]]);
       } else if (sql && definition !== definitionIn(sql)) {
         await addColumns(schema, access);
+      }
+      const missing = indexesOf(schema).filter(({ name }) => !definitions.has(name));
+      if (sql && missing.length) {
+        await access.batch(missing.map((index) => [index.sql]));
       }
     }),
   );
@@ -58,6 +63,14 @@ export function columnSql(column: CoreDbColumnSchema): string {
   ]
     .filter((part, index) => index === 0 || part)
     .join(' ');
+}
+
+function indexesOf({ name: table, indexes = [] }: CoreDbTableSchema): { name: string; sql: string }[] {
+  return indexes.map((columns) => {
+    const name = `${table}_${columns.join('_')}`;
+
+    return { name, sql: `CREATE INDEX IF NOT EXISTS ${name} ON ${table} (${columns.join(', ')})` };
+  });
 }
 
 /** What follows the table's name in the statement that creates it. */

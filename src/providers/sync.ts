@@ -1,5 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteEvent } from '@classes/events';
+
+import { CoreEventsProvider } from './events';
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
 import { CoreTextUtilsProvider } from './utils/text';
 
@@ -26,6 +29,10 @@ interface Block {
  */
 @Injectable({ providedIn: 'root' })
 export class CoreSyncProvider {
+  /** Nothing keeps synchronisation away from an item any more. */
+  static readonly RELEASED = 'sync_released' as CoreSiteEvent<{ component: string; id: number | string }>;
+
+  private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private blocks: Block[] = [];
@@ -36,7 +43,7 @@ export class CoreSyncProvider {
 
   /** Screens call it when they open an item for editing, and `unblockOperation` in their destroy step. */
   blockOperation(component: string, id: number | string, operation = '', siteId = this.sites.getCurrentSiteId()): void {
-    this.unblockOperation(component, id, operation, siteId);
+    this.release(component, id, operation, siteId);
     this.blocks.push({ item: keyOf(component, id), operation, siteId });
   }
 
@@ -46,11 +53,10 @@ export class CoreSyncProvider {
    * @param siteId Unless it is given, the oldest such block goes: when the account changes, its screens close after it.
    */
   unblockOperation(component: string, id: number | string, operation = '', siteId?: string): void {
-    const item = keyOf(component, id);
-    const released = this.blocks.find(
-      (block) => block.item === item && block.operation === operation && (!siteId || block.siteId === siteId),
-    );
-    this.blocks = this.blocks.filter((block) => block !== released);
+    const released = this.release(component, id, operation, siteId);
+    if (released && !this.isBlocked(component, id, '', released.siteId)) {
+      this.events.trigger(CoreSyncProvider.RELEASED, { component, id }, released.siteId);
+    }
   }
 
   /** Without an operation: whether anything blocks the item. */
@@ -87,6 +93,16 @@ export class CoreSyncProvider {
     }
 
     return warnings;
+  }
+
+  private release(component: string, id: number | string, operation: string, siteId?: string): Block | undefined {
+    const item = keyOf(component, id);
+    const released = this.blocks.find(
+      (block) => block.item === item && block.operation === operation && (!siteId || block.siteId === siteId),
+    );
+    this.blocks = this.blocks.filter((block) => block !== released);
+
+    return released;
   }
 
   private async getRow(component: string, id: number | string, siteId: string): Promise<SyncRow | undefined> {

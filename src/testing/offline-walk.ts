@@ -9,6 +9,7 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from '@providers/app';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineRetries } from '@providers/offline/retries';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { OFFLINE_TABLE, type OfflineRow } from '@providers/offline/table';
 import { CoreSitesProvider } from '@providers/sites';
@@ -293,6 +294,8 @@ class Device {
     useKeysAsTexts(this.services);
     this.services.get(CoreAppProvider).isOnline = () => this.isOnline;
     this.services.get(CoreFeaturesProvider).add(this.walk.features);
+    // When it is tried again is a matter of the seed, not of the clock.
+    this.services.get(CoreOfflineRetries).plan = () => undefined;
     const store = this.services.get(CoreOfflineStore);
     const changed = store.changed;
     store.changed = (...change) => {

@@ -13,6 +13,10 @@ import { CoreNavigatorProvider } from '@providers/nav/navigator';
 export class CoreNavComponent implements AfterViewInit, OnDestroy {
   @Input() root = '';
   @Input() rootParams: object = {};
+  /** For a stack that has nothing to go back to: called when its only page is closed. */
+  @Input() set whenEmpty(leave: () => Promise<boolean>) {
+    this.nav.whenEmpty = leave;
+  }
 
   readonly nav = inject(CoreNavController);
 

@@ -1,10 +1,11 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, EventEmitter, Input, type OnChanges, Output, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, inject } from '@angular/core';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
@@ -27,7 +28,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'offline-item.html',
   styleUrl: 'offline-item.scss',
 })
-export class CoreOfflineItemComponent implements OnChanges {
+export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   @Input({ required: true }) item!: CoreOfflineItem;
   /** In place of "Not sent yet", while only the connection is missing. */
   @Input() waitingText?: string;
@@ -41,6 +42,7 @@ export class CoreOfflineItemComponent implements OnChanges {
   protected markup = '';
   protected isBusy = false;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -55,6 +57,13 @@ export class CoreOfflineItemComponent implements OnChanges {
     if (item === this.item) {
       this.description = description;
       this.markup = this.textUtils.formatHtmlLines(description.text);
+    }
+  }
+
+  /** The last thing that was heard of it is that it waits. */
+  ngOnDestroy(): void {
+    if (this.store.wasSent(this.item)) {
+      this.announcer.say('core.form.sent', true);
     }
   }
 

@@ -13,6 +13,7 @@ import {
 import type { CorePageArguments, CorePageName } from '@classes/pages';
 import { CoreFillDirective } from '@directives/fill';
 import { isInLandmark } from '@directives/landmark';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreHistoryProvider, type CoreHistoryStep } from '@providers/nav/history';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import type { CorePageView } from '@providers/nav/page-view';
@@ -46,7 +47,7 @@ const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
       [hidden]="!on() && !covering()"
     >
       @if (used()) {
-        <core-nav [root]="detailPage" [rootParams]="detailParams" />
+        <core-nav [root]="detailPage" [rootParams]="detailParams" [whenEmpty]="closeEntry" />
       }
     </div>`,
   styleUrl: 'split-view.scss',
@@ -65,6 +66,7 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
 
   @ViewChild(CoreNavComponent) private detail?: CoreNavComponent;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly history = inject(CoreHistoryProvider);
   private readonly masterNav = inject(CoreNavController, { optional: true });
@@ -250,6 +252,16 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
 
     return active?.element === this.page ? active : undefined;
   }
+
+  /** What was open is done or gone. The user goes on in the list. */
+  protected readonly closeEntry = async (): Promise<boolean> => {
+    void this.detail!.nav.setRoot(PLACEHOLDER, {}, { force: true });
+    void this.announcer.goTo(
+      () => this.element.querySelector<HTMLElement>('.core-split-item-selected') ?? this.listPage()?.title,
+    );
+
+    return true;
+  };
 
   private async leaveEntry(): Promise<boolean> {
     this.uncover();

@@ -55,6 +55,24 @@ describe('filters', () => {
     expect(results).toEqual(['<p>Guten Tag, Mina</p>', '<p>Guten Tag, Mina</p>', '<p>Good <span>day</span>, Mina</p>']);
   });
 
+  it('sorts by what the reader sees', async () => {
+    const both = (en: string, de: string): string =>
+      `<span lang="en" class="multilang">${en}</span><span lang="de" class="multilang">${de}</span>`;
+    const names = [both('Osmosis', 'Zellsaft'), 'École', '<b>Ethik</b>', 'Part 10', 'Part 9', 'Ökologie', 'Orbit'];
+    services.get(CoreTranslateProvider).use({}, {}, 'de');
+    const sorted = await services.get(CoreFilterHelperProvider).sortByText(names, (name) => name, 'course', 2);
+
+    expect(sorted.map(({ text, letter }) => `${letter}: ${text}`)).toEqual([
+      'E: École',
+      'E: Ethik',
+      'O: Ökologie',
+      'O: Orbit',
+      'P: Part 9',
+      'P: Part 10',
+      'Z: Zellsaft',
+    ]);
+  });
+
   it('keeps every word of languages that are not closed', async () => {
     const broken = '<span lang="en" class="multilang">Hello <span lang="de" class="multilang">Hallo';
     expect(await format(broken, 'course', 2)).toBe(broken);

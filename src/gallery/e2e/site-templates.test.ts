@@ -60,3 +60,36 @@ test('what people have written into a template is only shown', async ({ app, ope
   await expect(app).not.toHaveTitle('taken');
   await expect(shown.locator('ion-modal')).toHaveCount(0);
 });
+
+test('teachers name their fields as they like, use them in links and pictures, and lay nothing over the screen', async ({
+  app,
+  open,
+}) => {
+  await open('Templates of sites');
+  await app.getByRole('button', { name: 'Entries' }).click();
+  const shown = app.locator('core-compile-html');
+  const row = shown.getByRole('row').first();
+
+  await expect(shown.getByRole('table')).toHaveCount(1);
+  await expect(shown.getByRole('row')).toHaveCount(2);
+  await expect(row.locator('i')).toHaveText([
+    'mina@example.org',
+    '"12" & more',
+    '{{ 1 + 1 }}',
+    '<b>5</b>',
+    'mina@example.org',
+  ]);
+  await expect(row.getByRole('link', { name: 'Read' })).toHaveAttribute('href', 'https://learn.example.org/');
+  await expect(row.getByRole('link', { name: 'Read' })).toHaveAttribute('title', 'To {mina@example.org}');
+  await expect(row.getByRole('link', { name: 'mina' })).toHaveAttribute('href', 'https://learn.example.org/');
+  await expect(row.getByRole('img', { name: 'mina@example.org' })).toBeVisible();
+  await expect(shown.locator('[href^="javascript"]')).toHaveCount(0);
+  // A wide table scrolls by itself.
+  expect(await app.evaluate(() => document.scrollingElement!.scrollWidth <= innerWidth)).toBe(true);
+
+  await app.getByRole('button', { name: "Add the site's styles" }).click();
+  await expect(row.getByRole('cell').first()).toHaveCSS('color', 'rgb(1, 2, 3)');
+  await app.getByRole('button', { name: 'Counter' }).click();
+  await expect(app.getByText('Count 0, user 2')).toBeVisible();
+  await expect(app).not.toHaveTitle(/taken|1/);
+});

@@ -5,7 +5,7 @@ import {
   CoreCompileHtmlComponentModule,
 } from '@core/compile/components/compile-html/compile-html.module';
 import { CoreCompileProvider } from '@core/compile/providers/compile';
-import { templateOf } from '@core/compile/template-of';
+import { repeated, templateOf } from '@core/compile/template-of';
 
 import { GALLERY_PARTS } from '../gallery-page';
 
@@ -28,6 +28,18 @@ const WRITTEN = `
 <b>Two</b> <b>words</b> <a href="https://learn.example.org/">Link</a>
 <table><tr><td>[[Count]]</td></tr></table>`;
 
+/** The table begins before the entries and ends behind them, as teachers write it. */
+const LIST = `<h3>Plants</h3><table border="1">
+${repeated(`<tr><td>[[E-mail]]</td><td>[[R&amp;D&nbsp;(€)]]</td><td>[[البريد]]</td><td>[[a<b]]</td>
+<td><a href="[[Link]]" title="To {[[E-mail]]}">Read</a> <a href="%5B%5BLink%5D%5D">[[E-mail]]</a></td>
+<td><img src="[[Picture]]" alt="[[E-mail]]"></td><td>${'Averylongword'.repeat(20)}</td></tr>`)}
+</table>`;
+const FIELDS = { '[[E-mail]]': 'email', '[[R&D (€)]]': 'costs', '[[البريد]]': 'post', '[[a<b]]': 'less' };
+
+/** What a teacher's style rules may try. */
+const CSS = `body, .gallery-entries, td { position: fixed !important; inset: 0 !important; z-index: 99999 !important; }
+  td { color: rgb(1, 2, 3) }`;
+
 interface Example {
   text: string;
   script?: string;
@@ -40,7 +52,23 @@ const EXAMPLES: Record<string, Example> = {
       this.half = () => this.count / 2;
       this.wrong = () => this.missing.value;`,
   },
-  Written: { text: templateOf(WRITTEN, { '[[Count]]': '<i>{{ count }}</i>' }) },
+  Written: { text: templateOf(WRITTEN, { tags: { '[[Count]]': { element: '<i>{{ count }}</i>' } } }) },
+  Entries: {
+    text: templateOf(LIST, {
+      cssClass: 'gallery-entries',
+      loop: () => ['@for (entry of entries; track entry.email) {', '}'],
+      tags: {
+        ...Object.fromEntries(
+          Object.entries(FIELDS).map(([name, field]) => [
+            name,
+            { element: `<i>{{ entry.${field} }}</i>`, value: `entry.${field}` },
+          ]),
+        ),
+        '[[Link]]': { value: 'entry.link' },
+        '[[Picture]]': { value: 'entry.picture' },
+      },
+    }),
+  },
   'Unclosed template': { text: '<p><b>{{ count }</p>' },
   'Unreadable script': { text: '<p>Never</p>', script: 'this.x = ;' },
   'Failing script': { text: '<p>Never</p>', script: 'this.missing.value = 1;' },
@@ -61,6 +89,8 @@ const EXAMPLES: Record<string, Example> = {
         }
         <button type="button" class="core-button" (click)="call('half')">Ask</button>
         <button type="button" class="core-button" (click)="call('wrong')">Ask wrongly</button>
+        <button type="button" class="core-button" (click)="css = styles">Add the site's styles</button>
+        <core-style prefix=".gallery-entries" [css]="css" />
         <p>Told: {{ told.join(', ') }}</p>
         <core-compile-html
           [text]="example?.text"
@@ -77,10 +107,22 @@ const EXAMPLES: Record<string, Example> = {
 export class GallerySiteTemplatesPage {
   @ViewChild(CoreCompileHtmlComponent) private compiled!: CoreCompileHtmlComponent;
 
-  readonly data = { count: 0 };
+  readonly data = {
+    count: 0,
+    entries: ['mina', 'omar'].map((name) => ({
+      email: `${name}@example.org`,
+      costs: '"12" & more',
+      post: '{{ 1 + 1 }}',
+      less: '<b>5</b>',
+      link: name === 'mina' ? 'https://learn.example.org/' : 'javascript:document.title="taken"',
+      picture: 'assets/img/user-avatar.png" onload="document.title=1',
+    })),
+  };
 
   protected readonly names = Object.keys(EXAMPLES);
   protected readonly imports = [GalleryCountDirective];
+  protected readonly styles = CSS;
+  protected css = '';
   protected example?: Example;
   protected told: unknown[] = [];
 

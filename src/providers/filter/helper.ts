@@ -5,6 +5,7 @@ import type { CoreFilterActiveRecord } from '@core/filter/server';
 
 import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
+import { CoreTranslateProvider } from '../translate';
 import { CoreFilterDelegate, type CoreFilterOptions } from './delegate';
 import { CoreFilterProvider } from './filter';
 
@@ -21,6 +22,7 @@ export class CoreFilterHelperProvider {
   private readonly filters = inject(CoreFilterProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreFilterHelperProvider');
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   private known?: { siteId: string; time: number; answer: Promise<CoreFilterActiveRecord | undefined> };
 
   /** @param contextLevel "system", "user", "coursecat", "course", "module" or "block", with the id of the instance. */
@@ -34,6 +36,33 @@ export class CoreFilterHelperProvider {
     const names = await this.getFilters(text, contextLevel, instanceId, options, siteId);
 
     return this.filters.formatText(text, options, names, siteId);
+  }
+
+  /**
+   * Sorts texts of a site as the reader sees them, in the application's language: a name may stand there in two
+   * languages, or in markup.
+   *
+   * @returns The items with their plain texts, and the letters under which lists divide them.
+   */
+  async sortByText<T>(
+    items: readonly T[],
+    textOf: (item: T) => string | null | undefined,
+    contextLevel?: string,
+    instanceId?: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ item: T; text: string; letter: string }[]> {
+    const { language } = this.translate;
+    const { compare } = new Intl.Collator(language, { numeric: true, sensitivity: 'base' });
+    const options = { clean: true, singleLine: true };
+    const shown = await Promise.all(
+      items.map(async (item) => {
+        const text = await this.formatTextInContext(textOf(item), contextLevel, instanceId, options, siteId);
+
+        return { item, text, letter: initialOf(text).toLocaleUpperCase(language) };
+      }),
+    );
+
+    return shown.sort((a, b) => compare(a.text, b.text));
   }
 
   /**
@@ -106,4 +135,9 @@ export class CoreFilterHelperProvider {
       return undefined;
     }
   }
+}
+
+/** Without its accent: "École" stands among the words with E. */
+function initialOf(text: string): string {
+  return [...text.normalize('NFD').replace(/\p{M}/gu, '')][0] ?? '';
 }

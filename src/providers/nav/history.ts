@@ -20,7 +20,7 @@ interface Step {
 @Injectable({ providedIn: 'root' })
 export class CoreHistoryProvider {
   private steps: Step[] = [];
-  /** Entries that the browser holds beyond the first; it follows `steps` with a delay. */
+  /** Entries that the browser holds beyond the first: at least one for each step. It follows `steps` with a delay. */
   private depth = 0;
   /** Entries that the user has just gone back from, and that the browser still holds. */
   private ahead = 0;
@@ -102,10 +102,11 @@ export class CoreHistoryProvider {
       history.pushState({ coreStep: ++this.depth }, '');
       this.ahead = 0;
     }
-    if (this.depth > wanted) {
-      const by = wanted - this.depth;
-      this.depth = wanted;
-      this.ahead = 0;
+    // The browser needs a moment for a way back, and whoever goes back or reloads meanwhile is ignored. So entries that
+    // stand for nothing any more stay for the next steps, until the next way back would leave the application.
+    if (this.depth && !wanted) {
+      const by = -this.depth;
+      this.depth = this.ahead = 0;
       await this.travel(by);
     }
   }

@@ -45,6 +45,8 @@ export class CoreNavController {
    * there.
    */
   private leaveFirst?: () => Promise<boolean>;
+  /** Takes the place of the only page when that is closed. */
+  whenEmpty?: () => Promise<boolean>;
   private container?: HTMLElement;
   private entries: Entry[] = [];
   private queue: Promise<unknown> = Promise.resolve();
@@ -173,12 +175,16 @@ export class CoreNavController {
     return this.enqueue(() => this.goBackTo(this.indexOf(page), options));
   }
 
-  /** Takes a page out of the stack, wherever it stands in it. */
+  /**
+   * Closes a page, wherever it stands in the stack, because what it shows is done or gone. Beside a list its place is
+   * empty then.
+   */
   remove(page: unknown, options: CoreNavOptions = {}): Promise<boolean> {
     return this.enqueue(async () => {
       const index = this.indexOf(page);
-      if (index === 0 && this.entries.length === 1 && this.leaveFirst) {
-        return this.leaveFirst();
+      const leave = this.leaveFirst ?? this.whenEmpty;
+      if (index === 0 && this.entries.length === 1 && leave) {
+        return ((options.force ?? true) || (await this.canLeave())) && leave();
       }
       if (index === this.entries.length - 1) {
         return this.goBackTo(index - 1, { force: true, ...options });
@@ -235,6 +241,7 @@ export class CoreNavController {
     }
 
     const gone = this.entries.splice(index + 1);
+    gone.forEach(({ step }) => step?.remove());
     await this.show(entering, leaving, { direction: 'back', ...options }, index > 0);
     this.drop(gone);
 

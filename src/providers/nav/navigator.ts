@@ -232,9 +232,12 @@ export class CoreNavigatorProvider {
     // Titles that are texts of a site come a little later.
     nameDialog(element);
 
+    // While it fades away, going back is meant for what lies under it.
+    void element.onWillDismiss().then(() => {
+      this.open.splice(this.open.indexOf(entry), 1);
+      step.remove();
+    });
     const { data, role } = await element.onDidDismiss();
-    this.open.splice(this.open.indexOf(entry), 1);
-    step.remove();
 
     return { data, role };
   }

@@ -2,7 +2,13 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '../events';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineDraft, type CoreOfflineItem, type CoreOfflineNewWork, toItem } from './item';
+import {
+  type CoreOfflineDraft,
+  type CoreOfflineFormat,
+  type CoreOfflineItem,
+  type CoreOfflineNewWork,
+  toItem,
+} from './item';
 import type { OfflineWork } from './rows';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
@@ -18,14 +24,14 @@ export class CoreOfflineDrafts {
   async open(
     siteId: string,
     component: string,
-    place: { localId?: number; key?: string },
+    place: { localId?: number; key?: string; format?: CoreOfflineFormat },
   ): Promise<CoreOfflineItem | undefined> {
     const { localId, key } = place;
     const [row] = await (
       await this.store.rowsOf(siteId)
     ).get({ component, removed: 0, ...(localId ? { id: -localId } : { key }) });
 
-    return row && toItem(row, siteId);
+    return row && toItem(row, siteId, place.format);
   }
 
   /** What was begun under one id, and what is being made of that which was saved. */
@@ -46,13 +52,14 @@ export class CoreOfflineDrafts {
     work: CoreOfflineNewWork,
   ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
     const { component, localId, after, files = [], base } = work;
+    const version = work.format?.version ?? 1;
     const rows = await this.store.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
     return this.files.whileUsed(callid, async () => {
       const time = Date.now();
       const kept = await this.files.copy(files, siteId, callid);
-      const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page });
+      const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page, version });
       const row: OfflineWork = {
         callid,
         component,
@@ -62,6 +69,7 @@ export class CoreOfflineDrafts {
         files: '[]',
         time,
         base: base ? JSON.stringify(base) : null,
+        version,
         parent: after ? -after : null,
         parentanswer: (after && this.store.answers.get(`${siteId}${after}`)) || null,
       };

@@ -24,6 +24,16 @@ export interface CoreOfflineItem<Work = any> {
   /** What its writer is making of it. */
   draft?: CoreOfflineDraft<Work>;
   base?: CoreOfflineBase;
+  /** `localId` of what the site has refused, and has to get before this. */
+  waitsFor?: number;
+  /** What is stored of work that this version of the application can't read. `work` is missing then. */
+  unreadable?: string;
+}
+
+/** What a feature's work looks like, and how it becomes that after an update of the application. */
+export interface CoreOfflineFormat {
+  version: number;
+  convert?(work: any, version: number): object;
 }
 
 export interface CoreOfflineDraft<Work = any> {
@@ -33,6 +43,7 @@ export interface CoreOfflineDraft<Work = any> {
   time: number;
   /** The way back to the form. */
   page?: { name: string; params: object };
+  version?: number;
 }
 
 /** What a change was made from. */
@@ -56,6 +67,8 @@ export interface CoreOfflineProblem {
   theirs?: Record<string, unknown>;
   /** What it was to come after has been taken back, so it can't be sent at all. */
   isOrphan?: boolean;
+  /** Since when the site fails over it, in milliseconds. */
+  since?: number;
 }
 
 /** What the queue's events carry. */
@@ -102,6 +115,7 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
   syncId: number | string;
   key?: number | string;
   work: object;
+  format?: CoreOfflineFormat;
 }
 
 /** What a column holds. */
@@ -109,19 +123,51 @@ export function parse(text: string | null): any {
   return JSON.parse(text ?? 'null') ?? undefined;
 }
 
-export function toItem(row: OfflineRow, siteId: string): CoreOfflineItem {
-  return {
+/** Work that an older version of the application has stored, as this one knows it. Throws when nobody does. */
+function convert(work: any, version: number, format?: CoreOfflineFormat): any {
+  if (!work || !format || version === format.version) {
+    return work;
+  }
+  if (version > format.version) {
+    throw new Error('A newer version has stored this');
+  }
+
+  return format.convert?.(work, version) ?? work;
+}
+
+export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineFormat): CoreOfflineItem {
+  const item = {
     localId: -row.id,
     component: row.component,
     siteId,
-    syncId: parse(row.syncid),
-    work: parse(row.work),
-    files: parse(row.files),
+    syncId: tryTo(() => parse(row.syncid)) ?? row.syncid,
     time: row.time,
-    problem: parse(row.problem),
+    problem: tryTo(() => parse(row.problem)),
     isRefused: !!row.refused,
     isSaved: !!row.saved,
-    draft: parse(row.draft),
-    base: parse(row.base),
   };
+  try {
+    const draft: CoreOfflineDraft | undefined = parse(row.draft);
+    const base: CoreOfflineBase | undefined = parse(row.base);
+    const current = <T extends { work: any }>(part: T | undefined, version = row.version): T | undefined =>
+      part && { ...part, work: convert(part.work, version, format) };
+
+    return {
+      ...item,
+      work: convert(parse(row.work), row.version, format),
+      files: parse(row.files),
+      draft: current(draft, draft?.version),
+      base: base && { ...current(base)!, sent: current(base.sent) },
+    };
+  } catch {
+    return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };
+  }
+}
+
+function tryTo<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
 }

@@ -27,6 +27,13 @@ export abstract class CoreOfflineBaseProvider<
   /** The name under which the feature registers its work, and under which screens block it. */
   abstract readonly component: string;
 
+  /**
+   * Counted up when an update changes what the work looks like. `convert` then gets what older versions of the
+   * application have stored, and gives it today's look.
+   */
+  readonly version: number = 1;
+  convert?(work: any, version: number): Work;
+
   protected readonly queue = inject(CoreOfflineQueue);
   protected readonly sites = inject(CoreSitesProvider);
   private readonly drafts = inject(CoreOfflineDrafts);
@@ -71,7 +78,7 @@ export abstract class CoreOfflineBaseProvider<
 
     return {
       key,
-      open: (localId) => drafts.open(siteId, component, { localId, key }),
+      open: (localId) => drafts.open(siteId, component, { localId, key, format: this }),
       write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
@@ -80,7 +87,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */
   getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
-    return this.store.getItems(siteId, this.component, syncId);
+    return this.store.getItems(siteId, this.component, syncId, this);
   }
 
   /** What the user is writing, or has left half-written, with its `draft`. */
@@ -98,6 +105,13 @@ export abstract class CoreOfflineBaseProvider<
   }
 
   private describeWork(work: Work, options: CoreOfflineOptions) {
-    return { ...options, work, component: this.component, syncId: this.syncIdOf(work), key: this.keyOf(work) };
+    return {
+      ...options,
+      work,
+      component: this.component,
+      syncId: this.syncIdOf(work),
+      key: this.keyOf(work),
+      format: this,
+    };
   }
 }

@@ -62,8 +62,17 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     return this.waiting.filter(({ work }) => !this.options.deletes(work));
   }
 
-  deletionOf({ id }: { id: number }): CoreOfflineItem<Work> | undefined {
-    return this.items.find(({ work }) => this.options.deletes(work) === id);
+  deletionOf(entry: { id: number }): CoreOfflineItem<Work> | undefined {
+    const deletion = this.findDeletion(entry);
+
+    return deletion?.isRefused ? undefined : deletion;
+  }
+
+  /** The site won't delete the entry, so it still stands there. */
+  refusalOf(entry: { id: number }): CoreOfflineItem<Work> | undefined {
+    const deletion = this.findDeletion(entry);
+
+    return deletion?.isRefused ? deletion : undefined;
   }
 
   /** @param isListed The list shows by now what the site has got. */
@@ -111,6 +120,10 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     } else {
       this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
     }
+  }
+
+  private findDeletion({ id }: { id: number }): CoreOfflineItem<Work> | undefined {
+    return this.items.find(({ work }) => this.options.deletes(work) === id);
   }
 
   private async followSent(): Promise<void> {

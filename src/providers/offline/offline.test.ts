@@ -7,6 +7,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../testing/offline-walk';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreAppProvider } from '../app';
+import { CoreEventsProvider } from '../events';
 import { type CoreFeature, CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
 import { CoreNavigatorProvider } from '../nav/navigator';
@@ -16,7 +17,9 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreOfflineStore } from './store';
 import { CoreSyncBaseProvider } from './sync-base';
+import { OFFLINE_TABLE } from './table';
 
 interface Post {
   board: number;
@@ -105,6 +108,9 @@ test(
     interface Written {
       text: string;
       parent?: Written;
+      /** Where it was written, and as which one there. */
+      place: string;
+      localId?: number;
       /** Nobody changes and removes something in the same moment. */
       isBusy?: boolean;
     }
@@ -117,7 +123,7 @@ test(
       users: ['mina', 'omar'],
       steps: Number(process.env['OFFLINE_STEPS'] ?? 500),
       seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      act: async ({ services, siteId, random, pick }) => {
+      act: async ({ services, device, siteId, random, pick }) => {
         const offline = services.get(BoardOffline);
         const board = pick([1, 2]);
         const item = random() < 0.6 ? pick(await offline.getItems(board, siteId)) : undefined;
@@ -143,8 +149,12 @@ test(
             .catch(() => (own.text = before));
           own.isBusy = false;
         } else {
-          written.set(text, { text, parent: own });
-          await offline.keep({ board, text }, { after: item?.localId }, siteId).catch(() => written.delete(text));
+          const post: Written = { text, parent: own, place: [device, siteId, board].join() };
+          written.set(text, post);
+          await offline.keep({ board, text }, { after: item?.localId }, siteId).then(
+            ({ localId }) => (post.localId = localId),
+            () => written.delete(text),
+          );
         }
       },
     });
@@ -156,6 +166,14 @@ test(
     const parents = new Map([...written.values()].map(({ text, parent }) => [text, parent]));
     for (const { text, parent } of posts.values()) {
       expect(text && posts.get(parent!)?.text, text).toEqual(text && parents.get(text)?.text);
+    }
+
+    const order = [...posts.values()].map(({ text }) => text);
+    const sent = [...new Set(written.values())].filter(({ text, localId }) => text && localId && order.includes(text));
+    for (const place of new Set(sent.map((post) => post.place))) {
+      const begun = sent.filter((post) => post.place === place).sort((a, b) => b.localId! - a.localId!);
+      const own = begun.map(({ text }) => text);
+      expect(order.filter((text) => own.includes(text))).toEqual(own);
     }
   },
 );
@@ -214,6 +232,127 @@ describe('offline work', () => {
     site.faults.clear();
     await services.get(CoreOfflineQueue).sendAll();
     expect(onSite()).toEqual(['Hello']);
+  });
+
+  test('keeps its order when the site fails over something, and is tried again soon', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    isOnline = false;
+    for (const text of ['One', 'Two', 'Three']) {
+      await offline.save({ board: 1, text });
+    }
+    isOnline = true;
+    site.faults.set('test_add_post', { kind: 'error', errorcode: 'dberror', message: 'Too many visitors' });
+    await services.get(CoreOfflineQueue).sendAll();
+    site.faults.clear();
+    expect(onSite()).toEqual([]);
+    expect(await offline.getItems(1)).toMatchObject([{ problem: { message: 'Too many visitors' } }, {}, {}]);
+
+    const sent = new Promise<void>((resolve) => {
+      services.get(CoreEventsProvider).on(CoreOfflineQueue.SENT, () => resolve());
+    });
+    vi.advanceTimersByTime(6000);
+    vi.useRealTimers();
+    await sent;
+    expect(onSite()).toEqual(['One', 'Two', 'Three']);
+  });
+
+  test('waits for the next round once its site is silent, and asks screens to read again once a round', async () => {
+    isOnline = false;
+    for (const board of [1, 1, 1, 2, 3]) {
+      await offline.save({ board, text: 'Hello' });
+    }
+    isOnline = true;
+    site.faults.set('test_add_post', { kind: 'drop' });
+    site.calls.length = 0;
+    await expect(services.get(CoreOfflineQueue).sendAll()).rejects.toThrow();
+    expect(site.calls).toEqual(['test_add_post']);
+
+    site.faults.clear();
+    const changes: number[] = [];
+    services.get(CoreEventsProvider).on(CoreOfflineQueue.CHANGED, ({ syncId }) => changes.push(Number(syncId)));
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toHaveLength(5);
+    expect(changes).toEqual([1, 2, 3]);
+  });
+
+  test('says what it comes after, and goes on with that', async () => {
+    isOnline = false;
+    const { localId } = await offline.keep({ board: 1, text: 'Loud!' });
+    const reply = await offline.keep({ board: 1, text: 'Reply' }, { after: localId });
+    await offline.keep({ board: 1, text: 'Reply to the reply' }, { after: reply.localId });
+    isOnline = true;
+    await services.get(CoreOfflineQueue).sendAll();
+    const [, ...replies] = await offline.getItems(1);
+    expect(replies).toMatchObject([{ waitsFor: localId, isRefused: false }, { waitsFor: reply.localId }]);
+    expect(replies[1].problem!.message).toBe('core.offline.parentrefused');
+
+    await offline.save({ board: 1, text: 'Softly' }, { localId });
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['Softly', 'Reply', 'Reply to the reply']);
+  });
+
+  test('that was taken back is told of when it stays on the site', async () => {
+    site.faults.set('test_add_post', { kind: 'lost' });
+    await offline.save({ board: 1, text: 'Hello' });
+    site.faults.set('test_delete_post', { kind: 'error', errorcode: 'read', message: 'It was read.', final: true });
+    const [item] = await offline.getItems(1);
+    await offline.remove(item);
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['Hello']);
+    expect(services.get(CoreDomUtilsProvider).showAlert).toHaveBeenCalledWith(
+      'core.offline.nottaken',
+      'core.offline.stays',
+    );
+  });
+
+  test('of another version is converted; what nobody can read stops nothing, and can be copied', async () => {
+    isOnline = false;
+    for (const text of ['Old', 'Broken', 'Unknown', 'New']) {
+      await offline.save({ board: 1, text });
+    }
+    const db = await services.get(CoreSitesProvider).getSiteDb(siteId);
+    const change = (text: string, changes: object) =>
+      db.updateRecordsWhere(OFFLINE_TABLE.name, changes, 'work LIKE ?', [`%${text}%`]);
+    Object.assign(offline, {
+      version: 2,
+      convert: (work: { words: string }) => ({ board: 1, text: work.words.toUpperCase() }),
+    });
+    await change('New', { version: 2 });
+    await change('Old', { work: '{"words":"Old"}' });
+    await change('Broken', { work: '{"text":"Bro\\"ken' + '"' });
+    await change('Unknown', { component: 'Gone' });
+    expect(await waiting()).toEqual(['OLD', 'New']);
+
+    isOnline = true;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['OLD', 'New']);
+    const store = services.get(CoreOfflineStore);
+    const left = await store.getAll(siteId);
+    expect(left).toMatchObject([{ isRefused: true }, { isRefused: true }]);
+    expect(await Promise.all(left.map((item) => store.describe(item)))).toMatchObject([
+      { name: 'core.offline.unnamed', text: 'Bro"ken' },
+      { name: 'core.offline.unnamed', text: 'Unknown' },
+    ]);
+  });
+
+  test('takes as long for each piece, however many wait', { timeout: 60000 }, async () => {
+    const measure = async (count: number): Promise<number> => {
+      isOnline = false;
+      const start = performance.now();
+      for (let number = 0; number < count; number++) {
+        await offline.keep({ board: count, text: `Post ${number}` });
+      }
+      isOnline = true;
+      await services.get(CoreOfflineQueue).sendAll();
+
+      return performance.now() - start;
+    };
+    await measure(50);
+    const few = await measure(100);
+    const many = await measure(2000);
+    const again = await measure(101);
+    expect(onSite()).toHaveLength(2251);
+    expect(many / Math.max(few, again)).toBeLessThan(25);
   });
 
   test('is left alone while a screen of the same account edits it', async () => {

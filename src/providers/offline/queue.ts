@@ -1,9 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError } from '@classes/errors';
+import { CoreNetworkError, canSendLater, needsUser } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 
 import { CoreAppProvider } from '../app';
+import { CoreCronDelegate } from '../cron';
 import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
 import { CoreNavigatorProvider } from '../nav/navigator';
@@ -14,11 +15,16 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, toItem } from './item';
-import { CoreOfflineSender, type Outcome } from './sender';
+import { CoreOfflineRetries } from './retries';
+import type { OfflineRows } from './rows';
+import { CoreOfflineSender, type Outcome, type Sent } from './sender';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
 
 export type * from './item';
+
+/** How long a user waits for a site, in milliseconds. What they have done is stored by then. */
+const PATIENCE = 2000;
 
 /**
  * Decides when the offline work of all features goes out. Features use it through their `CoreOfflineBaseProvider` and
@@ -33,12 +39,14 @@ export class CoreOfflineQueue {
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
   private readonly app = inject(CoreAppProvider);
+  private readonly cron = inject(CoreCronDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineQueue');
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly retries = inject(CoreOfflineRetries);
   private readonly sender = inject(CoreOfflineSender);
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
@@ -47,6 +55,14 @@ export class CoreOfflineQueue {
 
   private readonly held = new Map<string, number>();
   private readonly running = new Map<string, Promise<boolean>>();
+
+  constructor() {
+    // What an open page has held back goes when it closes.
+    this.events.on(
+      CoreSyncProvider.RELEASED,
+      ({ component, id, siteId }) => void this.sendBehind(() => this.sendGroup(siteId, component, JSON.stringify(id))),
+    );
+  }
 
   /**
    * While a form shows an item, neither that nor what comes after it is sent.
@@ -66,7 +82,7 @@ export class CoreOfflineQueue {
           this.held.set(key, left);
         } else {
           this.held.delete(key);
-          void this.send(siteId, component, syncId).catch(() => undefined);
+          void this.sendBehind(() => this.send(siteId, component, syncId));
         }
       }
     };
@@ -74,7 +90,10 @@ export class CoreOfflineQueue {
 
   /** Stores work, in place of what it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
-    return toItem(await this.store.keep(siteId, work), siteId);
+    const item = toItem(await this.store.keep(siteId, work), siteId, work.format);
+    this.tryAgain(siteId);
+
+    return item;
   }
 
   /**
@@ -85,7 +104,7 @@ export class CoreOfflineQueue {
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
     const row = await this.store.keep(siteId, work);
     try {
-      return await this.deliver(siteId, row);
+      return await this.deliver(siteId, row, PATIENCE);
     } catch (error) {
       if (work.staysInForm && !work.localId) {
         await this.remove(toItem(row, siteId));
@@ -94,11 +113,14 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** Sends again what the site did not take. */
-  async retry({ siteId, localId }: CoreOfflineItem): Promise<any> {
+  /** Sends again what the site did not take, and before it what that comes after. */
+  async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): Promise<any> {
     const rows = await this.store.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
+    if (row?.parent && row.parentanswer === null) {
+      await this.retry({ siteId, localId: -row.parent });
+    }
     if (row) {
       this.store.changed(row, siteId);
     }
@@ -119,7 +141,9 @@ export class CoreOfflineQueue {
       return false;
     }
     this.store.changed(row, siteId);
-    void this.run(siteId, row.component, row.syncid).catch(() => undefined);
+    void this.run(siteId, row.component, row.syncid)
+      .then(() => this.tellCurrentUser())
+      .catch(() => undefined);
     await this.store.tidyFiles(siteId);
 
     return true;
@@ -178,12 +202,24 @@ export class CoreOfflineQueue {
     return !!(await (await this.store.rowsOf(siteId)).get({ refused: 1, removed: 0 })).length;
   }
 
-  /** Resolves when the site has taken this version, or when it has to wait. */
-  private async deliver(siteId: string, { callid, component, syncid }: OfflineRow): Promise<unknown> {
+  /** Resolves when the site has taken this version, when it has to wait, or when the user has waited long enough. */
+  private async deliver(
+    siteId: string,
+    { callid, component, syncid }: OfflineRow,
+    patience?: number,
+  ): Promise<unknown> {
+    const { waiting } = this.sender;
+    let isSettled = false;
+    const settled = new Promise<Outcome>((resolve) => {
+      waiting.set(callid, (outcome) => {
+        isSettled = true;
+        resolve(outcome);
+      });
+    });
     const send = async (): Promise<Outcome> => {
       // What is being sent already may take it along.
       await this.running.get(runKey(siteId, component, syncid))?.catch(() => undefined);
-      if (this.sender.waiting.has(callid)) {
+      if (!isSettled) {
         await this.run(siteId, component, syncid).catch((error) =>
           this.logger.debug(`Work of "${component}" has to wait`, error),
         );
@@ -191,11 +227,17 @@ export class CoreOfflineQueue {
 
       return {};
     };
-    const { error, answer } = await Promise.race([
-      new Promise<Outcome>((resolve) => this.sender.waiting.set(callid, resolve)),
-      send(),
-    ]);
-    this.sender.waiting.delete(callid);
+    const sending = send();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const enough = new Promise<Outcome>((resolve) => {
+      timer = patience === undefined ? undefined : setTimeout(() => resolve({}), patience);
+    });
+    const { error, answer } = await Promise.race([settled, sending, enough]);
+    clearTimeout(timer);
+    if (waiting.delete(callid)) {
+      // From now on the user is told as of what the background has sent.
+      void sending.then(() => this.tellCurrentUser());
+    }
     if (error) {
       throw error;
     }
@@ -203,27 +245,47 @@ export class CoreOfflineQueue {
     return answer;
   }
 
-  private async sendSite(siteId: string): Promise<void> {
-    const errors: unknown[] = [];
-
-    // One after the other: a site with much waiting for it must not keep the user's own requests waiting.
-    for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
-      const syncId = JSON.parse(syncid);
-      if (this.sync.isBlocked(component, syncId, '', siteId)) {
-        continue;
+  /** Sends something that nobody waits for, if that may be now. With the next connection everything is sent anyway. */
+  private async sendBehind(send: () => Promise<unknown>): Promise<void> {
+    try {
+      if (this.app.isOnline() && !(await this.cron.waitsForWifi())) {
+        await send();
+        await this.tellCurrentUser();
       }
+    } catch (error) {
+      this.logger.debug('Work has to wait', error);
+    }
+  }
+
+  private tryAgain(siteId: string): void {
+    this.retries.plan(siteId, () => this.sendBehind(() => this.sendSite(siteId)));
+  }
+
+  /** One after the other: a site with much waiting for it must not keep the user's own requests waiting. */
+  private async sendSite(siteId: string): Promise<void> {
+    let failure: unknown;
+    for (const { component, syncid } of await (await this.store.rowsOf(siteId)).getWaiting()) {
       try {
-        if (await this.run(siteId, component, syncid)) {
-          await this.sync.setTime(component, syncId, siteId);
-          this.events.trigger(CoreOfflineQueue.SYNCED, { component, syncId }, siteId);
-          (await this.features.getSync(component))?.autoSynced(syncId, siteId);
-        }
+        await this.sendGroup(siteId, component, syncid);
       } catch (error) {
-        errors.push(error);
+        if (canSendLater(error)) {
+          // It won't answer to the next one either.
+          throw error;
+        }
+        failure ??= error;
       }
     }
-    if (errors.length) {
-      throw errors[0];
+    if (failure) {
+      throw failure;
+    }
+  }
+
+  private async sendGroup(siteId: string, component: string, syncid: string): Promise<void> {
+    const syncId = JSON.parse(syncid);
+    if (!this.sync.isBlocked(component, syncId, '', siteId) && (await this.run(siteId, component, syncid))) {
+      await this.sync.setTime(component, syncId, siteId);
+      this.events.trigger(CoreOfflineQueue.SYNCED, { component, syncId }, siteId);
+      (await this.features.getSync(component))?.autoSynced(syncId, siteId);
     }
   }
 
@@ -232,7 +294,14 @@ export class CoreOfflineQueue {
     const key = runKey(siteId, component, syncid);
     let running = this.running.get(key);
     if (!running) {
-      running = this.sendRows(siteId, component, syncid).finally(() => this.running.delete(key));
+      running = this.sendRows(siteId, component, syncid)
+        .catch((error) => {
+          if (this.app.isOnline() && !needsUser(error)) {
+            this.tryAgain(siteId);
+          }
+          throw error;
+        })
+        .finally(() => this.running.delete(key));
       this.running.set(key, running);
     }
 
@@ -245,30 +314,61 @@ export class CoreOfflineQueue {
     }
     const rows = await this.store.rowsOf(siteId);
     const feature = await this.features.getSync(component);
+    const results = new Set<Sent>();
     const tried = new Set<string>();
-    let hasChanged = false;
+    let row = feature && (await this.findNext(rows, component, syncid, tried));
 
     try {
       // What waits is looked up before each sending: the user may have changed, added or taken back something.
-      while (feature) {
-        const row = (await rows.get({ component, syncid, refused: 0, saved: 1 })).find(
-          ({ callid }) => !tried.has(callid),
-        );
-        if (!row || this.held.has(`${siteId}${-row.id}`)) {
+      while (row && !this.held.has(`${siteId}${-row.id}`)) {
+        const next = row;
+        tried.add(next.callid);
+        const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature!));
+        results.add(result);
+        // What the site has once needs no order.
+        if (result === 'failed' && next.key === null) {
           break;
         }
-        tried.add(row.callid);
-        hasChanged =
-          (await this.files.whileUsed(row.files, () => this.sender.send(row, rows, siteId, feature))) || hasChanged;
+        row = await this.findNext(rows, component, syncid, tried, next.id);
       }
     } finally {
-      if (hasChanged) {
-        this.events.trigger(CoreOfflineQueue.SENT, { component, syncId: JSON.parse(syncid) }, siteId);
+      const change = { component, syncId: JSON.parse(syncid) };
+      if (results.size > Number(results.has('skipped'))) {
+        this.events.trigger(CoreOfflineQueue.CHANGED, change, siteId);
+      }
+      if (results.has('sent') || results.has('refused')) {
+        this.events.trigger(CoreOfflineQueue.SENT, change, siteId);
       }
     }
     await this.store.tidyFiles(siteId);
+    // Once the site takes something, the rest needn't wait for long any more.
+    const wasPlanned = results.has('sent') && this.retries.end(siteId);
+    if (wasPlanned || results.has('failed') || results.has('faulty')) {
+      this.tryAgain(siteId);
+    }
 
-    return hasChanged;
+    return results.has('sent') || results.has('refused');
+  }
+
+  /** Behind the last one, and then what the user has changed before it meanwhile. */
+  private async findNext(
+    rows: OfflineRows,
+    component: string,
+    syncid: string,
+    tried: Set<string>,
+    last = 0,
+  ): Promise<OfflineRow | undefined> {
+    for (const start of new Set([last, 0])) {
+      let row = await rows.getNext(component, syncid, start);
+      while (row && tried.has(row.callid)) {
+        row = await rows.getNext(component, syncid, row.id);
+      }
+      if (row) {
+        return row;
+      }
+    }
+
+    return undefined;
   }
 }
 

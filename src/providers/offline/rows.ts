@@ -1,9 +1,10 @@
 import type { SQLiteDB, SQLiteDBStatement } from '@classes/sqlitedb';
 
+import type { CoreOfflineItem } from './item';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What the user decides of a row. The rest is the queue's. */
-export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid'> &
+export type OfflineWork = Pick<OfflineRow, 'component' | 'syncid' | 'work' | 'files' | 'time' | 'callid' | 'version'> &
   Partial<Pick<OfflineRow, 'key' | 'parent' | 'parentanswer' | 'earlier' | 'base'>>;
 
 const TABLE = OFFLINE_TABLE.name;
@@ -21,6 +22,25 @@ export class OfflineRows {
   /** In the order in which the work was begun. */
   get(conditions: Partial<OfflineRow>): Promise<OfflineRow[]> {
     return this.db.getRecords<OfflineRow>(TABLE, conditions, 'id');
+  }
+
+  /** What is to be sent next under one id, behind another row. */
+  async getNext(component: string, syncid: string, behind: number): Promise<OfflineRow | undefined> {
+    const [row] = await this.db.getRecordsSql<OfflineRow>(
+      `SELECT * FROM ${TABLE} WHERE component = ? AND syncid = ? AND refused = 0 AND saved = 1 AND id > ?
+        ORDER BY id LIMIT 1`,
+      [component, syncid, behind],
+    );
+
+    return row;
+  }
+
+  /** What the site has refused, and what is to come after something, in the order in which it was begun. */
+  getStuck(): Promise<Pick<OfflineRow, 'id' | 'parent' | 'refused' | 'problem'>[]> {
+    return this.db.getRecordsSql(
+      `SELECT id, parent, refused, problem FROM ${TABLE}
+        WHERE removed = 0 AND (refused = 1 OR parent IS NOT NULL AND parentanswer IS NULL) ORDER BY id`,
+    );
   }
 
   /** The lists of files of all work. */
@@ -73,6 +93,14 @@ export class OfflineRows {
     ]);
   }
 
+  /** An update of the application has changed what the work looks like. */
+  async convert(row: OfflineRow, { work, base }: CoreOfflineItem, version: number): Promise<void> {
+    // A draft knows its own version.
+    const converted = { work: JSON.stringify(work), base: base ? JSON.stringify(base) : null, version };
+    await this.db.updateRecords(TABLE, converted, { callid: row.callid });
+    Object.assign(row, converted);
+  }
+
   async keepBase(callid: string, base: object): Promise<void> {
     await this.db.updateRecords(TABLE, { base: JSON.stringify(base) }, { callid });
   }
@@ -90,8 +118,8 @@ export class OfflineRows {
   }
 
   /** It is known what became of a version. A newer one hears of it. */
-  async settle(callid: string, answer?: string): Promise<void> {
-    await this.db.executeBatch([settled(callid, answer)]);
+  async settle(id: number, callid: string, answer?: string): Promise<void> {
+    await this.db.executeBatch([settled(id, callid, answer)]);
   }
 
   /** The site has this version. What comes after it may be sent now. */
@@ -107,7 +135,7 @@ export class OfflineRows {
         [answer, callid],
       ],
       [`DELETE FROM ${TABLE} WHERE callid = ? AND draft IS NULL`, [callid]],
-      settled(callid, answer),
+      settled(id, callid, answer),
     ]);
   }
 
@@ -154,20 +182,20 @@ export class OfflineRows {
 }
 
 function changed(
-  { syncid, key = null, work, files, time, callid, base = null }: OfflineWork,
+  { syncid, key = null, work, files, time, callid, base = null, version }: OfflineWork,
   where: string,
   values: unknown[],
 ): SQLiteDBStatement {
   return [
     `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END, work = ?, files = ?, time = ?,
-      base = coalesce(?, base), draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, key, work, files, time, base, callid, ...values],
+      base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, work, files, time, base, version, callid, ...values],
   ];
 }
 
-function settled(callid: string, answer?: string): SQLiteDBStatement {
+function settled(id: number, callid: string, answer?: string): SQLiteDBStatement {
   return [
-    `UPDATE ${TABLE} SET former = replace(former, ?, ''), earlier = coalesce(earlier, ?) WHERE instr(former, ?)`,
-    [`${callid} `, answer, `${callid} `],
+    `UPDATE ${TABLE} SET former = replace(former, ?, ''), earlier = coalesce(earlier, ?) WHERE id = ? AND instr(former, ?)`,
+    [`${callid} `, answer, id, `${callid} `],
   ];
 }

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreRefusedError, type CoreWSError, canSendLater, isRefusal } from '@classes/errors';
+import { CoreRefusedError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
 
 import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
@@ -8,12 +8,28 @@ import { CoreSitesProvider } from '../sites';
 import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
-import { type CoreOfflineBase, type CoreOfflineProblem, type CoreOfflineSending, parse } from './item';
+import {
+  type CoreOfflineBase,
+  type CoreOfflineItem,
+  type CoreOfflineProblem,
+  type CoreOfflineSending,
+  parse,
+  toItem,
+} from './item';
 import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { findOriginal, listOf, placeInWork } from './versions';
+
+/**
+ * What came of one try. After "failed", when the site has failed over something in a way that nobody has foreseen, what
+ * follows has to wait too; after "faulty" it hasn't.
+ */
+export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
+
+/** How long something may hold up what follows while the site only fails over it, in milliseconds. */
+const PATIENCE = 86400000;
 
 /** What became of work that somebody waits for: nothing while it has to wait itself. */
 export interface Outcome {
@@ -39,20 +55,30 @@ export class CoreOfflineSender {
     rows: OfflineRows,
     siteId: string,
     feature: CoreSyncBaseProvider<any, any>,
-  ): Promise<boolean> {
+  ): Promise<Sent> {
     const site = await this.sites.getSite(siteId);
     const { callid, parent } = row;
     if (parent && row.parentanswer === null && !row.removed) {
       if ((await rows.get({ id: parent })).length) {
-        return false;
+        return 'skipped';
       }
       row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
       if (row.parentanswer === null) {
         await rows.fail(callid, this.orphaned(), true);
-        return false;
+
+        return 'refused';
       }
     }
-    const files = JSON.parse(row.files);
+    const item = toItem(row, siteId, feature.format);
+    const { work, files, unreadable } = item;
+    if (unreadable !== undefined) {
+      await rows.fail(callid, { message: this.store.unreadable() }, true);
+
+      return 'refused';
+    }
+    if (row.version !== feature.format.version) {
+      await rows.convert(row, item, feature.format.version);
+    }
     const memoryOf = (field: string): CoreUploadMemory => ({
       get: () => areasOf(row)[field],
       set: (current) => {
@@ -67,7 +93,7 @@ export class CoreOfflineSender {
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.write('core_site_withdraw_call', { callid: former });
       const text = answer === undefined ? undefined : JSON.stringify(answer);
-      await rows.settle(former, text);
+      await rows.settle(row.id, former, text);
       row.earlier ??= text ?? null;
       if (text) {
         // It has taken their files too.
@@ -77,14 +103,14 @@ export class CoreOfflineSender {
     }
     const { area } = row;
     if (!(await rows.claim(callid))) {
-      return false;
+      return 'skipped';
     }
 
     const call: { isMade?: boolean; answer?: unknown } = {};
     const areas = new Map<string, number>();
     const sending = { site, siteId, parent: parse(row.parentanswer) };
     try {
-      await this.perform(row, feature, {
+      await this.perform(row, work, feature, {
         ...sending,
         files,
         uploadFiles: async (field = '') => {
@@ -101,10 +127,10 @@ export class CoreOfflineSender {
           try {
             let original: object | undefined;
             if (base && !row.removed) {
-              original = await findOriginal(name, base, { files, areas }, (work, looking) =>
-                this.perform({ ...row, work: JSON.stringify(work) }, feature, { ...sending, ...looking }),
+              original = await findOriginal(name, base, { files, areas }, (before, looking) =>
+                this.perform(row, before, feature, { ...sending, ...looking }),
               );
-              await rows.keepBase(callid, { ...base, sent: { work: parse(row.work), files } });
+              await rows.keepBase(callid, { ...base, sent: { work, files } });
             }
             const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
@@ -129,28 +155,36 @@ export class CoreOfflineSender {
         return this.send(row, rows, siteId, feature);
       }
       if (call.answer === undefined) {
-        return this.fail(row, rows, siteId, feature, error);
+        return this.fail(row, rows, siteId, item, error);
       }
       this.logger.error(`"${row.component}" failed over the site's answer`, error);
     }
-    await this.finish(row, rows, siteId, call.answer);
+    if (row.removed) {
+      await rows.drop(callid);
+      if (row.earlier !== null && !call.isMade) {
+        await this.tellItStays(row, siteId);
+      }
+    } else {
+      await this.finish(row, rows, siteId, call.answer);
+    }
 
-    return true;
+    return 'sent';
   }
 
   private async perform(
-    { component, key, work, earlier, removed }: OfflineRow,
+    { component, key, earlier, removed }: OfflineRow,
+    work: any,
     feature: CoreSyncBaseProvider<any, any>,
     sending: CoreOfflineSending,
   ): Promise<void> {
     if (removed) {
       if (earlier !== null) {
-        await feature.takeBack?.(parse(work), parse(earlier), sending);
+        await feature.takeBack?.(work, parse(earlier), sending);
       }
     } else if (earlier === null || key !== null) {
-      await feature.send(parse(work), sending);
+      await feature.send(work, sending);
     } else if (feature.sendChange) {
-      await feature.sendChange(parse(work), parse(earlier), sending);
+      await feature.sendChange(work, parse(earlier), sending);
     } else {
       this.logger.warn(`"${component}" can't change what the site has already`);
       throw new CoreRefusedError('sentmeanwhile', this.translate.instant('core.offline.sentmeanwhile'));
@@ -158,11 +192,6 @@ export class CoreOfflineSender {
   }
 
   private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
-    if (row.removed) {
-      await rows.drop(row.callid);
-
-      return;
-    }
     const text = JSON.stringify(answer ?? null);
     const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
     if (base?.sent) {
@@ -173,51 +202,63 @@ export class CoreOfflineSender {
     await rows.finish(row, text);
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
-    this.store.changed(row, siteId);
   }
 
-  /**
-   * Rejects when the site has not looked at the work, so that the rest of it waits too.
-   *
-   * @returns Whether the site has refused it.
-   */
+  /** Rejects when the site has not looked at the work, so that the rest of it waits too. */
   private async fail(
     row: OfflineRow,
     rows: OfflineRows,
     siteId: string,
-    feature: CoreSyncBaseProvider<any, any>,
+    item: CoreOfflineItem,
     error: unknown,
-  ): Promise<boolean> {
+  ): Promise<Sent> {
     if (canSendLater(error)) {
       throw error;
     }
     this.logger.debug(`The site did not take work of "${row.component}"`, error);
+    const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
     const isRefused = isRefusal(error);
     if (isRefused && row.removed) {
       await rows.drop(row.callid);
+      await this.tellItStays(row, siteId, message);
 
-      return true;
+      return 'refused';
     }
-    const { name, text } = (await feature.describe(parse(row.work), siteId)) ?? {};
-    const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
-    if (isRefused && !text && row.files === '[]') {
-      // Nothing that anybody has written is lost with it.
+    const { name, text } = await this.store.describe({ ...item, problem: undefined });
+    if (isRefused && !name) {
+      // Nobody knows of it, such as that something was looked at.
       await rows.drop(row.callid);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
-      await rows.fail(row.callid, { message, name, text, fields, theirs }, isRefused);
-    }
-
-    if (isRefused) {
-      const isAwaited = this.settle(row, { error });
-      if (name && !isAwaited) {
-        const warning = this.translate.instant('core.warningofflinedatadeleted', { name, error: message });
-        await this.sync.addWarning(row.component, parse(row.syncid), warning, siteId);
+      const since = item.problem?.since ?? Date.now();
+      await rows.fail(row.callid, { message, name, text, fields, theirs, since }, isRefused);
+      if (!isRefused) {
+        return error instanceof CoreWSError && Date.now() - since < PATIENCE ? 'failed' : 'faulty';
       }
     }
-    this.store.changed(row, siteId);
+    const isAwaited = this.settle(row, { error });
+    if (name && !isAwaited) {
+      await this.tell(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
+    }
 
-    return isRefused;
+    return 'refused';
+  }
+
+  /** The user has taken it back, and thinks that it is gone. */
+  private async tellItStays(row: OfflineRow, siteId: string, error = ''): Promise<void> {
+    const { name } = await this.store.describe(toItem(row, siteId));
+    if (name) {
+      await this.tell(row, siteId, 'core.offline.stays', { name, error });
+    }
+  }
+
+  private async tell(
+    { component, syncid }: OfflineRow,
+    siteId: string,
+    key: string,
+    values: Record<string, string>,
+  ): Promise<void> {
+    await this.sync.addWarning(component, parse(syncid), this.translate.instant(key, values), siteId);
   }
 
   /** @returns Whether somebody has waited for it. */

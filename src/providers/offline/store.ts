@@ -4,13 +4,20 @@ import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 
 import { CoreEventsProvider } from '../events';
+import { CoreLoggerProvider } from '../logger';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, toItem } from './item';
+import {
+  type CoreOfflineChange,
+  type CoreOfflineFormat,
+  type CoreOfflineItem,
+  type CoreOfflineNewWork,
+  toItem,
+} from './item';
 import { OfflineRows, type OfflineWork } from './rows';
-import type { CoreOfflineDescription } from './sync-base';
+import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 
 /** Keeps the offline work of all features, and says what there is of it. */
@@ -22,13 +29,19 @@ export class CoreOfflineStore {
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineStore');
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
   readonly answers = new Map<string, string>();
 
-  /** In the order in which the work was begun. */
-  async getItems(siteId: string, component: string, syncId?: number | string): Promise<CoreOfflineItem[]> {
+  /** In the order in which the work was begun. What can't be read any more is only in `getAll`. */
+  async getItems(
+    siteId: string,
+    component: string,
+    syncId?: number | string,
+    format?: CoreOfflineFormat,
+  ): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
     const found = await rows.get({
       component,
@@ -36,25 +49,59 @@ export class CoreOfflineStore {
       saved: 1,
       ...(syncId !== undefined && { syncid: JSON.stringify(syncId) }),
     });
+    const items = found.map((row) => toItem(row, siteId, format));
 
-    return found.map((row) => toItem(row, siteId));
+    return (await this.withReasons(items, found, rows)).filter(({ unreadable }) => unreadable === undefined);
   }
 
-  /** Everything that the user may miss on a site. What has no name goes unnoticed. */
+  /** Everything that the user may miss on a site. What its feature gives no name goes unnoticed. */
   async getAll(siteId: string): Promise<CoreOfflineItem[]> {
-    const items = (await (await this.rowsOf(siteId)).get({ removed: 0 })).map((row) => toItem(row, siteId));
-    const descriptions = await Promise.all(items.map((item) => this.describe(item).catch(() => undefined)));
+    const rows = await this.rowsOf(siteId);
+    const found = await rows.get({ removed: 0 });
+    const items = await Promise.all(
+      found.map(async (row) => {
+        const feature = await this.getFeature(row.component);
+        const item = toItem(row, siteId, feature?.format);
 
-    return items.filter((_, index) => descriptions[index]?.name);
+        return feature && item.unreadable === undefined
+          ? item
+          : { ...item, isRefused: true, problem: { ...item.problem, message: this.unreadable() } };
+      }),
+    );
+    const descriptions = await Promise.all(items.map((item) => this.describe(item)));
+
+    return (await this.withReasons(items, found, rows)).filter((_, index) => descriptions[index].name);
   }
 
   /** What the user calls an item, and its text. What is known from a refusal holds: the activity may be gone since. */
-  async describe({ component, siteId, work, problem, draft }: CoreOfflineItem): Promise<CoreOfflineDescription> {
+  async describe({
+    component,
+    siteId,
+    work,
+    problem,
+    draft,
+    unreadable,
+  }: CoreOfflineItem): Promise<CoreOfflineDescription> {
     if (problem?.name) {
       return problem;
     }
+    const feature = await this.getFeature(component);
+    try {
+      if (feature && unreadable === undefined) {
+        return (await feature.describe(work ?? draft?.work, siteId)) ?? {};
+      }
+    } catch (error) {
+      this.logger.warn(`"${component}" can't describe its work`, error);
+    }
 
-    return (await (await this.features.getSync(component))?.describe(work ?? draft?.work, siteId)) ?? {};
+    return {
+      name: this.translate.instant('core.offline.unnamed'),
+      text: textsIn(unreadable ?? JSON.stringify(work ?? draft?.work ?? '')),
+    };
+  }
+
+  unreadable(): string {
+    return this.translate.instant('core.offline.unreadable');
   }
 
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
@@ -75,6 +122,7 @@ export class CoreOfflineStore {
         parent: after ? -after : null,
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
         base: work.base ? JSON.stringify(work.base) : null,
+        version: work.format?.version ?? 1,
       };
       if (!localId || !(await rows.change(-localId, row))) {
         // It may have reached the site while the user was writing.
@@ -83,7 +131,10 @@ export class CoreOfflineStore {
     });
     const [row] = await rows.get({ callid });
     this.changed(row, siteId);
-    await this.tidyFiles(siteId);
+    if (localId || row.key !== null) {
+      // The version before may have had others.
+      await this.tidyFiles(siteId);
+    }
 
     return row;
   }
@@ -98,6 +149,11 @@ export class CoreOfflineStore {
     return answer;
   }
 
+  /** Since this start. */
+  wasSent({ siteId, localId }: CoreOfflineItem): boolean {
+    return this.answers.has(`${siteId}${localId}`);
+  }
+
   changed({ component, syncid }: OfflineRow, siteId: string): void {
     this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
   }
@@ -109,4 +165,51 @@ export class CoreOfflineStore {
   async rowsOf(siteId: string): Promise<OfflineRows> {
     return new OfflineRows(await this.sites.getSiteDb(siteId));
   }
+
+  /** Says of what comes after something refused that it can't be sent before. */
+  private async withReasons(
+    items: CoreOfflineItem[],
+    found: OfflineRow[],
+    rows: OfflineRows,
+  ): Promise<CoreOfflineItem[]> {
+    if (!found.some(({ parent, parentanswer, refused }) => parent && parentanswer === null && !refused)) {
+      return items;
+    }
+    const names = new Map<number, string>();
+    const waiting = new Map<number, number>();
+    for (const { id, parent, refused, problem } of await rows.getStuck()) {
+      if (refused) {
+        names.set(id, JSON.parse(problem ?? '{}').name ?? '');
+      } else if (names.has(parent!)) {
+        names.set(id, names.get(parent!)!);
+        waiting.set(id, parent!);
+      }
+    }
+
+    return items.map((item) => {
+      const parent = waiting.get(-item.localId);
+      const message = this.translate.instant('core.offline.parentrefused', { name: names.get(-item.localId) });
+
+      return parent ? { ...item, waitsFor: -parent, problem: { ...item.problem, message } } : item;
+    });
+  }
+
+  /** Nothing when the feature is no longer part of the application. */
+  private getFeature(component: string): Promise<CoreSyncBaseProvider<any, any> | undefined> {
+    return this.features.getSync(component).catch(() => undefined);
+  }
+}
+
+/** What somebody may have written, in JSON of unknown form. */
+function textsIn(json: string): string {
+  return [...json.matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
+    .filter(([text, , isName]) => !isName && /\p{L}/u.test(text))
+    .map(([text]) => {
+      try {
+        return JSON.parse(text);
+      } catch {
+        return text;
+      }
+    })
+    .join('\n');
 }

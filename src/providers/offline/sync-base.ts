@@ -7,7 +7,8 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
-import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import type { CoreOfflineFormat, CoreOfflineSending } from './item';
+import { CoreOfflineQueue } from './queue';
 
 /** What became of an item's offline work. */
 export interface CoreSyncResult {
@@ -82,6 +83,10 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
 
   get component(): string {
     return this.offline.component;
+  }
+
+  get format(): CoreOfflineFormat {
+    return this.offline;
   }
 
   /** Whether anything of an item is not on the site yet. */

@@ -37,8 +37,11 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'draft', type: 'TEXT' },
     // The values from which it was made, so that nothing newer is overwritten.
     { name: 'base', type: 'TEXT' },
+    // The feature's `version` at the time: an update may have changed what `work` looks like.
+    { name: 'version', type: 'INTEGER', notNull: true, default: 1 },
   ],
   uniqueKeys: [['component', 'key']],
+  indexes: [['component', 'syncid'], ['callid'], ['parent']],
 };
 
 export interface OfflineRow {
@@ -62,4 +65,5 @@ export interface OfflineRow {
   saved: number;
   draft: string | null;
   base: string | null;
+  version: number;
 }

@@ -63,7 +63,7 @@ export class CoreDialogs {
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;
       const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
-      void sheet.onDidDismiss().then(() => step.remove());
+      void sheet.onWillDismiss().then(() => step.remove());
     });
   }
 
@@ -94,9 +94,11 @@ export class CoreDialogs {
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
       focusFirst(dialog, buttons.length > 1);
 
+      void dialog.onWillDismiss().then(() => {
+        clearTimeout(closing);
+        step.remove();
+      });
       const { data, role } = await dialog.onDidDismiss();
-      clearTimeout(closing);
-      step.remove();
 
       return role === ACCEPT ? (data?.values ?? {}) : undefined;
     });

@@ -34,7 +34,8 @@ function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarPendin
   const { eventid, original, isRefused: refused } = work;
 
   if (work.kind === 'delete') {
-    return events.map((event) => (isMeant(event, work, work.all) ? { ...event, deleted: true } : event));
+    // What the site won't delete still stands there.
+    return events.map((event) => (!refused && isMeant(event, work, work.all) ? { ...event, deleted: true } : event));
   }
 
   const { data } = work;

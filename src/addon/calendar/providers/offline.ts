@@ -86,7 +86,7 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonCalendarWork>[]> {
     return (await this.getItems(undefined, siteId)).filter(
-      ({ work }) => work.kind === 'delete' && isMeant(event, work, work.all),
+      ({ work, isRefused }) => !isRefused && work.kind === 'delete' && isMeant(event, work, work.all),
     );
   }
 

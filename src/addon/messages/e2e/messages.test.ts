@@ -6,7 +6,7 @@ import { signInByHand } from '../../../testing/sessions';
 
 const textsOn = (page: Page) =>
   page
-    .locator('page-addon-messages-discussion .addon-messages-bubble > core-format-text')
+    .locator('page-addon-messages-discussion .core-talk-bubble > core-format-text')
     .evaluateAll((elements) => elements.map((element) => element.textContent!.trim()).slice(-5));
 const write = async (page: Page, text: string): Promise<void> => {
   await page.getByPlaceholder('New message').fill(text);
@@ -127,7 +127,7 @@ test('in a long conversation neither older pages nor new messages move what the 
   });
   const { id } = conversations.find(({ name }) => name === 'Reading circle')!;
   await site.callAs('omar', 'core_message_send_message', { conversationid: id, text: 'The end!', clientid: 'x' });
-  await expect(app.locator('[aria-live]').filter({ hasText: 'The end!' })).toHaveCount(1);
+  await expect(app.locator('.core-announcer').filter({ hasText: 'The end!' })).toHaveCount(1);
   expect(Math.abs((await oldest.boundingBox())!.y - y)).toBeLessThan(2);
   await scroller.evaluate((element: HTMLIonContentElement) => element.scrollToBottom());
   await expect(page.getByText('The end!', { exact: true })).toBeInViewport();

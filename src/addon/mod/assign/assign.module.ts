@@ -1,13 +1,15 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Work that learners hand in, and what their teachers say to it. */
-export const AddonModAssignModule: CoreFeature = {
+export const AddonModAssignModule = activityFeature({
+  name: 'AddonModAssign',
+  modName: 'assign',
+  component: () => import('./components/index/index').then((m) => m.AddonModAssignIndexComponent),
+  download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModAssignPrefetchHandler) },
   pages: {
     AddonModAssignEditFeedbackModalPage: () =>
       import('./pages/edit-feedback-modal/edit-feedback-modal').then((m) => m.AddonModAssignEditFeedbackModalPage),
     AddonModAssignEditPage: () => import('./pages/edit/edit').then((m) => m.AddonModAssignEditPage),
-    AddonModAssignIndexPage: () => import('./pages/index/index').then((m) => m.AddonModAssignIndexPage),
     AddonModAssignSubmissionListPage: () =>
       import('./pages/submission-list/submission-list').then((m) => m.AddonModAssignSubmissionListPage),
     AddonModAssignSubmissionReviewPage: () =>
@@ -16,11 +18,4 @@ export const AddonModAssignModule: CoreFeature = {
   offline: {
     AddonModAssign: () => import('./providers/sync').then((m) => m.AddonModAssignSyncProvider),
   },
-  handlers: activityHandlers({
-    name: 'AddonModAssign',
-    modName: 'assign',
-    page: 'AddonModAssignIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModAssignIndexComponent),
-    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModAssignPrefetchHandler) },
-  }),
-};
+});

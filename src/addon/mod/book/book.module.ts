@@ -1,17 +1,12 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Texts in chapters. */
-export const AddonModBookModule: CoreFeature = {
+export const AddonModBookModule = activityFeature({
+  name: 'AddonModBook',
+  modName: 'book',
+  component: () => import('./components/index/index').then((m) => m.AddonModBookIndexComponent),
+  download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModBookPrefetchHandler) },
   pages: {
-    AddonModBookIndexPage: () => import('./pages/index/index').then((m) => m.AddonModBookIndexPage),
     AddonModBookTocPage: () => import('./pages/toc/toc').then((m) => m.AddonModBookTocPage),
   },
-  handlers: activityHandlers({
-    name: 'AddonModBook',
-    modName: 'book',
-    page: 'AddonModBookIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModBookIndexComponent),
-    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModBookPrefetchHandler) },
-  }),
-};
+});

@@ -1,19 +1,12 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Files in folders. */
-export const AddonModFolderModule: CoreFeature = {
-  pages: {
-    AddonModFolderIndexPage: () => import('./pages/index/index').then((m) => m.AddonModFolderIndexPage),
+export const AddonModFolderModule = activityFeature({
+  name: 'AddonModFolder',
+  modName: 'folder',
+  component: () => import('./components/index/index').then((m) => m.AddonModFolderIndexComponent),
+  download: {
+    isResource: true,
+    load: () => import('./providers/prefetch-handler').then((m) => m.AddonModFolderPrefetchHandler),
   },
-  handlers: activityHandlers({
-    name: 'AddonModFolder',
-    modName: 'folder',
-    page: 'AddonModFolderIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModFolderIndexComponent),
-    download: {
-      isResource: true,
-      load: () => import('./providers/prefetch-handler').then((m) => m.AddonModFolderPrefetchHandler),
-    },
-  }),
-};
+});

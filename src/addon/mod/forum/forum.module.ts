@@ -1,13 +1,16 @@
-import { activityHandlers } from '@core/course/classes/activity';
+import { activityFeature } from '@core/course/classes/activity';
 import { feedArea } from '@core/tag/feed-area';
-import { type CoreFeature, lazyService } from '@providers/features';
+import { lazyService } from '@providers/features';
 
-export const AddonModForumModule: CoreFeature = {
+export const AddonModForumModule = activityFeature({
+  name: 'AddonModForum',
+  modName: 'forum',
+  component: () => import('./components/index/index').then((m) => m.AddonModForumIndexComponent),
+  download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModForumPrefetchHandler) },
   pages: {
     AddonModForumDiscussionPage: () =>
       import('./pages/discussion/discussion').then((m) => m.AddonModForumDiscussionPage),
     AddonModForumEditPostPage: () => import('./pages/edit-post/edit-post').then((m) => m.AddonModForumEditPostPage),
-    AddonModForumIndexPage: () => import('./pages/index/index').then((m) => m.AddonModForumIndexPage),
     AddonModForumNewDiscussionPage: () =>
       import('./pages/new-discussion/new-discussion').then((m) => m.AddonModForumNewDiscussionPage),
     AddonModForumSortOrderSelectorPage: () =>
@@ -24,13 +27,6 @@ export const AddonModForumModule: CoreFeature = {
     AddonModForumViews: () => import('./providers/sync').then((m) => m.AddonModForumViewsSyncProvider),
   },
   handlers: {
-    ...activityHandlers({
-      name: 'AddonModForum',
-      modName: 'forum',
-      page: 'AddonModForumIndexPage',
-      component: () => import('./components/index/index').then((m) => m.AddonModForumIndexComponent),
-      download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModForumPrefetchHandler) },
-    }),
     CoreRatingProvider: {
       component: 'mod_forum',
       amend: (site, { itemsetid: discussionid }, change) =>
@@ -54,4 +50,4 @@ export const AddonModForumModule: CoreFeature = {
       };
     },
   },
-};
+});

@@ -1,19 +1,12 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Texts with pictures, to be read in the application. */
-export const AddonModPageModule: CoreFeature = {
-  pages: {
-    AddonModPageIndexPage: () => import('./pages/index/index').then((m) => m.AddonModPageIndexPage),
+export const AddonModPageModule = activityFeature({
+  name: 'AddonModPage',
+  modName: 'page',
+  component: () => import('./components/index/index').then((m) => m.AddonModPageIndexComponent),
+  download: {
+    isResource: true,
+    load: () => import('./providers/prefetch-handler').then((m) => m.AddonModPagePrefetchHandler),
   },
-  handlers: activityHandlers({
-    name: 'AddonModPage',
-    modName: 'page',
-    page: 'AddonModPageIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModPageIndexComponent),
-    download: {
-      isResource: true,
-      load: () => import('./providers/prefetch-handler').then((m) => m.AddonModPagePrefetchHandler),
-    },
-  }),
-};
+});

@@ -1,12 +1,14 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
-export const AddonModQuizModule: CoreFeature = {
+export const AddonModQuizModule = activityFeature({
+  name: 'AddonModQuiz',
+  modName: 'quiz',
+  component: () => import('./components/index/index').then((m) => m.AddonModQuizIndexComponent),
+  download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler) },
   pages: {
     AddonModQuizAttemptPage: () => import('./pages/attempt/attempt').then((m) => m.AddonModQuizAttemptPage),
     AddonModQuizConnectionErrorComponent: () =>
       import('./components/connection-error/connection-error').then((m) => m.AddonModQuizConnectionErrorComponent),
-    AddonModQuizIndexPage: () => import('./pages/index/index').then((m) => m.AddonModQuizIndexPage),
     AddonModQuizNavigationModalPage: () =>
       import('./pages/navigation-modal/navigation-modal').then((m) => m.AddonModQuizNavigationModalPage),
     AddonModQuizPlayerPage: () => import('./pages/player/player').then((m) => m.AddonModQuizPlayerPage),
@@ -17,11 +19,4 @@ export const AddonModQuizModule: CoreFeature = {
   offline: {
     AddonModQuiz: () => import('./providers/sync').then((m) => m.AddonModQuizSyncProvider),
   },
-  handlers: activityHandlers({
-    name: 'AddonModQuiz',
-    modName: 'quiz',
-    page: 'AddonModQuizIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModQuizIndexComponent),
-    download: { load: () => import('./providers/prefetch-handler').then((m) => m.AddonModQuizPrefetchHandler) },
-  }),
-};
+});

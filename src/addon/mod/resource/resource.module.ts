@@ -1,19 +1,12 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Single files, and pages with the files that belong to them. */
-export const AddonModResourceModule: CoreFeature = {
-  pages: {
-    AddonModResourceIndexPage: () => import('./pages/index/index').then((m) => m.AddonModResourceIndexPage),
+export const AddonModResourceModule = activityFeature({
+  name: 'AddonModResource',
+  modName: 'resource',
+  component: () => import('./components/index/index').then((m) => m.AddonModResourceIndexComponent),
+  download: {
+    isResource: true,
+    load: () => import('./providers/prefetch-handler').then((m) => m.AddonModResourcePrefetchHandler),
   },
-  handlers: activityHandlers({
-    name: 'AddonModResource',
-    modName: 'resource',
-    page: 'AddonModResourceIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModResourceIndexComponent),
-    download: {
-      isResource: true,
-      load: () => import('./providers/prefetch-handler').then((m) => m.AddonModResourcePrefetchHandler),
-    },
-  }),
-};
+});

@@ -1,15 +1,8 @@
-import { activityHandlers } from '@core/course/classes/activity';
-import type { CoreFeature } from '@providers/features';
+import { activityFeature } from '@core/course/classes/activity';
 
 /** Addresses of the web. */
-export const AddonModUrlModule: CoreFeature = {
-  pages: {
-    AddonModUrlIndexPage: () => import('./pages/index/index').then((m) => m.AddonModUrlIndexPage),
-  },
-  handlers: activityHandlers({
-    name: 'AddonModUrl',
-    modName: 'url',
-    page: 'AddonModUrlIndexPage',
-    component: () => import('./components/index/index').then((m) => m.AddonModUrlIndexComponent),
-  }),
-};
+export const AddonModUrlModule = activityFeature({
+  name: 'AddonModUrl',
+  modName: 'url',
+  component: () => import('./components/index/index').then((m) => m.AddonModUrlIndexComponent),
+});

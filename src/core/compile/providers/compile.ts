@@ -34,13 +34,40 @@ declare module '@providers/features' {
   }
 }
 
+const MOST_KNOWN = 20;
+
 /** Makes components of templates that arrive while the application runs. The compiler comes with the first of them. */
 @Injectable({ providedIn: 'root' })
 export class CoreCompileProvider {
   private readonly offers = inject(CoreFeaturesProvider).makeHandlers('CoreCompileProvider');
 
+  /** The latest first. A list turns its pages with one template, and a course may hold fifty plugins with the same. */
+  private readonly known: { identity: unknown[]; compiled: Promise<CoreCompiledTemplate> }[] = [];
+
   /** @param extraImports More components, directives and pipes, also in lists. */
   async compile(text: string, script = '', extraImports: readonly unknown[] = []): Promise<CoreCompiledTemplate> {
+    const identity = [text, script, ...extraImports.flat(Infinity)];
+    const index = this.known.findIndex(
+      ({ identity: other }) =>
+        other.length === identity.length && other.every((part, place) => part === identity[place]),
+    );
+    const [entry] =
+      index < 0 ? [{ identity, compiled: this.compileNew(text, script, extraImports) }] : this.known.splice(index, 1);
+    this.known.unshift(entry);
+    this.known.length = Math.min(this.known.length, MOST_KNOWN);
+
+    return entry.compiled.catch((error) => {
+      // A part of it may come with the next connection.
+      this.known.splice(this.known.indexOf(entry), this.known.includes(entry) ? 1 : 0);
+      throw error;
+    });
+  }
+
+  private async compileNew(
+    text: string,
+    script: string,
+    extraImports: readonly unknown[],
+  ): Promise<CoreCompiledTemplate> {
     const words = new Set(`${text} ${script}`.match(/[\w-]+/g));
     const named = this.offers.filter(({ names }) => names.some((name) => words.has(name)));
     const [{ compileTemplate, makeFunction, partsOf }, { SHARED_PARTS }, ...offered] = await Promise.all([

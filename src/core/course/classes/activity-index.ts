@@ -1,5 +1,6 @@
-import { Directive, Input, type OnDestroy, type OnInit } from '@angular/core';
+import { Directive, Injector, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
 
+import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
 import type { CoreEventObserver } from '@providers/events';
 import { type CoreOfflineChange, CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sync-base';
@@ -23,12 +24,16 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   /** The type's name in the user's language. */
   moduleName = '';
 
+  override readonly canBePulled: boolean = true;
   readonly syncPriority: number = 600;
   override readonly downloadPriority: number = 500;
   override readonly removeFilesPriority: number = 400;
 
   /** The activity's synchronisation provider. With it the frame sends the offline work and follows it. */
   protected readonly sync?: CoreSyncBaseProvider<any, any>;
+  /** Its items are rated: ratings that wait are work of the activity, too. */
+  protected readonly hasRatedItems: boolean = false;
+  private readonly injector = inject(Injector);
   private syncObservers: CoreEventObserver[] = [];
 
   override get showsRefresh(): boolean {
@@ -45,7 +50,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     this.moduleName = this.module?.modnametranslated ?? '';
 
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
-      component === this.sync?.component && syncId === this.getSyncId();
+      this.getWork().some(([sync, id]) => component === sync.component && syncId === id);
     this.syncObservers = [
       this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
       this.events.on(CoreOfflineQueue.SYNCED, (change) => isOwn(change) && void this.content.reload(true), this.siteId),
@@ -65,25 +70,40 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** Finds out `hasOffline`. */
   protected async checkOffline(): Promise<void> {
-    this.hasOffline = !!(await this.sync?.hasWork(this.getSyncId(), this.siteId));
+    const answers = await Promise.all(this.getWork().map(([sync, id]) => sync.hasWork(id, this.siteId)));
+    this.hasOffline = answers.some(Boolean);
   }
 
   /** Sends the offline work. */
-  protected async synchronise(): Promise<CoreSyncResult | undefined> {
-    return this.sync?.sync(this.getSyncId(), this.siteId);
+  protected async synchronise(): Promise<CoreSyncResult> {
+    const results = await Promise.all(this.getWork().map(([sync, id]) => sync.sync(id, this.siteId)));
+
+    return {
+      updated: results.some(({ updated }) => updated),
+      warnings: results.flatMap(({ warnings }) => warnings),
+    };
   }
 
   protected override async refresh(sync: boolean): Promise<void> {
     this.syncIcon = 'spinner';
     if (sync) {
       try {
-        (await this.synchronise())?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+        (await this.synchronise()).warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
       } catch (error) {
         this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
       }
     }
     await super.refresh(sync);
     this.syncIcon = 'sync';
+  }
+
+  private getWork(): [sync: CoreSyncBaseProvider<any, any>, id: number | string][] {
+    const ratings = this.hasRatedItems && this.injector.get(CoreRatingSyncProvider);
+
+    return [
+      ...(this.sync ? [[this.sync, this.getSyncId()] as [typeof this.sync, number | string]] : []),
+      ...(ratings ? [[ratings, ratings.idOfModule(this.module.id)] as [typeof ratings, string]] : []),
+    ];
   }
 
   /** The screen may show the offline work beside what the site has. */

@@ -60,6 +60,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** What the activity occupies on the device, ready to be read; empty when that is nothing. */
   size = '';
 
+  /** The page refreshes when it is pulled down. */
+  readonly canBePulled: boolean = false;
   /** Translation key of the menu's refresh item. */
   readonly refreshText: string = 'core.refresh';
   /** Where the items stand in the page's menu. */

@@ -32,7 +32,7 @@ test('a course opens, shows its sections and takes marks, also without a connect
   // Two quick taps open one page, and reading it completes it.
   await course.getByRole('button', { name: 'What is a cell?', exact: true }).dblclick();
   await expect(app.getByText('about thirty trillion')).toBeVisible();
-  await expect(app.locator('page-addon-mod-page-index')).toHaveCount(1);
+  await expect(app.locator('page-core-course-activity')).toHaveCount(1);
   await app.goBack();
   await expect(course.getByRole('img', { name: '"What is a cell?": done.' })).toBeVisible();
   expect(site.calls).toContain('core_course_view_module');

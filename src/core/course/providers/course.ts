@@ -334,7 +334,7 @@ export class CoreCourseProvider {
   private async getWaitingMark(moduleId: number, courseId: number, siteId: string): Promise<WaitingMark | undefined> {
     const marks = await this.offline.getItems(courseId, siteId);
 
-    return marks.find(({ work }) => work.cmid === moduleId);
+    return marks.find(({ work, isRefused }) => !isRefused && work.cmid === moduleId);
   }
 
   private async getStatusRow(courseId: number, siteId?: string): Promise<CourseStatusRow | undefined> {
@@ -403,7 +403,10 @@ function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, mark?:
     ...copy,
     ...(contents && !excludeContents && { contents }),
     ...(module.completiondata && {
-      completiondata: { ...module.completiondata, ...(mark && completionOf(mark)) },
+      completiondata: {
+        ...module.completiondata,
+        ...(mark && (mark.isRefused ? { offlineItem: mark } : completionOf(mark))),
+      },
     }),
   };
 }

@@ -172,7 +172,8 @@ export class CoreCoursesHelperProvider {
   /** A new list: by name, or the latest visited first. */
   sortCourses(courses: CoreCourseRecord[], sort: CoreCoursesSort): CoreCourseRecord[] {
     const names = new Map(courses.map((course) => [course, withoutMarkup(course.displayname || course.fullname)]));
-    const byName = (a: CoreCourseRecord, b: CoreCourseRecord): number => collator.compare(names.get(a)!, names.get(b)!);
+    const { compare } = new Intl.Collator(this.translate.language, { numeric: true, sensitivity: 'base' });
+    const byName = (a: CoreCourseRecord, b: CoreCourseRecord): number => compare(names.get(a)!, names.get(b)!);
 
     return [...courses].sort((a, b) =>
       sort === 'lastaccess' ? (b.lastaccess ?? 0) - (a.lastaccess ?? 0) || byName(a, b) : byName(a, b),
@@ -212,8 +213,6 @@ export class CoreCoursesHelperProvider {
 }
 
 const HUES = [262, 24, 172, 214, 330, 140, 196];
-
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
 function withoutMarkup(text = ''): string {
   return text.replace(/<[^>]*>/g, ' ').trim();

@@ -20,6 +20,11 @@ export class CoreRatingSyncProvider extends CoreSyncBaseProvider<CoreRatingWork,
     await this.ratings.ratingSent(work, item, site);
   }
 
+  /** The ratings of an activity's items wait under it. */
+  idOfModule(moduleId: number): string {
+    return this.offline.syncIdOf({ contextlevel: 'module', instanceid: moduleId });
+  }
+
   async describe({ userid, courseid }: CoreRatingWork, siteId: string): Promise<CoreOfflineDescription> {
     const author = userid
       ? await this.users.getProfile(userid, courseid, true, siteId).catch(() => undefined)

@@ -171,7 +171,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
       const sent = await this.calendar.deleteEvent(this.eventId, all, siteId);
       this.events.trigger(AddonCalendarProvider.DELETE_EVENT_EVENT, { eventId: this.eventId, sent }, siteId);
       if (sent) {
-        await this.close();
+        this.close();
       }
     } catch (error) {
       this.domUtils.showErrorModal(error);
@@ -215,19 +215,14 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
   private checkSyncResult({ deleted }: AddonCalendarSyncResultRecord): void {
     if (deleted.includes(this.eventId)) {
-      void this.close();
+      this.close();
     }
   }
 
   /** The event is gone. */
-  private async close(): Promise<void> {
+  private close(): void {
     this.domUtils.showToast('addon.calendar.eventcalendareventdeleted', true, 3000, undefined, false);
-    if (this.splitView?.isOn()) {
-      await this.splitView.emptyDetails();
-    } else {
-      // Another page may lie above this one.
-      await this.nav.remove(this);
-    }
+    void this.nav.remove(this);
   }
 
   private async changeReminders(change: (siteId: string) => Promise<void>): Promise<void> {

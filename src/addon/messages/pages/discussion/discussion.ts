@@ -10,14 +10,15 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreRefusedError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreTalkComponent } from '@core/user/components/talk/talk';
+import type { CoreTalkMessageComponent } from '@core/user/components/talk/talk-message';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -99,7 +100,7 @@ const MOST_PAGES = 3;
   styleUrl: 'discussion.scss',
 })
 export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
-  @ViewChild(CoreVirtualForDirective) private rows?: CoreVirtualForDirective<AddonMessagesShownMessage>;
+  @ViewChild(CoreTalkComponent) private talk?: CoreTalkComponent<AddonMessagesShownMessage>;
 
   private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
   conversationId = this.params.conversationId;
@@ -108,6 +109,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   /** The message that was found. */
   readonly foundId = this.params.message ?? 0;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly drafts = inject(CoreDraftsProvider);
@@ -117,7 +119,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   readonly siteId = this.site.getId();
@@ -146,8 +147,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   isChangingMute = false;
   /** What stands in the form. */
   text = '';
-  /** What somebody else has just written, for those who hear the page. */
-  announcement = '';
 
   readonly info = new CoreLoader<Info>({
     fetch: ({ siteId, preSets }) => this.fetchInfo(siteId, preSets),
@@ -295,12 +294,24 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     return !!pending && !item?.problem && this.messagesBeingSent > 0;
   }
 
+  stateOf(message: AddonMessagesShownMessage): CoreTalkMessageComponent['state'] {
+    if (message.item?.isRefused) {
+      return 'refused';
+    }
+
+    return message.pending && !this.isSending(message)
+      ? 'waits'
+      : message.id && message.id === this.foundId
+        ? 'found'
+        : undefined;
+  }
+
   async sendMessage(text: string): Promise<void> {
     this.hideUnreadLabel();
     this.messagesBeingSent++;
     try {
       const place = this.place ?? (await this.findPlace(this.siteId, { lastKnown: true }));
-      this.scrollToBottom();
+      this.talk?.scrollToEnd();
       const sent = await this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
       if (sent && !this.conversation) {
         void this.info.reload();
@@ -410,9 +421,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       () => this.messagesProvider.deleteConversation(this.conversation!, this.siteId),
       'addon.messages.deleteconversationconfirm',
     );
-    if (isDeleted && this.splitView?.isOn()) {
-      this.splitView.emptyDetails();
-    } else if (isDeleted) {
+    if (isDeleted) {
       await this.nav.remove(this, { force: false });
     }
   }
@@ -606,11 +615,11 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   private announce(messages: AddonMessagesMessageRecord[]): void {
-    this.announcement =
-      messages
-        .filter(({ useridfrom }) => useridfrom !== this.currentUserId)
-        .map(({ useridfrom, text }) => `${this.members[useridfrom]?.fullname ?? ''}: ${toPlainText(text)}`)
-        .join('\n') || this.announcement;
+    messages
+      .filter(({ useridfrom }) => useridfrom !== this.currentUserId)
+      .forEach(({ useridfrom, text }) =>
+        this.announcer.say(`${this.members[useridfrom]?.fullname ?? ''}: ${toPlainText(text)}`),
+      );
   }
 
   private async markRead({ messages, unreadfrom, place }: Messages): Promise<void> {
@@ -627,11 +636,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     const message = this.list.messages.find(({ id }) => id === messageId);
     if (message) {
       // Its row is drawn first.
-      setTimeout(() => this.rows?.scrollTo(message));
+      setTimeout(() => this.talk?.scrollTo(message));
     }
-  }
-
-  private scrollToBottom(): void {
-    this.rows?.scrollToEnd();
   }
 }

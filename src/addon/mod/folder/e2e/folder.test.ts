@@ -9,7 +9,7 @@ test('a folder is walked through level by level, and a long one builds only what
   await open('Maps and notes');
   await open('Maps');
   await open('Old maps');
-  const level = app.locator('page-addon-mod-folder-index').last();
+  const level = app.locator('page-core-course-activity').last();
   await expect(level.getByText('1870 #2, 100 %.txt')).toBeVisible();
   await level.locator('ion-header').getByRole('button', { name: 'More options' }).click();
   // Every level offers the download of the whole folder.
@@ -21,9 +21,9 @@ test('a folder is walked through level by level, and a long one builds only what
   await expect(app.getByRole('menuitem')).toHaveCount(0);
   for (const levels of [2, 1, 0]) {
     await app.goBack();
-    await expect(app.locator('page-addon-mod-folder-index')).toHaveCount(levels);
+    await expect(app.locator('page-core-course-activity')).toHaveCount(levels);
   }
   await open('Every reading of the buoy');
   await expect(app.getByText('Reading 1.txt')).toBeVisible();
-  expect(await app.locator('page-addon-mod-folder-index core-file').count()).toBeLessThan(100);
+  expect(await app.locator('page-core-course-activity core-file').count()).toBeLessThan(100);
 });

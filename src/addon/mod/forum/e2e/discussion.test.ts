@@ -179,7 +179,7 @@ test('a link to a post opens its discussion there, also without a connection aft
 
   await openCourse(COURSE);
   await open(app, 'Without end');
-  await app.locator('page-addon-mod-forum-index').getByRole('button', { name: 'More options' }).click();
+  await app.locator('page-core-course-activity').getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Download' }).click();
   // It closes once everything is there.
   await expect(app.getByRole('menuitem')).toHaveCount(0);

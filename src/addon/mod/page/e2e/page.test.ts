@@ -28,7 +28,7 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   await context.setOffline(true);
   site.faults.set('*', { kind: 'drop' });
   await row.getByRole('button', { name: 'Why a lid saves gas', exact: true }).click();
-  const page = app.locator('page-addon-mod-page-index');
+  const page = app.locator('page-core-course-activity');
   await expect(page.getByText('Steam carries most')).toBeVisible();
   for (const name of ['A pot with its lid', 'Salt in water']) {
     await expect
@@ -38,7 +38,7 @@ test('a page is downloaded and read offline with its pictures, and goes from the
       .toBeGreaterThan(0);
   }
 
-  await openMenu('page-addon-mod-page-index');
+  await openMenu('page-core-course-activity');
   await app.getByRole('menuitem', { name: /^Remove files/ }).click();
   await app.getByRole('button', { name: 'Delete' }).click();
   await app.goBack();
@@ -55,7 +55,7 @@ test('a page that was never opened says offline what is wrong, and opens when th
   await expect(app.getByRole('button', { name: 'Put the kettle on' })).toBeVisible();
   site.faults.set('*', { kind: 'drop' });
   await app.getByRole('button', { name: 'Put the kettle on' }).click();
-  const page = app.locator('page-addon-mod-page-index');
+  const page = app.locator('page-core-course-activity');
   await expect(page.getByText("The site can't be reached.")).toBeVisible();
   site.faults.clear();
   await page.getByRole('button', { name: 'Try again' }).click();

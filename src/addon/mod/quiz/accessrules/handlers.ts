@@ -1,16 +1,17 @@
 import { inject } from '@angular/core';
 
+import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import { CoreAppProvider } from '@providers/app';
 
 import type { AddonModQuizAccessRuleHandler } from '../providers/access-rules-delegate';
-import { AddonModQuizPreflightProvider } from '../providers/preflight';
 
 const HOUR = 3600;
+const COMPONENT = 'AddonModQuiz';
 
 /** The rules that every site has. */
 export function accessRuleHandlers(): AddonModQuizAccessRuleHandler[] {
   const app = inject(CoreAppProvider);
-  const preflight = inject(AddonModQuizPreflightProvider);
+  const preflight = inject(CoreCoursePreflightProvider);
   const rule = (
     ruleName: string,
     more: Partial<AddonModQuizAccessRuleHandler> = {},
@@ -36,15 +37,15 @@ export function accessRuleHandlers(): AddonModQuizAccessRuleHandler[] {
     }),
     rule('password', {
       isPreflightCheckRequired: async (_quiz, attempt, _prefetch, siteId) =>
-        !attempt || !('quizpassword' in (await preflight.get(attempt.id, siteId))),
+        !attempt || !('quizpassword' in (await preflight.get(COMPONENT, attempt.id, siteId))),
       getFixedPreflightData: async (_quiz, preflightData, attempt, _prefetch, siteId) => {
-        Object.assign(preflightData, attempt && (await preflight.get(attempt.id, siteId)));
+        Object.assign(preflightData, attempt && (await preflight.get(COMPONENT, attempt.id, siteId)));
       },
       getPreflightComponent: () => import('./password').then((m) => m.AddonModQuizAccessPasswordComponent),
       notifyPreflightCheckPassed: (_quiz, attempt, preflightData, _prefetch, siteId) =>
-        attempt && preflight.set(attempt.id, preflightData, siteId),
+        attempt && preflight.set(COMPONENT, attempt.id, preflightData, siteId),
       notifyPreflightCheckFailed: (_quiz, attempt, _preflightData, _prefetch, siteId) =>
-        attempt && preflight.set(attempt.id, {}, siteId),
+        attempt && preflight.set(COMPONENT, attempt.id, {}, siteId),
     }),
     rule('timelimit', {
       isPreflightCheckRequired: (_quiz, attempt) => !attempt,

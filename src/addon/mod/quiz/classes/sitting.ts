@@ -1,5 +1,6 @@
 import { DestroyRef, inject } from '@angular/core';
 
+import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type {
   CoreQuestionAnswers,
@@ -26,7 +27,6 @@ import type {
 } from '../server';
 import { refreshAnswers } from './answers';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
-import type { AddonModQuizClock } from './clock';
 
 /** Gives the element that shows a question; nothing for one that needn't be looked at. */
 export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
@@ -48,7 +48,7 @@ export class AddonModQuizSitting {
     readonly quiz: AddonModQuizRecord,
     readonly attempt: AddonModQuizAttemptRecord,
     private readonly preflightData: AddonModQuizPreflightData,
-    private readonly clock: AddonModQuizClock,
+    private readonly clock: CoreCourseAttemptClock,
     private readonly siteId: string,
   ) {
     this.answers = new AddonModQuizAttemptAnswers(

@@ -11,7 +11,7 @@ test('what the application does not know is said before the attempt', async ({ a
     ['Without questions', 'There are no questions'],
   ]) {
     await app.getByRole('button', { name, exact: true }).click();
-    const page = app.locator('page-addon-mod-quiz-index');
+    const page = app.locator('page-core-course-activity');
     await expect(page.getByText(reason)).toBeVisible();
     await expect(page.getByRole('button', { name: 'Start the quiz' })).toHaveCount(0);
     await app.goBack();

@@ -10,7 +10,7 @@ test('a quiz is taken along, answered and handed in on the way, and arrives once
 }) => {
   await openCourse('Exams without fear');
   await app.getByRole('button', { name: 'For the train', exact: true }).click();
-  await app.locator('page-addon-mod-quiz-index').getByRole('button', { name: 'More options' }).click();
+  await app.locator('page-core-course-activity').getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
   await app.getByRole('button', { name: 'Start attempt' }).click();
   await expect(app.getByRole('button', { name: 'Continue your attempt' })).toBeVisible();

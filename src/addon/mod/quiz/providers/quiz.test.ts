@@ -2,6 +2,7 @@
 import { DestroyRef, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
+import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -9,7 +10,6 @@ import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../../testing/services';
 import { withTime } from '../classes/answers';
-import type { AddonModQuizClock } from '../classes/clock';
 import { AddonModQuizSitting } from '../classes/sitting';
 import { findByName } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
@@ -57,7 +57,7 @@ test('without a connection an answer that the site has got is still there', asyn
   await quizzes.processAttempt(quiz, attempt, withTime(prefix, given, Date.now()), {});
 
   site.faults.set('*', { kind: 'drop' });
-  const clock = { take: () => undefined } as unknown as AddonModQuizClock;
+  const clock = { take: () => undefined } as unknown as CoreCourseAttemptClock;
   const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
   const sitting = runInInjectionContext(services, () => new AddonModQuizSitting(quiz, attempt, {}, clock, siteId));
   const { questions } = await sitting.getPage(0, 5000);

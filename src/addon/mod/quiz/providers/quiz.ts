@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -21,7 +22,6 @@ import type {
   AddonModQuizResultRecord,
 } from '../server';
 import { AddonModQuizOfflineProvider, type AddonModQuizWork, workOf } from './offline';
-import { AddonModQuizPreflightProvider } from './preflight';
 
 /** In milliseconds. Nobody in an exam can wait longer for a site that says nothing. */
 export const PATIENCE = 10000;
@@ -49,7 +49,7 @@ export class AddonModQuizProvider {
   static readonly QUESTION_OPTIONS_MARK_AND_MAX = 2;
 
   private readonly offline = inject(AddonModQuizOfflineProvider);
-  private readonly preflight = inject(AddonModQuizPreflightProvider);
+  private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -243,7 +243,7 @@ export class AddonModQuizProvider {
     offline: boolean,
     siteId: string,
   ): Promise<AddonModQuizProgress | undefined> {
-    await this.preflight.set(attempt.id, preflightData, siteId);
+    await this.preflight.set(AddonModQuizProvider.COMPONENT, attempt.id, preflightData, siteId);
     const work = { ...workOf(quiz, attempt), ...what };
     if (offline) {
       await this.offline.keep(work, {}, siteId);

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreRefusedError, CoreWSError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
+import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
@@ -9,7 +10,6 @@ import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/of
 import { countAnswers, isContent, refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
-import { AddonModQuizPreflightProvider } from './preflight';
 import { AddonModQuizProvider } from './quiz';
 import { AddonModQuizSentProvider } from './sent';
 
@@ -24,7 +24,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
 
   protected readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly events = inject(CoreEventsProvider);
-  private readonly preflight = inject(AddonModQuizPreflightProvider);
+  private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly quizzes = inject(AddonModQuizProvider);
   private readonly sent = inject(AddonModQuizSentProvider);
 
@@ -32,7 +32,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
     const progress = await this.sendAnswers(work, sending);
     if (progress?.attempt.state === AddonModQuizProvider.ATTEMPT_FINISHED) {
       await Promise.all([
-        this.preflight.set(work.attemptid, {}, sending.siteId),
+        this.preflight.set(AddonModQuizProvider.COMPONENT, work.attemptid, {}, sending.siteId),
         this.sent.clear(work.attemptid, sending.siteId),
         this.quizzes.invalidateUserData(work.quizid, sending.siteId),
       ]);
@@ -47,7 +47,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
   ): Promise<AddonModQuizProgress | undefined> {
     const { site, siteId, write } = sending;
     const { attemptid, button, isDraft, finish, timeup } = work;
-    const preflightdata = await this.preflight.get(attemptid, siteId);
+    const preflightdata = await this.preflight.get(AddonModQuizProvider.COMPONENT, attemptid, siteId);
     const params = { attemptid, data: work.answers, preflightdata };
 
     try {

@@ -60,13 +60,19 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   @Input() title?: string;
   @Input({ transform: flagOn }) displaySpinner: Flag = true;
   @Input() courseId?: number | string;
+  /**
+   * Came with the list that the item stands in, so the site isn't asked for each item. Bind it in both directions: the
+   * user may comment, and the list shows its old answer for a while.
+   */
+  @Input() count?: number | null;
+  @Output() readonly countChange = new EventEmitter<number>();
   /** The number of comments is being fetched, or no longer. */
   @Output() readonly onLoading = new EventEmitter<boolean>();
 
   private readonly comments = inject(CoreCommentsProvider);
   private readonly getNav = injectPageNav();
   private readonly offline = inject(CoreCommentsOfflineProvider);
-  private readonly count = new CoreLoader({
+  private readonly asked = new CoreLoader<number>({
     fetch: ({ siteId, preSets }) => this.comments.countItemComments(...this.place, siteId, preSets),
     invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
     errorMessage: 'core.comments.commentsnotworking',
@@ -76,23 +82,23 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
     ({ component, syncId }) =>
       component === this.offline.component &&
       syncId === this.offline.syncIdOf(areaOf(...this.place)) &&
-      void this.doRefresh(),
-    this.count.siteId,
+      void this.ask(),
+    this.asked.siteId,
   );
 
   /** The site has no comments. */
   readonly disabled = !this.comments.areCommentsEnabledInSite();
 
   get commentsCount(): number | string {
-    return this.count.value ?? '';
+    return this.count ?? this.asked.value ?? '';
   }
 
   get commentsLoaded(): boolean {
-    return this.count.loaded;
+    return this.isGiven || this.asked.loaded;
   }
 
   get countError(): boolean {
-    return !!this.count.error;
+    return !this.isGiven && !!this.asked.error;
   }
 
   private get place(): [string, number | string, string, number | string, string | undefined] {
@@ -100,8 +106,8 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   }
 
   ngOnChanges(changes: SimpleChanges): void {
-    if (!this.disabled && IDENTITY.some((name) => name in changes)) {
-      void this.follow(this.count.restart());
+    if (!this.disabled && !this.isGiven && IDENTITY.some((name) => name in changes)) {
+      void this.follow(this.asked.restart());
     }
   }
 
@@ -110,8 +116,8 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   }
 
   async doRefresh(): Promise<void> {
-    if (!this.disabled) {
-      await this.follow(this.count.reload(true));
+    if (!this.isGiven) {
+      await this.ask();
     }
   }
 
@@ -130,6 +136,20 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
         title,
         courseId,
       });
+    }
+  }
+
+  private get isGiven(): boolean {
+    return typeof this.count === 'number';
+  }
+
+  private async ask(): Promise<void> {
+    if (!this.disabled) {
+      await this.follow(this.asked.reload(true));
+      if (this.isGiven && this.asked.value !== undefined) {
+        this.count = this.asked.value;
+        this.countChange.emit(this.count);
+      }
     }
   }
 

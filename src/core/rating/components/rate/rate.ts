@@ -143,7 +143,7 @@ export class CoreRatingRateComponent implements OnChanges, OnDestroy {
     const waiting = this.item && !this.disabled ? await this.offline.getRating(placeOf(this), this.siteId) : undefined;
     if (lookUp === this.lookUps && !this.sendings) {
       this.waiting = waiting;
-      this.rating = waiting ? waiting.work.rating : this.item?.rating;
+      this.rating = waiting && !waiting.isRefused ? waiting.work.rating : this.item?.rating;
     }
     this.onLoading.emit(false);
   }

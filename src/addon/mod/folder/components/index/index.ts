@@ -4,6 +4,7 @@ import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import type { CoreCourseActivityPageParams } from '@core/course/classes/activity';
 import { CoreCourseResourceIndexBaseComponent } from '@core/course/classes/resource-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
 import type { CoreCourseModuleRecord } from '@core/course/server';
@@ -12,6 +13,15 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 
 import { type AddonModFolderEntry, AddonModFolderProvider, type AddonModFolderSubfolder } from '../../providers/folder';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModFolderIndexPage: CoreCourseActivityPageParams & {
+      /** Of the subfolder to show; the whole folder without one. */
+      path?: string;
+    };
+  }
+}
 
 /** One level of a folder. */
 @Component({

@@ -8,14 +8,11 @@ import { CoreOfflineItemComponent } from '@components/offline-item/offline-item'
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
 import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
-import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CoreOfflineQueue } from '@providers/offline/queue';
-import type { CoreSyncResult } from '@providers/offline/sync-base';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
@@ -66,11 +63,11 @@ export class AddonModForumIndexComponent
   selectedDiscussion = 0;
 
   protected override readonly sync = inject(AddonModForumSyncProvider);
+  protected override readonly hasRatedItems = true;
   private readonly forums = inject(AddonModForumProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
-  private readonly ratings = inject(CoreRatingOfflineProvider);
   readonly author = this.helper.getAuthor();
 
   readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
@@ -110,14 +107,6 @@ export class AddonModForumIndexComponent
   });
 
   private readonly observers = [
-    this.events.on(
-      CoreOfflineQueue.CHANGED,
-      ({ component, syncId }) =>
-        component === this.ratings.component &&
-        syncId === this.ratings.syncIdOf({ contextlevel: 'module', instanceid: this.module.id }) &&
-        void this.checkOffline(),
-      this.siteId,
-    ),
     this.events.on(
       AddonModForumProvider.VIEW_DISCUSSION_EVENT,
       ({ forumId, discussion }) => {
@@ -209,23 +198,11 @@ export class AddonModForumIndexComponent
     }
   }
 
-  protected override async checkOffline(): Promise<void> {
-    const [hasPosts, hasRatings] = await Promise.all([
-      this.sync.hasWork(this.module.instance!, this.siteId),
-      this.ratings.hasRatings('module', this.module.id, undefined, this.siteId),
-    ]);
-    this.hasOffline = hasPosts || hasRatings;
-  }
-
-  protected override synchronise(): Promise<CoreSyncResult> {
-    return this.helper.synchronise(this.forum!.id, this.module.id, this.siteId);
-  }
-
   /** Whoever comes back to it needn't wait for the background. */
   private async sendWaiting(): Promise<void> {
     await this.checkOffline();
     if (this.hasOffline) {
-      (await this.synchronise())?.warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
+      (await this.synchronise()).warnings.forEach((warning) => this.domUtils.showErrorModal(warning));
     }
   }
 

@@ -180,7 +180,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
       ({ discussionId, changes, isGone }) => {
         if (discussionId === this.discussionId && isGone) {
-          void this.leave();
+          // Another page may lie above this one.
+          void this.nav.remove(this, { force: false });
         } else if (discussionId === this.discussionId && this.discussion) {
           this.content.change(({ discussion }) => Object.assign(discussion, changes));
           this.discussion = { ...this.discussion, ...changes };
@@ -358,15 +359,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
   private isReply(work: AddonModForumWork): boolean {
     return work.kind === 'reply' && work.discussionid === this.discussionId;
-  }
-
-  private async leave(): Promise<void> {
-    if (this.splitView?.isOn()) {
-      this.splitView.emptyDetails();
-    } else {
-      // Another page may lie above this one.
-      await this.nav.remove(this, { force: false });
-    }
   }
 
   private goToPost(): void {

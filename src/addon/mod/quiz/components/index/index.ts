@@ -136,14 +136,14 @@ export class AddonModQuizIndexComponent
     this.finishedObserver.off();
   }
 
-  pageEntered(): void {
+  ionViewDidEnter(): void {
     if (this.isBehind) {
       this.isBehind = false;
       void this.content.reload(true);
     }
   }
 
-  pageLeft(): void {
+  ionViewDidLeave(): void {
     this.isBehind = true;
   }
 

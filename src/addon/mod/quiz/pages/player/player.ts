@@ -19,6 +19,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
+import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
@@ -28,16 +29,15 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreLoggerProvider } from '@providers/logger';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { nextFrame } from '@providers/nav/transitions';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModQuizAutoSave, QUESTION_ID } from '../../classes/auto-save';
-import { AddonModQuizClock } from '../../classes/clock';
 import { AddonModQuizSitting, type AddonModQuizStep } from '../../classes/sitting';
 import { AddonModQuizArrowsComponent } from '../../components/arrows/arrows';
 import { AddonModQuizQuestionComponent } from '../../components/question/question';
@@ -115,6 +115,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   /** The last answers could not be sent. */
   saveFailed = false;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -139,7 +140,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     isEdited: () => true,
     errorMessage: 'addon.mod_quiz.errorgetquestions',
   });
-  readonly clock = new AddonModQuizClock(
+  readonly clock = new CoreCourseAttemptClock(
     (end, now) => !!this.attempt && this.rules.shouldShowTimeLeft(this.opening.value!.rules, this.attempt, end, now),
     () => this.timeUp(),
   );
@@ -241,7 +242,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         await (page === SUMMARY ? this.loadSummary() : this.loadPage(page, deadline));
       });
       this.scrollToQuestion(slot);
-      void this.focusQuestion(slot);
+      this.focusQuestion(slot);
     } catch (error) {
       this.fail(error, 'addon.mod_quiz.errorgetquestions');
     }
@@ -256,7 +257,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         }
         await this.loadPage(this.attempt!.currentpage, deadline);
       });
-      void this.focusQuestion(Number(/:(\d+)_/.exec(button.name)?.[1]) || undefined);
+      this.focusQuestion(Number(/:(\d+)_/.exec(button.name)?.[1]) || undefined);
     } catch (error) {
       this.fail(error);
     }
@@ -313,6 +314,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       this.siteId,
     );
     if (synced) {
+      this.announcer.say('core.form.sent', true);
       this.leave();
     }
   }
@@ -554,13 +556,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   /** The button that was pressed is gone or stands below what is new, which readers of the screen would miss. */
-  private async focusQuestion(slot = this.questions[0]?.slot): Promise<void> {
-    do {
-      await nextFrame();
-    } while (document.querySelector('ion-loading'));
-    const title = this.element.querySelector<HTMLElement>(this.showSummary ? 'h2' : `#addon-mod_quiz-title-${slot}`);
-    title?.setAttribute('tabindex', '-1');
-    title?.focus({ preventScroll: true });
+  private focusQuestion(slot = this.questions[0]?.slot): void {
+    const title = this.showSummary ? 'h2' : `#addon-mod_quiz-title-${slot}`;
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>(title));
   }
 
   private scrollToQuestion(slot?: number): void {

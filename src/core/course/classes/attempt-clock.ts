@@ -1,15 +1,13 @@
 import { DestroyRef, NgZone, inject } from '@angular/core';
 
-import type { AddonModQuizProgress } from '../server';
-
 /** In milliseconds: two clocks of a device never run quite alike. */
 const TOLERANCE = 1000;
 
 /**
- * Knows when an attempt ends. The site's clock counts, which comes with each of its answers: that of the device may be an
+ * Knows when an attempt ends: at a quiz, a lesson or whatever else has a time limit. The site's clock counts, which comes with each of its answers: that of the device may be an
  * hour wrong, and a teacher may have granted more time.
  */
-export class AddonModQuizClock {
+export class CoreCourseAttemptClock {
   /** In seconds on the clock of the device; nothing while the time left isn't to be shown. */
   endTime?: number;
   /** Of the attempt, in seconds on the site's clock; 0 for none. */
@@ -41,7 +39,8 @@ export class AddonModQuizClock {
     return Date.now() - this.error;
   }
 
-  take({ timenow, endtime }: AddonModQuizProgress): void {
+  /** @param progress What an answer of the site tells: its time in milliseconds, and the end in seconds. */
+  take({ timenow, endtime }: { timenow?: number; endtime: number }): void {
     if (timenow) {
       const error = Date.now() - timenow;
       const setting = Date.now() - performance.now();

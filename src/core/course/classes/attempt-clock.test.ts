@@ -1,8 +1,7 @@
 import { DestroyRef, Injector, NgZone, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
-import type { AddonModQuizProgress } from '../server';
-import { AddonModQuizClock } from './clock';
+import { CoreCourseAttemptClock } from './attempt-clock';
 
 const SECOND = 1000;
 
@@ -17,9 +16,9 @@ it('neither an answer that was long on its way nor a new setting of the device c
       { provide: NgZone, useValue: zone },
     ],
   });
-  const clock = runInInjectionContext(injector, () => new AddonModQuizClock(() => true, vi.fn()));
+  const clock = runInInjectionContext(injector, () => new CoreCourseAttemptClock(() => true, vi.fn()));
   const start = Date.now();
-  const answer = (timenow: number): void => clock.take({ timenow, endtime: 0 } as AddonModQuizProgress);
+  const answer = (timenow: number): void => clock.take({ timenow, endtime: 0 });
 
   answer(start);
   vi.advanceTimersByTime(40 * SECOND);

@@ -1,0 +1,34 @@
+import { Injectable, NgZone, inject } from '@angular/core';
+
+/** In seconds. Most connections come back soon. */
+const PAUSES = [5, 15, 30, 60, 120, 300];
+
+/** Tries a site again that has not taken everything: soon at first, then more rarely. */
+@Injectable({ providedIn: 'root' })
+export class CoreOfflineRetries {
+  private readonly zone = inject(NgZone);
+  private readonly plans = new Map<string, { failures: number; timer?: ReturnType<typeof setTimeout> }>();
+
+  plan(siteId: string, send: () => Promise<unknown>): void {
+    const plan = this.plans.get(siteId) ?? { failures: 0 };
+    this.plans.set(siteId, plan);
+    if (plan.timer === undefined) {
+      const pause = PAUSES[Math.min(plan.failures++, PAUSES.length - 1)] * 1000;
+      const go = (): void => {
+        plan.timer = undefined;
+        void this.zone.run(send);
+      };
+      // Screens have nothing to refresh when a timer goes off.
+      this.zone.runOutsideAngular(() => (plan.timer = setTimeout(go, pause)));
+    }
+  }
+
+  /** @returns Whether a try was planned: the site answers again, so there is no need to wait for it. */
+  end(siteId: string): boolean {
+    const plan = this.plans.get(siteId);
+    clearTimeout(plan?.timer);
+    this.plans.delete(siteId);
+
+    return plan?.timer !== undefined;
+  }
+}
