@@ -139,7 +139,7 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
 
   form.value.answers[3].remark = 'Second page';
-  form.follow();
+  form.check();
   await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
   const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
   await open(again, 2);

@@ -41,7 +41,7 @@ import type { CoreForm } from './core-form';
         <div>
           {{ 'core.form.theirs' | translate }}
           <blockquote dir="auto">{{ form.describeTheirs(theirs.key) }}</blockquote>
-          <button type="button" class="core-text-button" (click)="form.take(theirs.key)">
+          <button type="button" class="core-text-button" (click)="form.takeTheirs(theirs.key)">
             {{ 'core.form.take' | translate }}
           </button>
           <button type="button" class="core-text-button" (click)="form.keepMine(theirs.key)">

@@ -40,7 +40,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
   }
 
   ngDoCheck(): void {
-    this.coreForm.follow();
+    this.coreForm.check();
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;

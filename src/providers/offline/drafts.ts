@@ -35,11 +35,16 @@ export class CoreOfflineDrafts {
   }
 
   /** What was begun under one id, and what is being made of that which was saved. */
-  async getAll(siteId: string, component: string, syncId: number | string): Promise<CoreOfflineItem[]> {
+  async getAll(
+    siteId: string,
+    component: string,
+    syncId: number | string,
+    format: CoreOfflineFormat,
+  ): Promise<CoreOfflineItem[]> {
     const rows = await this.store.rowsOf(siteId);
     const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
 
-    return found.filter(({ draft }) => draft).map((row) => toItem(row, siteId));
+    return found.filter(({ draft }) => draft).map((row) => toItem(row, siteId, format));
   }
 
   /**

@@ -92,7 +92,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What the user is writing, or has left half-written, with its `draft`. */
   getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
-    return this.drafts.getAll(siteId, this.component, syncId);
+    return this.drafts.getAll(siteId, this.component, syncId, this);
   }
 
   /**

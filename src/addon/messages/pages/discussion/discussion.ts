@@ -10,12 +10,12 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreRefusedError } from '@classes/errors';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreTalkComponent } from '@core/user/components/talk/talk';
 import type { CoreTalkMessageComponent } from '@core/user/components/talk/talk-message';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -35,8 +35,12 @@ import { AddonMessagesProvider } from '../../providers/messages';
 import {
   type AddonMessagesOfflineMessage,
   AddonMessagesOfflineProvider,
+  type AddonMessagesSentMessage,
+  type AddonMessagesWork,
+  placeOf,
   syncIdOf,
   textOf,
+  toWork,
 } from '../../providers/offline';
 import { AddonMessagesSyncProvider } from '../../providers/sync';
 import type {
@@ -112,7 +116,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly drafts = inject(CoreDraftsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly messagesProvider = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
@@ -145,8 +148,11 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   messagesBeingSent = 0;
   isChangingFavourite = false;
   isChangingMute = false;
-  /** What stands in the form. */
+  /** What stands in the field. */
   text = '';
+  private readonly form = new CoreForm<AddonMessagesWork, AddonMessagesSentMessage>({
+    offline: inject(AddonMessagesOfflineProvider),
+  });
 
   readonly info = new CoreLoader<Info>({
     fetch: ({ siteId, preSets }) => this.fetchInfo(siteId, preSets),
@@ -270,10 +276,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.unsetPolling();
     document.removeEventListener('visibilitychange', this.poll);
     this.observers.forEach((observer) => observer.off());
-    // Whoever looks into another conversation goes on writing later.
-    if (this.text && this.place) {
-      this.drafts.set(this.siteId, this.draftId, this.text).catch(() => undefined);
-    }
   }
 
   async loadMore(done: () => void): Promise<void> {
@@ -306,21 +308,33 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
         : undefined;
   }
 
+  typed(text: string): void {
+    this.text = text;
+    if (this.form.isOpen) {
+      this.form.value = toWork(placeOf(this.form.value), text);
+      this.form.check();
+    }
+  }
+
   async sendMessage(text: string): Promise<void> {
     this.hideUnreadLabel();
     this.messagesBeingSent++;
     try {
       const place = this.place ?? (await this.findPlace(this.siteId, { lastKnown: true }));
       this.talk?.scrollToEnd();
-      const sent = await this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
+      await this.beginText(place);
+      const work = toWork(place, text, this.conversation, crypto.randomUUID());
+      const sending = this.form.post(work, toWork(place, ''));
+      // The user may be writing the next one.
+      this.typed(this.text);
+      const sent = await sending;
       if (sent && !this.conversation) {
         void this.info.reload();
       }
     } catch (error) {
       // What the site refuses stands in the list, with the reason.
       if (!(error instanceof CoreRefusedError)) {
-        // The user may be writing the next one.
-        this.text = [text, this.text].filter(Boolean).join('\n');
+        this.typed([text, this.text].filter(Boolean).join('\n'));
         this.domUtils.showErrorModalDefault(error, 'addon.messages.messagenotsent', true);
       }
     } finally {
@@ -586,7 +600,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       this.scrollTo(this.foundId);
     }
     if (isFirst) {
-      void this.restoreText();
+      void this.beginText(answer.place);
     } else {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
@@ -597,17 +611,13 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     void this.markRead(answer);
   }
 
-  private get draftId(): string {
-    return `AddonMessages ${syncIdOf(this.place!)}`;
-  }
-
-  private async restoreText(): Promise<void> {
-    const text = await this.drafts.get<string>(this.siteId, this.draftId).catch(() => undefined);
-    if (text) {
-      // The form keeps it from now on, and may have brought it back itself.
-      this.text = text === this.text ? text : [text, this.text].filter(Boolean).join('\n');
-      await this.drafts.set(this.siteId, this.draftId).catch(() => undefined);
+  /** Whoever has looked into another conversation goes on writing here. */
+  private async beginText(place: AddonMessagesPlace): Promise<void> {
+    if (this.form.isOpen) {
+      return;
     }
+    await this.form.begin({ value: toWork(place, '') });
+    this.typed([textOf(this.form.value), this.text].filter(Boolean).join('\n'));
   }
 
   private takeMembers({ members }: AddonMessagesMessagesRecord): void {

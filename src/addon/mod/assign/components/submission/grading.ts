@@ -140,7 +140,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     const { changes: entries, feedbackDrafts: feedback, version } = this;
     this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
-    this.form.follow();
+    this.form.check();
   }
 
   /**
