@@ -53,12 +53,19 @@ export class PracticeDrafts {
     return [...this.find(user, itemid).files.values()];
   }
 
+  /** Closes the area and gives what it holds, to a function that puts the files where they belong. */
+  take(user: PracticeUser, itemid: number): PracticeDraftFile[] {
+    const drafts = this.list(user, itemid);
+    this.areas.delete(Number(itemid));
+
+    return drafts;
+  }
+
   /** Moves the files to where the site serves them, in place of what lay there, and says what functions answer of them. */
   publish(user: PracticeUser, itemid: number, folder: string, options: Partial<PracticeFile> = {}): CoreSiteFile[] {
     const { files } = this.site.world;
-    const drafts = this.list(user, itemid);
+    const drafts = this.take(user, itemid);
     [...files.keys()].filter((path) => path.startsWith(`${folder}/`)).forEach((path) => files.delete(path));
-    this.areas.delete(itemid);
 
     return drafts.map(({ filename, content, mimetype, timemodified }) => {
       files.set(`${folder}/${filename}`, { content, mimetype, timemodified, ...options });

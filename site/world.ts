@@ -19,6 +19,10 @@ export interface PracticeUser {
   isAdmin?: boolean;
   /** The site takes no files of this user. */
   mayNotUpload?: boolean;
+  /** In bytes; 0 for none. */
+  quota?: number;
+  /** The file areas that the user may see; both unless given. */
+  fileAreas?: ('private' | 'site')[];
 }
 
 /** An assistant teaches and grades without changing the course, and only in the groups that they belong to. */

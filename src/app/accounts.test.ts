@@ -5,6 +5,8 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonFilesModule } from '@addon/files/files.module';
+import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
@@ -18,6 +20,7 @@ import { CoreCoursesProvider } from '@providers/courses';
 import { CoreCoursesHelperProvider, newPrefetchData } from '@core/courses/providers/helper';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
+import { CoreSettingsStorageProvider } from '@core/settings/providers/storage';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { WebDatabases } from '@platform/database/web-databases';
@@ -90,6 +93,12 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
       .get(CoreFileUploaderHelperProvider)
       .uploadFiles([await file.writeFile('tmp/1/a.txt', 'a'), await file.writeFile('tmp/2/b.txt', 'b')]);
   },
+  'a private file is sent': async ({ services }) => {
+    const files = [await services.get(CoreFileProvider).writeFile('tmp/4/d.txt', 'd')];
+    await services.get(AddonFilesOfflineProvider).save({ filename: 'd.txt' }, { files });
+  },
+  'what is stored is deleted': ({ services, siteId }) =>
+    services.get(CoreSettingsStorageProvider).deleteSiteStorage(siteId),
   'an assignment is read and handed in': async ({ services, siteId }) => {
     const [{ id }] = own.world.getModules('assign', [COURSE]);
     const assignments = services.get(AddonModAssignProvider);
@@ -149,7 +158,7 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
     useKeysAsTexts(services);
     services
       .get(CoreFeaturesProvider)
-      .add([CoreCourseModule, AddonCalendarModule, AddonModAssignModule, AddonModPageModule]);
+      .add([CoreCourseModule, AddonCalendarModule, AddonFilesModule, AddonModAssignModule, AddonModPageModule]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');

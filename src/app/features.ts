@@ -12,6 +12,7 @@ import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
+import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
@@ -22,6 +23,7 @@ import { AddonMessageOutputModule } from '@addon/messageoutput/messageoutput.mod
 import { AddonNotificationsModule } from '@addon/notifications/notifications.module';
 import { AddonQbehaviourModule } from '@addon/qbehaviour/qbehaviour.module';
 import { AddonQtypeModule } from '@addon/qtype/qtype.module';
+import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
@@ -42,6 +44,7 @@ import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
+import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -74,6 +77,7 @@ export const FEATURES: CoreFeature[] = [
   CorePushNotificationsModule,
   AddonMessagesModule,
   AddonCalendarModule,
+  AddonFilesModule,
   AddonModAssignModule,
   AddonModForumModule,
   AddonModLabelModule,
@@ -90,9 +94,11 @@ export const FEATURES: CoreFeature[] = [
   AddonNotificationsModule,
   AddonQbehaviourModule,
   AddonQtypeModule,
+  AddonStorageManagerModule,
   AddonUserProfileFieldModule,
   CoreRatingModule,
   CoreSettingsModule,
+  CoreSharedFilesModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

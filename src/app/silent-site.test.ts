@@ -7,6 +7,7 @@ import { addEntry } from '@addon/blog/practice';
 import { AddonBlogProvider } from '@addon/blog/providers/blog';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
@@ -56,6 +57,11 @@ const READS: Record<string, Read> = {
       services.get(CoreTagProvider).getTagIndexPerArea(tagId, '', collectionid, 0, 0, 0, true, 0, 20, siteId, preSets),
     ]);
   },
+  'private files': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonFilesProvider).getFiles({ area: 'private', path: '/' }, siteId, preSets),
+      services.get(AddonFilesProvider).getPrivateFilesInfo(siteId, preSets),
+    ]),
   'the courses of the user': (services, _, siteId, preSets) =>
     services.get(CoreCoursesHelperProvider).getUserCourses('all', 'fullname', siteId, preSets),
   'a conversation': (services, _, siteId, preSets) =>

@@ -71,8 +71,10 @@ export interface CoreSiteInfoRecord {
   userpictureurl: string;
   /** 0: the user starts on the site home. */
   userhomepage?: number;
-  /** In bytes; 0 for none. */
+  /** Of the private files, in bytes; 0 for none. */
   userquota?: number;
+  /** The file areas that the user may see, "private" and "site"; both unless given. */
+  fileareas?: string[];
   lang?: string;
   /** Course id of the site home. */
   siteid: number;

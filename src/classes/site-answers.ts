@@ -36,6 +36,7 @@ export function readSiteInfo(answer: unknown, siteUrl: string): CoreSiteInfoReco
       siteurl: siteUrl,
       functions: namedRecords(record['functions']),
       advancedfeatures: namedRecords(record['advancedfeatures']),
+      fileareas: Array.isArray(record['fileareas']) ? record['fileareas'].map(String) : undefined,
     } as CoreSiteInfoRecord)
   );
 }

@@ -111,14 +111,7 @@ export class CoreSiteCache {
   async invalidate(name: string, params: object = {}): Promise<void> {
     this.calls.forEach((call) => (call.isStale ||= call.name === name && hasParams(call, params)));
 
-    // What begins with the name and a colon sorts between these two.
-    const rows = await this.db.getRecordsSelect<{ id: string }>(
-      WS_CACHE_TABLE.name,
-      'id > ? AND id < ?',
-      [`${name}:`, `${name};`],
-      '',
-      'id',
-    );
+    const rows = await this.findRows<{ id: string }>(name, 'id');
     await this.db.executeBatch(
       rows
         .filter(({ id }) => hasParams({ name, id }, params))
@@ -167,6 +160,15 @@ export class CoreSiteCache {
       data: JSON.stringify(answer),
       expirationTime: this.clock.now() + USUAL_FREQUENCY,
     });
+  }
+
+  async getAll(name: string): Promise<any[]> {
+    return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
+  }
+
+  /** What begins with the name and a colon sorts between these two. */
+  private findRows<Row>(name: string, field: string): Promise<Row[]> {
+    return this.db.getRecordsSelect<Row>(WS_CACHE_TABLE.name, 'id > ? AND id < ?', [`${name}:`, `${name};`], '', field);
   }
 
   private async expire(

@@ -7,7 +7,7 @@ import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreSiteClocks } from '@providers/site-clocks';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreWSError, SESSION_ERRORS } from './errors';
+import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS } from './errors';
 import type { CoreParams } from './params';
 import type {
   CoreSiteConfigRecord,
@@ -286,6 +286,11 @@ export class CoreSite {
     return this.cache.amend(name, data, amend);
   }
 
+  /** All stored answers of a function, whatever they were asked with. */
+  getStoredAnswers<N extends ServerFunctionName>(name: N): Promise<ServerAnswer<N>[]> {
+    return this.cache.getAll(name);
+  }
+
   /** Stores an answer that has come together with others, as if it had been asked for alone. */
   storeInWsCache<N extends ServerFunctionName>(name: N, data: ServerParams<N>, answer: ServerAnswer<N>): Promise<void> {
     return this.cache.store(name, data, answer);
@@ -360,8 +365,14 @@ export class CoreSite {
     return this.services.browser.openInSystem(this.containsUrl(url) ? this.getAutoLoginUrl(url) : url);
   }
 
-  getSpaceUsage(): Promise<number> {
-    return this.services.file.getFolderSize(CoreSite.folderPath(this.id));
+  /** In bytes. */
+  async getSpaceUsage(): Promise<number> {
+    return this.services.file.getFolderSize(CoreSite.folderPath(this.id)).catch((error) => {
+      if (error?.code === CoreFileErrorCode.NotFound) {
+        return 0;
+      }
+      throw error;
+    });
   }
 
   deleteFolder(): Promise<void> {

@@ -11,6 +11,11 @@ export class CoreDateDayOrTimePipe extends CoreLanguagePipe<number | string> {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreDateDayOrTimePipe');
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
+  /** What is today's in the evening was yesterday's in the morning. */
+  protected override get moment(): number {
+    return Math.floor(this.timeUtils.timestamp() / 60);
+  }
+
   protected format(seconds: number | string): string {
     const date = new Date(Number(seconds) * 1000);
     if (Number.isNaN(date.getTime())) {
@@ -18,7 +23,7 @@ export class CoreDateDayOrTimePipe extends CoreLanguagePipe<number | string> {
 
       return '';
     }
-    const now = new Date();
+    const now = new Date(this.timeUtils.now());
     const isThisYear = date.getFullYear() === now.getFullYear();
     const format =
       date.toDateString() === now.toDateString()

@@ -12,8 +12,13 @@ export abstract class CoreLanguagePipe<Value, Args extends unknown[] = []> imple
   private previous: unknown[] = [];
   private text = '';
 
+  /** What the result depends on beside the value, such as the minute. */
+  protected get moment(): unknown {
+    return undefined;
+  }
+
   transform(value: Value | '' | null | undefined, ...args: Args): string {
-    const inputs = [this.translate.version, value, ...args];
+    const inputs = [this.translate.version, this.moment, value, ...args];
 
     if (inputs.length !== this.previous.length || inputs.some((input, index) => input !== this.previous[index])) {
       this.previous = inputs;

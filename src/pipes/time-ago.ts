@@ -1,4 +1,6 @@
-import { Pipe } from '@angular/core';
+import { Pipe, inject } from '@angular/core';
+
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { CoreLanguagePipe } from './language-pipe';
 
@@ -14,8 +16,14 @@ const UNITS: [unit: Intl.RelativeTimeFormatUnit, seconds: number][] = [
 /** Says how long ago a time, in seconds, was: "3 days ago". */
 @Pipe({ name: 'coreTimeAgo', pure: false })
 export class CoreTimeAgoPipe extends CoreLanguagePipe<number | string> {
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+
+  protected override get moment(): number {
+    return Math.floor(this.timeUtils.timestamp() / 60);
+  }
+
   protected format(seconds: number | string): string {
-    const passed = Date.now() / 1000 - Number(seconds);
+    const passed = this.timeUtils.timestamp() - Number(seconds);
     if (Number.isNaN(passed)) {
       return '';
     }

@@ -48,3 +48,31 @@ export function receiveBrowserLogins(
     receive(answer);
   }
 }
+
+/**
+ * Tells when another program may have shared files into the application. They lie in `INBOX_FOLDER` by then.
+ *
+ * @param receive Gets what has kept files from arriving: "space" or "other".
+ */
+export function receiveSharedFiles(receive: (problem?: string) => void): void {
+  // The service worker has taken them, and opened this page.
+  const address = new URL(location.href);
+  const problem = address.searchParams.get('shared');
+  if (problem !== null) {
+    address.searchParams.delete('shared');
+    history.replaceState(history.state, '', address);
+  }
+  if (problem) {
+    receive(problem);
+  }
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && receive());
+  if (isDevice()) {
+    (window as any).cordova.exec(
+      (answer: string) => receive(answer || undefined),
+      undefined,
+      'SharedFiles',
+      'watch',
+      [],
+    );
+  }
+}

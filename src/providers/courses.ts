@@ -269,7 +269,7 @@ export class CoreCoursesProvider {
   async visitCourse(course: CoreCourseRecord, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     if (await this.isUserEnrolled(course.id, site.getId())) {
-      await this.showUpdate(site, course, { lastaccess: Math.floor(Date.now() / 1000) });
+      await this.showUpdate(site, course, { lastaccess: Math.floor(site.now() / 1000) });
     }
   }
 

@@ -38,8 +38,9 @@ export class CoreDraftsProvider {
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {
-    const db = await this.sites.getSiteDb(siteId);
-    await db.deleteRecordsSelect(DRAFTS_TABLE.name, 'timemodified < ?', [Date.now() - LIFETIME]);
+    const site = await this.sites.getSite(siteId);
+    const db = site.getDb();
+    await db.deleteRecordsSelect(DRAFTS_TABLE.name, 'timemodified < ?', [site.now() - LIFETIME]);
     const [row] = await db.getRecords<{ data: string }>(DRAFTS_TABLE.name, { id });
 
     return row && JSON.parse(row.data);
@@ -47,11 +48,12 @@ export class CoreDraftsProvider {
 
   /** @param data Nothing when there is no more need to keep it. */
   async set(siteId: string, id: string, data?: unknown): Promise<void> {
-    const db = await this.sites.getSiteDb(siteId);
+    const site = await this.sites.getSite(siteId);
+    const db = site.getDb();
 
     await (data === undefined
       ? db.deleteRecords(DRAFTS_TABLE.name, { id })
-      : db.insertRecord(DRAFTS_TABLE.name, { id, data: JSON.stringify(data), timemodified: Date.now() }));
+      : db.insertRecord(DRAFTS_TABLE.name, { id, data: JSON.stringify(data), timemodified: site.now() }));
   }
 
   /** Where the copy of a file goes that the user has chosen for a form. No two of them get in each other's way. */
@@ -66,7 +68,8 @@ export class CoreDraftsProvider {
       for (const { name } of await this.list(`${CHOSEN}/${siteId}`)) {
         const folder = `${CHOSEN}/${siteId}/${name}`;
         if ((await this.list(folder)).length) {
-          await this.file.moveDir(folder, `${asideFolder(siteId)}/${name}`);
+          // One that can't be moved costs the others nothing.
+          await this.file.moveDir(folder, `${asideFolder(siteId)}/${name}`).catch(() => undefined);
         }
       }
     }

@@ -235,21 +235,30 @@ describe('CoreFilepoolProvider', () => {
 
   it('keeps what a broken download has brought for a week', async () => {
     const url = addFile('film.mp4', Buffer.alloc(3 * MEGABYTE));
-    const folder = `sites/${siteId}/filepool`;
-    site.faults.set('file', { kind: 'cut', bytes: 2 * MEGABYTE });
-    site.world.files.get('film.mp4')!.content = () => {
-      // After the first answer nothing arrives any more.
-      site.faults.set('file', { kind: 'cut', bytes: 0 });
+    const folder = `sites/${siteId}/parts`;
+    const breakOff = async (): Promise<void> => {
+      site.faults.set('file', { kind: 'cut', bytes: 2 * MEGABYTE });
+      site.world.files.get('film.mp4')!.content = () => {
+        // After the first answer nothing arrives any more.
+        site.faults.set('file', { kind: 'cut', bytes: 0 });
 
-      return Buffer.alloc(3 * MEGABYTE);
+        return Buffer.alloc(3 * MEGABYTE);
+      };
+      await expect(pool.downloadFile(siteId, url, 'mod_page', 1)).rejects.toMatchObject({ errorcode: 'networkerror' });
     };
-    await expect(pool.downloadFile(siteId, url)).rejects.toMatchObject({ errorcode: 'networkerror' });
+    await breakOff();
     await pool.removeOldParts();
     expect(await file.getFolderSize(folder)).toBeGreaterThan(MEGABYTE);
+    expect(await pool.getFilesSizeByComponent(siteId, 'mod_page', 1)).toBeGreaterThan(MEGABYTE);
+    expect(await pool.getFilesSizeByComponent(siteId, 'mod_page', 2)).toBe(0);
 
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 8 * 24 * 3600000);
     await pool.removeOldParts();
     vi.mocked(Date.now).mockRestore();
+    expect(await file.getFolderSize(folder)).toBe(0);
+
+    await breakOff();
+    await pool.removeFilesByComponent(siteId, 'mod_page', 1);
     expect(await file.getFolderSize(folder)).toBe(0);
   });
 

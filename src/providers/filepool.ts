@@ -1,7 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreCanceledError, CoreError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreFileErrorCode } from '@classes/errors';
 import type { CoreEvent } from '@classes/events';
 import { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -25,6 +25,7 @@ import {
   type CoreComponentId,
   type CoreFileDownloadOptions,
   type CoreFileEventData,
+  type CoreFileLink,
   type CoreFilepoolFileRecord,
   type CoreFilepoolPackageRecord,
   type CoreOwnerDownloadOptions,
@@ -52,8 +53,20 @@ const DAY = 24 * 3600000;
 /** Up to these sizes a file is downloaded without asking. */
 const BACKGROUND_LIMITED = 2 * MEGABYTE;
 const BACKGROUND_UNLIMITED = 20 * MEGABYTE;
+/** How long a download has to end by itself, in milliseconds. */
+const ENDING_MS = 1000;
 /** What is shown again after this time is compared with the site's. */
 const RECHECK_MS = DAY;
+/** By how much the site's clock may be corrected between two answers, in milliseconds. */
+const TOLERANCE = 5000;
+
+interface PackageDownload {
+  siteId: string;
+  component: string;
+  componentId: string;
+  controller: AbortController;
+  isOver?: Promise<void>;
+}
 
 /** Keeps the files of each site that were downloaded to the device, by their addresses on the site. */
 @Injectable({ providedIn: 'root' })
@@ -73,6 +86,7 @@ export class CoreFilepoolProvider {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly wanted = inject(CoreWantedFiles);
   private readonly zone = inject(NgZone);
+  private readonly packageDownloads = new Set<PackageDownload>();
 
   constructor() {
     this.sites.registerSiteTableSchemas([FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE]);
@@ -178,7 +192,9 @@ export class CoreFilepoolProvider {
       const { pool, ...file } = await this.pools.find(siteId, fileUrl);
       site = pool.site;
       const record = await pool.records.get(file.id);
-      const isFresh = record && isCurrent(record, { timemodified }) && Date.now() - record.downloadTime < RECHECK_MS;
+      // A time that is still to come was written by a clock that was wrong.
+      const age = record ? site.now() - record.downloadTime : NaN;
+      const isFresh = record && isCurrent(record, { timemodified }) && age >= -TOLERANCE && age < RECHECK_MS;
 
       if (
         !isFresh &&
@@ -237,14 +253,24 @@ export class CoreFilepoolProvider {
     return (await this.pools.open(siteId)).records.getOwned(linkOf(component, componentId)!);
   }
 
-  /** Bytes that the stored copies of an owner take up. */
+  /** Bytes that the files of an owner take up. */
   async getFilesSizeByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<number> {
-    return (await this.pools.open(siteId)).records.getOwnedSize(linkOf(component, componentId)!);
+    const { componentId: id } = linkOf(component, componentId)!;
+
+    return (await this.getFilesSizesByComponent(siteId, component)).get(id) ?? 0;
   }
 
-  /** The same for every owner of a component, by component id. */
+  /** The same for every owner of a component, by component id. What broken downloads have brought counts too. */
   async getFilesSizesByComponent(siteId: string, component: string): Promise<Map<string, number>> {
-    return (await this.pools.open(siteId)).records.getOwnedSizes(component);
+    const { records, siteId: id } = await this.pools.open(siteId);
+    const [sizes, parts] = await Promise.all([records.getOwnedSizes(component), this.singleDownload.getParts(id)]);
+    for (const link of await records.getLinks([...parts.keys()])) {
+      if (link.component === component) {
+        sizes.set(link.componentId, (sizes.get(link.componentId) ?? 0) + parts.get(link.fileId)!);
+      }
+    }
+
+    return sizes;
   }
 
   async invalidateFilesByComponent(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
@@ -265,7 +291,14 @@ export class CoreFilepoolProvider {
     const pool = await this.pools.open(siteId);
     const link = linkOf(component, componentId)!;
     await this.queue.cancelOwner(pool.siteId, link);
-    await this.removeFiles(pool, await pool.records.unlink(link));
+    const parts = await pool.records.getLinks([...(await this.singleDownload.getParts(pool.siteId)).keys()]);
+    await this.singleDownload.removeParts(
+      pool.siteId,
+      parts
+        .filter((part) => part.component === link.component && part.componentId === link.componentId)
+        .map(({ fileId }) => fileId),
+    );
+    await this.removeFiles(pool, await pool.records.unlink(link), [link]);
   }
 
   /** Forgets every stored file of the site. */
@@ -371,38 +404,42 @@ export class CoreFilepoolProvider {
   }
 
   /**
-   * Keeps the status of a package while it is downloaded: a download that fails leaves it as it was, and one that the
-   * user has deleted in the meantime leaves nothing.
+   * Keeps the status of a package while it is downloaded: a download that fails or is ended leaves it as it was.
    *
-   * @param download A text that it gives is kept with the package.
+   * @param download A text that it gives is kept with the package. It passes the signal on to what it downloads.
    */
   async downloadPackage(
     siteId: string,
     component: string,
     componentId: CoreComponentId,
-    download: () => Promise<unknown>,
+    download: (signal: AbortSignal) => Promise<unknown>,
   ): Promise<void> {
-    const isDeleted = async (): Promise<boolean> =>
-      (await this.getPackageStatus(siteId, component, componentId)) === CoreConstants.NOT_DOWNLOADED;
-    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
+    const controller = new AbortController();
+    const running: PackageDownload = { siteId, component, componentId: String(componentId ?? ''), controller };
+    running.isOver = this.keepStatus(running, download);
+    this.packageDownloads.add(running);
     try {
-      const extra = await download();
-      if (await isDeleted()) {
-        await this.removeFilesByComponent(siteId, component, componentId);
-        throw new CoreCanceledError();
-      }
-      await this.storePackageStatus(
-        siteId,
-        CoreConstants.DOWNLOADED,
-        component,
-        componentId,
-        typeof extra === 'string' ? extra : undefined,
-      );
-    } catch (error) {
-      if (!(await isDeleted())) {
-        await this.setPackagePreviousStatus(siteId, component, componentId);
-      }
-      throw error;
+      await running.isOver;
+    } finally {
+      this.packageDownloads.delete(running);
+    }
+  }
+
+  /**
+   * Ends downloads of packages, also those that the end of the application has interrupted, and resolves when nothing of
+   * them arrives any more.
+   *
+   * @param component All packages of the site unless given, and its single files.
+   */
+  async endPackageDownloads(siteId: string, component?: string, componentIds?: CoreComponentId[]): Promise<void> {
+    const ids = componentIds && new Set(componentIds.map(String));
+    const isMeant = (download: { component: string; componentId: string }): boolean =>
+      (!component || download.component === component) && (!ids || ids.has(download.componentId));
+    const ended = [...this.packageDownloads].filter((download) => download.siteId === siteId && isMeant(download));
+    ended.forEach(({ controller }) => controller.abort());
+    await Promise.allSettled([...ended.map(({ isOver }) => isOver), !component && this.queue.cancelSite(siteId)]);
+    for (const interrupted of (await this.getInterruptedPackages(siteId)).filter(isMeant)) {
+      await this.setPackagePreviousStatus(siteId, interrupted.component, interrupted.componentId);
     }
   }
 
@@ -424,26 +461,67 @@ export class CoreFilepoolProvider {
   /** What broken downloads have left behind takes up space and shows nowhere. */
   async removeOldParts(): Promise<void> {
     for (const siteId of await this.sites.getSitesIds()) {
-      await this.singleDownload.removeOldParts(siteId);
+      await this.singleDownload
+        .removeOldParts(siteId)
+        .catch((error) => this.logger.warn('Parts of downloads could not be removed', error));
     }
   }
 
-  private async removeFiles(pool: Pool, records: CoreFilepoolFileRecord[]): Promise<void> {
+  private async keepStatus(
+    { siteId, component, componentId, controller: { signal } }: PackageDownload,
+    download: (signal: AbortSignal) => Promise<unknown>,
+  ): Promise<void> {
+    // What it waits for may be a site that says nothing.
+    const givesUp = new Promise<never>((_, reject) =>
+      signal.addEventListener('abort', () => setTimeout(() => reject(new CoreCanceledError()), ENDING_MS)),
+    );
+    await this.storePackageStatus(siteId, CoreConstants.DOWNLOADING, component, componentId);
+    try {
+      const extra = await Promise.race([download(signal), givesUp]);
+      if (signal.aborted) {
+        throw new CoreCanceledError();
+      }
+      await this.storePackageStatus(
+        siteId,
+        CoreConstants.DOWNLOADED,
+        component,
+        componentId,
+        typeof extra === 'string' ? extra : undefined,
+      );
+    } catch (error) {
+      await this.setPackagePreviousStatus(siteId, component, componentId);
+      throw signal.aborted ? new CoreCanceledError() : error;
+    }
+  }
+
+  /** @param links Of what can't be deleted: it is still there and goes on belonging to them. */
+  private async removeFiles(pool: Pool, records: CoreFilepoolFileRecord[], links: CoreFileLink[] = []): Promise<void> {
     await pool.records.delete(records.map(({ fileId }) => fileId));
-    await this.forgetFiles(pool, records);
+    await this.forgetFiles(pool, records, links);
   }
 
   /** What the database has forgotten goes too. Whoever clears a pool has usually deleted its whole folder before. */
-  private async forgetFiles(pool: Pool, records: CoreFilepoolFileRecord[]): Promise<void> {
-    await inParallel(records, async ({ path, url }) => {
-      await this.file.removeFile(path).catch(() => undefined);
-      await this.pluginFiles.fileDeleted(url, pool.siteId);
+  private async forgetFiles(pool: Pool, records: CoreFilepoolFileRecord[], links: CoreFileLink[] = []): Promise<void> {
+    const deleted: string[] = [];
+    let failure: unknown;
+    await inParallel(records, async (record) => {
+      try {
+        await this.file.removeFile(record.path).catch((error) => {
+          if (error?.code !== CoreFileErrorCode.NotFound) {
+            throw error;
+          }
+        });
+        deleted.push(record.fileId);
+        await this.pluginFiles.fileDeleted(record.url, pool.siteId);
+      } catch (error) {
+        failure = error;
+        await pool.records.store(record, links);
+      }
     });
-    this.notify(
-      pool,
-      records.map(({ fileId }) => fileId),
-      { action: 'deleted' },
-    );
+    this.notify(pool, deleted, { action: 'deleted' });
+    if (failure) {
+      throw failure;
+    }
   }
 
   /** What was still being written when the account was deleted must not stay behind. */

@@ -74,7 +74,7 @@ export class CoreSyncProvider {
   }
 
   async setTime(component: string, id: number | string, siteId: string): Promise<void> {
-    await this.update(component, id, siteId, { time: Date.now() });
+    await this.update(component, id, siteId, { time: (await this.sites.getSite(siteId)).now() });
   }
 
   /** Keeps a text for the user, who may not be there when something happens. */

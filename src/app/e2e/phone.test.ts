@@ -66,6 +66,20 @@ test('a photo that was handed in without a connection outlives a restart, and is
   await expect.poll(() => submissionsAt(site.world).flatMap(({ files }) => files).length).toBe(1);
 });
 
+test('a file that another program shares waits until its account is chosen', async ({ phone, signInOnPhone }) => {
+  const { page } = phone;
+  await phone.share({ 'Diary.txt': 'Monday' });
+  // The question stands over the menu for which this waits.
+  const signedIn = signInOnPhone();
+  const choice = page.locator('page-core-shared-files-choose-site');
+  await expect(choice.getByText('Diary.txt')).toBeVisible();
+  await phone.share({ 'Photo.jpg': 'a picture' });
+  await expect(choice.getByText('Photo.jpg')).toBeVisible();
+  await choice.getByText('Mina Sato').click();
+  await expect(page.getByText('Kept for Mina Sato')).toBeVisible();
+  await signedIn;
+});
+
 test('the back button closes what is open, goes back page by page, and at last leaves the application', async ({
   phone,
   openCourseOnPhone,

@@ -1,9 +1,11 @@
 import {
   Component,
+  ElementRef,
   EventEmitter,
   Input,
   type OnChanges,
   type OnDestroy,
+  type OnInit,
   Output,
   type SimpleChanges,
   inject,
@@ -45,7 +47,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'file.html',
   styleUrl: 'file.scss',
 })
-export class CoreFileComponent implements OnChanges, OnDestroy {
+export class CoreFileComponent implements OnChanges, OnDestroy, OnInit {
   /** One that is kept on the device until it can be sent has a `name`. */
   @Input() file?: CoreAttachment | null;
   /** Who owns the downloaded copy. */
@@ -69,6 +71,10 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
   state?: CoreDownloadStatus;
   isDownloading = false;
 
+  /** Its buttons are entries of the list, too. */
+  protected isInList = false;
+
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly fileHelper = inject(CoreFileHelperProvider);
@@ -81,6 +87,10 @@ export class CoreFileComponent implements OnChanges, OnDestroy {
   private observer?: CoreEventObserver;
   /** Another file has taken the place of the one that a late answer is about. */
   private generation = 0;
+
+  ngOnInit(): void {
+    this.isInList = !!this.element.closest('ion-list');
+  }
 
   ngOnChanges(changes: SimpleChanges): void {
     if (changes['file'] || changes['canDownload']) {

@@ -5,6 +5,7 @@ import {
   EventEmitter,
   Input,
   type OnChanges,
+  type OnInit,
   Output,
   type SimpleChanges,
   inject,
@@ -33,7 +34,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'local-file.html',
   styleUrls: ['../file/file.scss', 'local-file.scss'],
 })
-export class CoreLocalFileComponent implements OnChanges {
+export class CoreLocalFileComponent implements OnChanges, OnInit {
   @Input() file?: CoreAttachment | null;
   /** Offers renaming and deleting. */
   @Input({ transform: flag }) manage: Flag = false;
@@ -53,6 +54,8 @@ export class CoreLocalFileComponent implements OnChanges {
   timemodified?: number;
   editMode = false;
   newFileName = '';
+  /** Its buttons are entries of the list, too. */
+  protected isInList = false;
 
   private readonly changeDetector = inject(ChangeDetectorRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -62,6 +65,10 @@ export class CoreLocalFileComponent implements OnChanges {
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private isBusy = false;
+
+  ngOnInit(): void {
+    this.isInList = !!this.element.closest('ion-list');
+  }
 
   ngOnChanges({ file }: SimpleChanges): void {
     if (file) {

@@ -2,6 +2,10 @@
 export const STORED_PREFIX = 'stored/';
 /** The folder of the web view's own file system that is the storage root. Databases and others lie beside it. */
 export const STORAGE_FOLDER = 'files';
+/** What other programs share into the application waits here, a folder for each file, until it belongs to an account. */
+export const INBOX_FOLDER = 'inbox';
+/** Nobody asks any more for what has waited so long there, in milliseconds. */
+export const INBOX_LIFETIME = 24 * 3600000;
 /** Left behind when the web view is closed while it writes a file. */
 export const UNFINISHED_WRITE = /\.crswap$/;
 

@@ -1,5 +1,6 @@
 import { STORED_PREFIX, decodePath } from '../files/addresses';
 import { type Build, StoredApplication } from './application';
+import { SHARE_PATH, takeSharedFiles } from './shared-files';
 import { answerStoredFile } from './stored-files';
 
 /** `tools/service-worker.ts` knows it once the application is built. */
@@ -26,6 +27,9 @@ scope.addEventListener('fetch', (event) => {
   const { request, clientId, resultingClientId } = event;
   const url = new URL(request.url);
   url.hash = '';
+  if (request.method === 'POST' && url.href === address + SHARE_PATH) {
+    event.respondWith(takeSharedFiles(request, address));
+  }
   if (request.method !== 'GET' || !url.href.startsWith(address)) {
     return;
   }

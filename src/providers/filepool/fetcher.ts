@@ -122,6 +122,11 @@ export class CoreFileFetcher {
     }
   }
 
+  /** Whether a name is that of what lies beside a part. */
+  isTag(name: string): boolean {
+    return name.endsWith(TAG);
+  }
+
   async removePart(path: string): Promise<void> {
     await Promise.all([path, path + TAG].map((file) => this.file.removeFile(file).catch(() => undefined)));
   }

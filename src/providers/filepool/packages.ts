@@ -1,5 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
+import type { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 
 import { CoreEventsProvider } from '../events';
@@ -14,7 +15,7 @@ export class CorePackageStatuses {
   private readonly sites = inject(CoreSitesProvider);
   private readonly zone = inject(NgZone);
   /**
-   * When the downloads that are under way have begun. Nobody downloads a package any more that was being downloaded when
+   * When the downloads that are under way have begun, on the site's clock. Nobody downloads a package any more that was being downloaded when
    * the application was closed.
    */
   private readonly downloading = new Map<string, number>();
@@ -50,7 +51,7 @@ export class CorePackageStatuses {
     // Another tab may have gone on with it and stored its status, of which the screens here know nothing.
     const startedAt = this.downloading.get(keyOf(site.getId(), link));
     const shown = startedAt ? CoreConstants.DOWNLOADING : (old?.status ?? CoreConstants.NOT_DOWNLOADED);
-    this.follow(site.getId(), link, status);
+    this.follow(site, link, status);
 
     await site.getDb().insertRecord(PACKAGES_TABLE.name, {
       ...link,
@@ -58,7 +59,7 @@ export class CorePackageStatuses {
       previous:
         (old?.status === CoreConstants.DOWNLOADING ? old.previous : old?.status) ?? CoreConstants.NOT_DOWNLOADED,
       // What the site has changed during the download may be missing in it.
-      downloadTime: isDownloaded ? (startedAt ?? Date.now()) : (old?.downloadTime ?? 0),
+      downloadTime: isDownloaded ? (startedAt ?? site.now()) : (old?.downloadTime ?? 0),
       previousDownloadTime: isDownloaded ? (old?.downloadTime ?? 0) : (old?.previousDownloadTime ?? 0),
       // Nobody may take for stored what was deleted with the package.
       extra: status === CoreConstants.NOT_DOWNLOADED ? null : (extra ?? old?.extra),
@@ -71,7 +72,7 @@ export class CorePackageStatuses {
   async restore(siteId: string, link: CoreFileLink): Promise<CoreDownloadStatus> {
     const site = await this.sites.getSite(siteId);
     const status = (await this.get(siteId, link))?.previous ?? CoreConstants.NOT_DOWNLOADED;
-    this.follow(site.getId(), link, status);
+    this.follow(site, link, status);
     await site.getDb().updateRecords(PACKAGES_TABLE.name, { status }, { ...link });
     this.announce(site.getId(), link, status);
 
@@ -91,7 +92,7 @@ export class CorePackageStatuses {
     });
 
     for (const { component, componentId } of records.filter((record) => record.status !== status)) {
-      this.follow(site.getId(), { component, componentId }, status);
+      this.follow(site, { component, componentId }, status);
       this.announce(site.getId(), { component, componentId }, status);
     }
   }
@@ -102,11 +103,11 @@ export class CorePackageStatuses {
       : record;
   }
 
-  private follow(siteId: string, link: CoreFileLink, status: CoreDownloadStatus): void {
+  private follow(site: CoreSite, link: CoreFileLink, status: CoreDownloadStatus): void {
     if (status === CoreConstants.DOWNLOADING) {
-      this.downloading.set(keyOf(siteId, link), Date.now());
+      this.downloading.set(keyOf(site.getId(), link), site.now());
     } else {
-      this.downloading.delete(keyOf(siteId, link));
+      this.downloading.delete(keyOf(site.getId(), link));
     }
   }
 

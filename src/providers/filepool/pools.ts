@@ -53,6 +53,11 @@ export function poolFolder(siteId: string): string {
   return `${CoreSite.folderPath(siteId)}/filepool`;
 }
 
+/** Where files lie until they have arrived whole, by their ids. */
+export function partsFolder(siteId: string): string {
+  return `${CoreSite.folderPath(siteId)}/parts`;
+}
+
 /** The place of a file in the folder of its site. */
 export function placeBelow(siteId: string, path: string): string {
   const parts = path.split('/').filter((part) => part && part !== '.');

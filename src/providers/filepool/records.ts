@@ -41,15 +41,6 @@ export class StoredFileRecords {
     return this.db.getRecordsSql(`SELECT f.* ${OWNED}`, [component, componentId]);
   }
 
-  async getOwnedSize({ component, componentId }: CoreFileLink): Promise<number> {
-    const { size } = await this.db.getRecordSql<{ size: number | null }>(`SELECT SUM(f.size) AS size ${OWNED}`, [
-      component,
-      componentId,
-    ]);
-
-    return size ?? 0;
-  }
-
   /** By component id, for lists of hundreds of owners. */
   async getOwnedSizes(component: string): Promise<Map<string, number>> {
     const rows = await this.db.getRecordsSql<{ componentId: string; size: number }>(
@@ -59,6 +50,11 @@ export class StoredFileRecords {
     );
 
     return new Map(rows.map(({ componentId, size }) => [componentId, size]));
+  }
+
+  /** Who uses these files, also those that have not arrived whole. */
+  getLinks(fileIds: string[]): Promise<(CoreFileLink & { fileId: string })[]> {
+    return fileIds.length ? this.db.getRecordsList(LINKS_TABLE.name, 'fileId', fileIds) : Promise.resolve([]);
   }
 
   /** The record with its links: all of it or nothing. */

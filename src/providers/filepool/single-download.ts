@@ -9,12 +9,10 @@ import { CoreStorageSpaceProvider } from '../storage-space';
 import { CoreMimetypeUtilsProvider } from '../utils/mimetype';
 import { type CoreDownloadProgress, CoreFileFetcher } from './fetcher';
 import { nameInUrl } from './identity';
-import { CoreFilePools, poolFolder } from './pools';
+import { CoreFilePools, partsFolder, poolFolder } from './pools';
 import type { DownloadJob } from './queue';
 import type { CoreFilepoolFileRecord, QueuedDownload } from './types';
 
-/** Ends the names of files that are being downloaded. */
-const PART = '.part';
 /** Nobody goes on with a download that broke off so long ago, in milliseconds. */
 const OLD_PART = 7 * 24 * 3600000;
 
@@ -32,7 +30,7 @@ export class CoreSingleDownload {
   async run(job: DownloadJob, onProgress: (progress: CoreDownloadProgress) => void): Promise<CoreFilepoolFileRecord> {
     const { download, controller } = job;
     const { site, records, siteId } = await this.pools.open(download.siteId);
-    const partPath = `${poolFolder(siteId)}/${download.fileId}${PART}`;
+    const partPath = `${partsFolder(siteId)}/${download.fileId}`;
     const old = await records.get(download.fileId);
     const isThere =
       !!old &&
@@ -67,7 +65,7 @@ export class CoreSingleDownload {
         fileId: download.fileId,
         url: download.url,
         path,
-        downloadTime: Date.now(),
+        downloadTime: site.now(),
         stale: 0,
         isexternalfile: Number(download.isexternalfile),
         revision: download.revision ?? old?.revision,
@@ -88,29 +86,51 @@ export class CoreSingleDownload {
       // After a broken connection or an interruption the next attempt goes on from here; otherwise it only takes up space.
       if (!(error instanceof CoreNetworkError) && controller === job.controller) {
         await this.fetcher.removePart(partPath);
+      } else {
+        // So that it is found and deleted with what it belongs to.
+        await records.link([download.fileId], download.links).catch(() => undefined);
       }
       throw error;
     }
   }
 
-  /** What broken downloads have left behind takes up space and shows nowhere. */
-  async removeOldParts(siteId: string): Promise<void> {
-    const folder = poolFolder(siteId);
-    const entries = await this.file.getDirectoryContents(folder).catch(() => []);
+  /** What broken downloads have brought, in bytes by the id of the file. */
+  async getParts(siteId: string): Promise<Map<string, number>> {
+    return new Map((await this.findParts(siteId)).map(({ fileId, size }) => [fileId, size]));
+  }
 
-    for (const { name } of entries.filter((entry) => entry.name.endsWith(PART))) {
-      // It may be finished at this moment.
-      const info = await this.file.getFileInfo(`${folder}/${name}`).catch(() => undefined);
-      if (info && Date.now() - info.timemodified > OLD_PART) {
-        await this.fetcher.removePart(`${folder}/${name}`);
-      }
-    }
+  async removeParts(siteId: string, fileIds: string[]): Promise<void> {
+    await Promise.all(fileIds.map((fileId) => this.fetcher.removePart(`${partsFolder(siteId)}/${fileId}`)));
+  }
+
+  async removeOldParts(siteId: string): Promise<void> {
+    const old = (await this.findParts(siteId)).filter(({ timemodified }) => Date.now() - timemodified > OLD_PART);
+    await this.removeParts(
+      siteId,
+      old.map(({ fileId }) => fileId),
+    );
   }
 
   findExtension(url: string, mimetype?: string | null): string {
     return (
       this.mimetypeUtils.getExtension(nameInUrl(url)) || (this.mimetypeUtils.getExtensionsOfMimetype(mimetype)[0] ?? '')
     );
+  }
+
+  private async findParts(siteId: string): Promise<{ fileId: string; size: number; timemodified: number }[]> {
+    const entries = await this.file.getDirectoryContents(partsFolder(siteId)).catch(() => []);
+    const parts = await Promise.all(
+      entries
+        .filter(({ name }) => !this.fetcher.isTag(name))
+        // It may be finished at this moment.
+        .map(async ({ name, fullPath }) => {
+          const info = await this.file.getFileInfo(fullPath).catch(() => undefined);
+
+          return info && { fileId: name, ...info };
+        }),
+    );
+
+    return parts.filter((part) => !!part);
   }
 
   private makeName({ url, fileId }: QueuedDownload, mimetype?: string): string {

@@ -2,7 +2,7 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import { startWith } from 'rxjs';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreError, CoreNetworkError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 
@@ -192,6 +192,9 @@ export class CoreWantedFiles {
       }
     }
     await pool.records.link(current, [link]);
+    if (signal?.aborted) {
+      throw new CoreCanceledError();
+    }
 
     const tell = this.tellNow(onProgress);
     const progress = new Map(
@@ -212,6 +215,9 @@ export class CoreWantedFiles {
         ),
       ),
     );
+    if (signal?.aborted) {
+      await this.queue.cancelOwner(pool.siteId, link);
+    }
     const failed = results.find((result) => result.status === 'rejected');
     if (failed) {
       throw failed.reason;

@@ -108,8 +108,8 @@ export class CoreFilterHelperProvider {
 
   /** One answer tells all about a site. A list of hundreds of texts asks for it once. */
   private async readFilters(siteId: string): Promise<CoreFilterActiveRecord | undefined> {
-    if (siteId !== this.known?.siteId || Date.now() - this.known.time > MEMORY) {
-      this.known = { siteId, time: Date.now(), answer: this.fetchFilters(siteId) };
+    if (siteId !== this.known?.siteId || performance.now() - this.known.time > MEMORY) {
+      this.known = { siteId, time: performance.now(), answer: this.fetchFilters(siteId) };
     }
 
     return this.known.answer;

@@ -85,10 +85,12 @@ it('has the old version or the new one, and nothing that the new one lacks', asy
   site.faults.clear();
   await download();
   expect(await read()).toEqual({ 'index.html': 'two', 'in folder/100 % #1.html': 'two', 'new.html': 'two' });
-  expect(await services.get(CorePackageStore).getSize(owner)).toBe(9);
+  expect(await services.get(CorePackageStore).getSizes(owner.siteId, owner.component)).toEqual(
+    new Map([[owner.moduleId, 9]]),
+  );
 
   await services.get(CorePackageStore).remove(owner);
-  expect(await services.get(CorePackageStore).getSize(owner)).toBe(0);
+  expect(await services.get(CorePackageStore).getSizes(owner.siteId, owner.component)).toEqual(new Map());
 });
 
 it('keeps a version while it is shown, and fetches only what has changed', async () => {

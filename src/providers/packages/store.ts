@@ -68,6 +68,7 @@ export class CorePackageStore {
     content: CorePackageContent,
     getContent: () => Promise<CorePackageContent>,
     onProgress?: (progress: CoreDownloadProgress) => void,
+    signal?: AbortSignal,
   ): Promise<string> {
     let latest = content;
 
@@ -80,7 +81,7 @@ export class CorePackageStore {
         files.map((file) => ({ ...file, fileurl: addressIn(version, file) })),
         COMPONENT,
         idOf(owner, version),
-        { dirPath: folderOf(owner, version), onProgress },
+        { dirPath: folderOf(owner, version), onProgress, signal },
       );
       await this.file.writeFile(`${placeOf(owner, version)}.json`, JSON.stringify(about));
       latest = await getContent();
@@ -125,8 +126,17 @@ export class CorePackageStore {
     return letGo;
   }
 
-  async getSize(owner: CorePackageOwner): Promise<number> {
-    return (await this.getVersions(owner)).reduce((sum, { size }) => sum + size, 0);
+  /** What all packages of a component take up, in bytes by their modules. */
+  async getSizes(siteId: string, component: string): Promise<Map<number, number>> {
+    const sizes = new Map<number, number>();
+    for (const [id, size] of await this.filepool.getFilesSizesByComponent(siteId, COMPONENT)) {
+      const [owner, moduleId] = id.split('/');
+      if (owner === component) {
+        sizes.set(Number(moduleId), (sizes.get(Number(moduleId)) ?? 0) + size);
+      }
+    }
+
+    return sizes;
   }
 
   /** Removes every version, also one that is shown. */

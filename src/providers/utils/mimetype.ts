@@ -85,6 +85,17 @@ export class CoreMimetypeUtilsProvider {
     return TYPES.has(extension) ? fileName.slice(0, -extension.length - 1) : fileName;
   }
 
+  /**
+   * Whether a file is of one of these types. They may stand for a whole kind ("image/*") or be extensions (".pdf").
+   *
+   * @param mimetypes Empty for anything.
+   */
+  isAccepted(mimetypes: string[], name: string, type?: string): boolean {
+    const types = [type, this.getMimetype(name), `.${this.getExtension(name)}`];
+
+    return !mimetypes.length || mimetypes.some((accepted) => types.some((candidate) => matches(candidate, accepted)));
+  }
+
   getIconForFile(fileName?: string | null, mimetype?: string | null): string {
     return `assets/img/files/${this.find(fileName, mimetype)?.icon ?? 'unknown'}-64.png`;
   }
@@ -123,4 +134,12 @@ export class CoreMimetypeUtilsProvider {
 /** "text/html; charset=utf-8" is "text/html". */
 function plainType(mimetype: string | null | undefined): string {
   return (mimetype ?? '').split(';')[0].trim().toLowerCase();
+}
+
+/** @param accepted May stand for a whole kind: "image/*". */
+function matches(type: string | undefined, accepted: string): boolean {
+  return (
+    !!type &&
+    (accepted === type || accepted === '*/*' || (accepted.endsWith('/*') && type.startsWith(accepted.slice(0, -1))))
+  );
 }

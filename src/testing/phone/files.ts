@@ -56,6 +56,14 @@ export class PhoneFiles {
     return `file://${path}`;
   }
 
+  addToInbox(files: Record<string, string>): void {
+    for (const [name, content] of Object.entries(files)) {
+      const folder = this.onDisk(`${HOME}/files/inbox/${crypto.randomUUID()}`);
+      mkdirSync(folder, { recursive: true });
+      writeFileSync(join(folder, name), content);
+    }
+  }
+
   /** The path behind the path part of an address from which pages load stored files. */
   resolve(pathname: string): string | undefined {
     const [, system, path] = /^\/__cdvfile_(\w+)__(\/.*)/.exec(pathname) ?? [];

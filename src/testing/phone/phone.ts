@@ -43,7 +43,7 @@ export class Phone {
   private network = 'wifi';
   private hasOwnBackButton = false;
   /** Calls that were left open to tell what happens. */
-  private readonly listeners: Partial<Record<'network' | 'buttons' | 'window', Reply>> = {};
+  private readonly listeners: Partial<Record<'network' | 'buttons' | 'window' | 'shared', Reply>> = {};
   private launchUrl?: string;
 
   /** @param www The application as it lies in the project for Android. */
@@ -91,6 +91,12 @@ export class Phone {
   async visit(url: string): Promise<void> {
     // The system's own schemes are no pages, so the window only tells that it was sent there.
     await this.listeners.window?.({ type: /^https?:/.test(url) ? 'loadstart' : 'customscheme', url }, true);
+  }
+
+  /** The user shares files in another program, whose names and contents these are. */
+  async share(files: Record<string, string>): Promise<void> {
+    this.files.addToInbox(files);
+    await this.listeners.shared?.('', true);
   }
 
   async tapNotification(id: number): Promise<void> {
@@ -143,6 +149,7 @@ export class Phone {
       },
       close: () => void this.listeners.window?.({ type: 'exit' }, true),
     },
+    SharedFiles: { watch: (_args, reply) => (this.listeners.shared = reply) },
     Camera: { takePicture: () => this.picture ?? fail('No Image Selected') },
     FileOpener2: {
       // Of other addresses than those of files it takes the path for one on the disk.

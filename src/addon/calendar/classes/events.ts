@@ -47,8 +47,12 @@ export function newFilter(): AddonCalendarFilterRecord {
   return { filtered: false, ...Object.fromEntries(Object.keys(EVENT_ICONS).map((type) => [type, true])) };
 }
 
-/** Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old. */
-export function toRecord(event: AddonCalendarServerEvent, now = Date.now() / 1000): AddonCalendarEventRecord {
+/**
+ * Adds what the screens need. What depends on the time is worked out anew each time: the answer may be old.
+ *
+ * @param now At the site, in milliseconds.
+ */
+export function toRecord(event: AddonCalendarServerEvent, now: number): AddonCalendarEventRecord {
   const { eventtype, modulename, courseid, categoryid, timestart, timeduration } = event;
   const formattedType = eventtype in EVENT_ICONS ? eventtype : modulename ? 'due' : 'site';
 
@@ -56,7 +60,7 @@ export function toRecord(event: AddonCalendarServerEvent, now = Date.now() / 100
     ...event,
     formattedType,
     eventIcon: EVENT_ICONS[formattedType],
-    ispast: timestart + timeduration < now,
+    ispast: timestart + timeduration < now / 1000,
     ...(courseid
       ? { contextLevel: 'course', contextInstanceId: courseid }
       : categoryid

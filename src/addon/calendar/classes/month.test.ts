@@ -9,7 +9,7 @@ vi.stubEnv('TZ', 'Europe/Berlin');
 function event(name: string, start: string, end = start): AddonCalendarEventRecord {
   const timestart = dayjs(start).unix();
 
-  return toRecord({ name, eventtype: 'user', timestart, timeduration: dayjs(end).unix() - timestart } as never);
+  return toRecord({ name, eventtype: 'user', timestart, timeduration: dayjs(end).unix() - timestart } as never, 0);
 }
 
 test.each([

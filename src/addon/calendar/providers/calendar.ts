@@ -126,7 +126,7 @@ export class AddonCalendarProvider {
 
     return {
       isPartial: !!failed,
-      events: shown.map((event) => this.present(event)),
+      events: shown.map((event) => this.present(event, site)),
       // An event may have left this time.
       hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
     };
@@ -138,6 +138,7 @@ export class AddonCalendarProvider {
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
     const event = await this.readEvent(eventId, siteId, preSets);
     const current = applyPending([event], await this.getPending(siteId)).find(({ id }) => id === eventId)!;
     if (!current.deleted) {
@@ -145,7 +146,7 @@ export class AddonCalendarProvider {
       this.remember([current], siteId);
     }
 
-    return this.present(current);
+    return this.present(current, site);
   }
 
   /**
@@ -223,22 +224,23 @@ export class AddonCalendarProvider {
         throw error;
       });
 
-    return { sent: !!answer, event: this.showSaved({ ...work, data }, answer, siteId) };
+    return { sent: !!answer, event: await this.showSaved({ ...work, data }, answer, siteId) };
   }
 
   /** An event that was saved just now. Without an answer the site doesn't have it. */
-  showSaved(
+  async showSaved(
     { eventid, original, data }: AddonCalendarSaveWork,
     answer: AddonCalendarSent | undefined,
     siteId: string,
-  ): AddonCalendarEventRecord {
+  ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
     if (answer) {
-      return toRecord(answer.events![0]);
+      return toRecord(answer.events![0], site.now());
     }
     const event = withForm({ ...original, id: eventid }, data);
     this.remember([event], siteId);
 
-    return { ...toRecord(event), offline: true };
+    return { ...toRecord(event, site.now()), offline: true };
   }
 
   /**
@@ -348,10 +350,10 @@ export class AddonCalendarProvider {
       .catch((error) => this.logger.error('Events could not be remembered', error));
   }
 
-  private present(event: AddonCalendarServerEvent): AddonCalendarEventRecord {
+  private present(event: AddonCalendarServerEvent, site: CoreSite): AddonCalendarEventRecord {
     const { modulename } = event;
 
-    return { ...toRecord(event), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
+    return { ...toRecord(event, site.now()), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
   private async getPending(siteId: string): Promise<AddonCalendarPendingWork[]> {

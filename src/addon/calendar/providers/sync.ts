@@ -43,7 +43,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   private readonly sentEvents = inject(AddonCalendarSentEvents);
 
   /** What the site has taken since somebody was told, by account and event. */
-  private readonly taken = new Map<string, AddonCalendarSent>();
+  private readonly taken = new Map<string, Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'>>();
 
   /** Sends what waits for a screen, says what the site didn't take, and tells the other screens. */
   async syncFrom(source: AddonCalendarSyncSource, showErrors: boolean, siteId: string): Promise<void> {
@@ -120,11 +120,10 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   }
 
   private takeResult(eventId: number, siteId: string): Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'> {
-    const { events = [], eventids = [] } = this.taken.get(`${siteId} ${eventId}`) ?? {};
+    const result = this.taken.get(`${siteId} ${eventId}`) ?? { events: [], deleted: [] };
     this.taken.delete(`${siteId} ${eventId}`);
-    const remaining = new Set(events.map(({ id }) => id));
 
-    return { events: events.map((event) => toRecord(event)), deleted: eventids.filter((id) => !remaining.has(id)) };
+    return result;
   }
 
   private async deliver(
@@ -149,7 +148,11 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
       if (work.kind === 'delete') {
         await this.offline.forgetForms(answer.eventids!, siteId);
       }
-      this.taken.set(`${siteId} ${work.eventid}`, answer);
+      const { events = [], eventids = [] } = answer;
+      this.taken.set(`${siteId} ${work.eventid}`, {
+        events: events.map((event) => toRecord(event, site.now())),
+        deleted: eventids.filter((id) => !events.some((event) => event.id === id)),
+      });
       await this.calendar.takeIn(site, work, answer);
 
       return answer;

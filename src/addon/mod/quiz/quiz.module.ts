@@ -1,4 +1,5 @@
 import { activityFeature } from '@core/course/classes/activity';
+import { lazyService } from '@providers/features';
 
 export const AddonModQuizModule = activityFeature({
   name: 'AddonModQuiz',
@@ -18,5 +19,12 @@ export const AddonModQuizModule = activityFeature({
   },
   offline: {
     AddonModQuiz: () => import('./providers/sync').then((m) => m.AddonModQuizSyncProvider),
+  },
+  handlers: {
+    CoreSettingsStorage: () => {
+      const quizzes = lazyService(() => import('./providers/quiz').then((m) => m.AddonModQuizProvider));
+
+      return { getNamesUnderWay: async (siteId) => (await quizzes()).getNamesUnderWay(siteId) };
+    },
   },
 });

@@ -27,7 +27,7 @@ export function lazyPrefetchHandler(
     invalidateContent: async (...args) => (await handler()).invalidateContent(...args),
     loadContents: async (...args) => (await handler()).loadContents?.(...args),
     getDownloadSize: async (...args) => (await handler()).getDownloadSize?.(...args),
-    getFurtherDownloadedSize: async (...args) => (await handler()).getFurtherDownloadedSize?.(...args) ?? 0,
+    getFurtherDownloadedSizes: async (...args) => (await handler()).getFurtherDownloadedSizes?.(...args) ?? new Map(),
     removeFurtherFiles: async (...args) => (await handler()).removeFurtherFiles?.(...args),
     getProgress: (...args) => loaded?.getProgress?.(...args),
   };

@@ -22,6 +22,8 @@ export interface CoreCourseDownloadOptions {
   dirPath?: string;
   /** For every read of a download: an old answer must not pass for what the site has now. */
   preSets: CoreSiteWSPreSets;
+  /** The user has deleted what is being downloaded. */
+  signal?: AbortSignal;
 }
 
 /** Does the part of a download that only the activity knows. A text that it gives is kept with the package. */
@@ -153,11 +155,12 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
   protected async downloadFiles(
     module: CoreCourseModuleRecord,
     files: CoreSiteFile[],
-    { siteId, dirPath }: CoreCourseDownloadOptions,
+    { siteId, dirPath, signal }: CoreCourseDownloadOptions,
   ): Promise<void> {
     if (files.length) {
       await this.filepoolProvider.downloadFiles(siteId, files, this.component, module.id, {
         dirPath,
+        signal,
         onProgress: (progress) => this.showProgress(module, siteId, progress),
       });
     }
@@ -183,8 +186,8 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     dirPath?: string,
   ): Promise<void> {
     try {
-      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, () =>
-        downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE }),
+      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, (signal) =>
+        downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE, signal }),
       );
     } finally {
       this.progress.delete(`${siteId}:${module.id}`);

@@ -14,8 +14,8 @@ export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleB
 
   protected readonly packages = inject(CorePackageStore);
 
-  getFurtherDownloadedSize(module: CoreCourseModuleRecord, _courseId: number, siteId: string): Promise<number> {
-    return this.packages.getSize(this.ownerOf(module, siteId));
+  getFurtherDownloadedSizes(siteId: string): Promise<Map<number, number>> {
+    return this.packages.getSizes(siteId, this.component);
   }
 
   removeFurtherFiles(module: CoreCourseModuleRecord, _courseId: number, siteId: string): Promise<void> {
@@ -61,6 +61,7 @@ export abstract class CoreCoursePackagePrefetchHandler extends CoreCourseModuleB
       await describe(),
       () => ask().then(describe),
       (progress) => this.showProgress(module, siteId, progress),
+      options.signal,
     );
   }
 

@@ -265,11 +265,34 @@ export class CoreCourseProvider {
           id: courseId,
           status,
           previousStatus,
-          downloadTime: isDownload ? Date.now() : (row?.downloadTime ?? 0),
+          downloadTime: isDownload ? (await this.sites.getSite(siteId)).now() : (row?.downloadTime ?? 0),
           previousDownloadTime: (isDownload ? row?.downloadTime : row?.previousDownloadTime) ?? 0,
         },
         siteId,
       );
+    }
+  }
+
+  /** Something of the course was deleted or has changed: it isn't stored as a whole, nor after a download that fails. */
+  async courseIsIncomplete(courseId: number, status: CoreDownloadStatus, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const [row] = await site.getDb().getRecords<CourseStatusRow>(COURSE_STATUS_TABLE.name, { id: courseId });
+    if (!row) {
+      return;
+    }
+    const isDownloading = row.status === CoreConstants.DOWNLOADING;
+    const known = isDownloading ? row.previousStatus : row.status;
+    const left =
+      known === CoreConstants.DOWNLOADED || (known === CoreConstants.OUTDATED && status !== known) ? status : known;
+    // A download that was interrupted would bring back what the user has deleted.
+    const goesOn =
+      isDownloading &&
+      (status !== CoreConstants.NOT_DOWNLOADED || this.downloading.has(downloadKey(site.getId(), courseId)));
+
+    if (goesOn) {
+      await site.getDb().updateRecords(COURSE_STATUS_TABLE.name, { previousStatus: left }, { id: courseId });
+    } else if (left !== row.status) {
+      await this.storeStatusRow({ ...row, status: left ?? CoreConstants.NOT_DOWNLOADED }, siteId);
     }
   }
 
@@ -306,6 +329,7 @@ export class CoreCourseProvider {
   async clearAllCoursesStatus(siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.getDb().deleteRecords(COURSE_STATUS_TABLE.name);
+    this.downloading.forEach((key) => key.startsWith(downloadKey(site.getId(), '')) && this.downloading.delete(key));
     this.events.trigger(
       CoreEventsProvider.COURSE_STATUS_CHANGED,
       { courseId: CoreCourseProvider.ALL_COURSES_CLEARED, status: CoreConstants.NOT_DOWNLOADED },
@@ -370,7 +394,7 @@ type WaitingMark = CoreOfflineItem<CoreCourseOfflineCompletion>;
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
 
-function downloadKey(siteId: string, courseId: number): string {
+function downloadKey(siteId: string, courseId: number | ''): string {
   return `${siteId}:${courseId}`;
 }
 

@@ -221,6 +221,7 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const key = sectionKey(section, courseId, siteId);
     await this.once(key, async () => {
+      const startedAt = performance.now();
       const show = (fields: Partial<CoreCourseSectionRecord>): unknown =>
         Object.assign(this.shownSections.get(key)!, fields);
       this.shownSections.set(key, section);
@@ -236,6 +237,7 @@ export class CoreCourseHelperProvider {
           (count, total) => show({ count, total }),
           refresh,
           siteId,
+          startedAt,
         );
         await this.prefetchSummaries([section], courseId, siteId);
         await this.compareCourse(courseId, siteId);
@@ -281,6 +283,7 @@ export class CoreCourseHelperProvider {
       try {
         await this.prefetchCourse(course, refresh, siteId);
         await this.course.setCourseStatus(course.id, CoreConstants.DOWNLOADED, siteId);
+        await this.compareCourse(course.id, siteId);
       } catch (error) {
         if (siteId !== this.sites.getCurrentSiteId()) {
           await this.course.interruptDownload(course.id, siteId);
@@ -367,18 +370,8 @@ export class CoreCourseHelperProvider {
     await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
   }
 
-  /** Deletes what is stored of modules. */
-  async removeModulesFiles(
-    modules: CoreCourseModuleRecord[],
-    courseId: number,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<void> {
-    await this.utils.allPromises(
-      modules.map((module) => this.prefetchDelegate.removeModuleFiles(module, courseId, siteId)),
-    );
-  }
-
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {
+    const startedAt = performance.now();
     // The list itself has to be there offline, as it is now.
     const sections = await this.course.getSections(course.id, false, false, siteId, ONLY_FROM_SITE);
     const modules = sections.flatMap((section) => section.modules);
@@ -391,6 +384,7 @@ export class CoreCourseHelperProvider {
         (count, total) => this.progress.set(`${siteId}:${course.id}`, { count, total }),
         refresh,
         siteId,
+        startedAt,
       ),
       this.options.prefetch(course, siteId),
       this.prefetchSummaries(sections, course.id, siteId),
@@ -413,7 +407,7 @@ export class CoreCourseHelperProvider {
     });
   }
 
-  /** With what has been downloaded the course may be complete: reading its contents finds that out. */
+  /** With what has been downloaded or deleted the course may be complete or not: reading its contents finds that out. */
   private async compareCourse(courseId: number, siteId: string): Promise<void> {
     await this.course.getSections(courseId, true, true, siteId, { lastKnown: true }).catch(() => undefined);
   }

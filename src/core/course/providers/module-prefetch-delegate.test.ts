@@ -231,12 +231,60 @@ test('what is on the device is looked up again when another tab may have changed
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
 });
 
-test('a module that is deleted while it is being downloaded stays away', async () => {
+test('what is deleted while its course is being downloaded stays away, and the course counts as incomplete', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const course = services.get(CoreCourseProvider);
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  await helper.confirmAndPrefetchCourse({ id: COURSE });
+  expect(await course.getCourseStatus(COURSE)).toBe('downloaded');
+  const update = (): void =>
+    pages.forEach(({ id }) => (site.world.getModule(id)!.module.timemodified = Date.now() / 1000 + 60));
+
+  // The first pages hang at a silent site, and the last one has not had its turn.
+  update();
+  download.mockReset().mockReturnValue(new Promise(() => undefined));
+  const running = helper.confirmAndPrefetchCourse({ id: COURSE });
+  const ended = expect(running).rejects.toBeInstanceOf(CoreCanceledError);
+  await vi.waitFor(() => expect(download).toHaveBeenCalled());
+  expect(pages.length).toBeGreaterThan(download.mock.calls.length);
+  await delegate.removeModulesFiles(pages, COURSE);
+  await ended;
+  const begun = download.mock.calls.length;
+  expect(begun).toBeLessThan(pages.length);
+  for (const page of pages) {
+    expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+  }
+  expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
+
+  download.mockReset().mockResolvedValue(undefined);
+  await delegate.prefetchModule(pages[0], COURSE);
+  expect(await delegate.getModuleStatus(pages[0], COURSE)).toBe('downloaded');
+});
+
+test('thousands of activities are measured with one look at the database for each type', async () => {
   const [page] = modules.filter(({ modname }) => modname === 'page');
-  await delegate.prefetchModule(page, COURSE);
-  download.mockImplementation(() => delegate.removeModuleFiles(page, COURSE));
-  await expect(delegate.prefetchModule(page, COURSE)).rejects.toBeInstanceOf(CoreCanceledError);
-  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  site.world.addFile('measured.txt', 'measured', 'text/plain');
+  const file = { fileurl: site.fileUrl('measured.txt') };
+  await services.get(CoreFilepoolProvider).downloadFiles(siteId, [file], 'Test', page.id);
+  const many = Array.from({ length: 2000 }, (_, index) => ({
+    ...page,
+    id: page.id + index,
+    modname: index % 2 ? 'unknown' : 'page',
+  }));
+  const look = vi.spyOn(services.get(CoreFilepoolProvider), 'getFilesSizesByComponent');
+  expect(await delegate.getDownloadedSizes(many, COURSE)).toEqual(new Map([[page.id, 8]]));
+  expect(look).toHaveBeenCalledOnce();
+});
+
+test('a deletion ends a download that was to go on later', async () => {
+  const course = services.get(CoreCourseProvider);
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  const db = services.get(CoreSitesProvider).getCurrentSite()!.getDb();
+  await db.insertRecord('course_status', { id: COURSE, status: 'downloading', previousStatus: 'downloaded' });
+  await delegate.removeModuleFiles(page, COURSE);
+  expect(await course.getInterruptedDownloads()).toEqual([]);
+  expect(await course.getCourseStatus(COURSE)).toBe('notdownloaded');
 });
 
 test('a course counts as stored when all its activities are, and no longer when it has grown', async () => {

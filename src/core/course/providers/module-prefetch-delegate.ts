@@ -13,6 +13,7 @@ import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreUtilsProvider } from '@providers/utils/utils';
 
 import type { CoreCourseModuleRecord } from '../server';
 import { type CoreCourseContents, CoreCourseProvider, ONLY_FROM_SITE } from './course';
@@ -56,8 +57,8 @@ export interface CoreCourseModulePrefetchHandler extends CoreDelegateHandler {
     courseId: number,
     siteId: string,
   ): Promise<CoreCourseDownloadSize | undefined>;
-  /** What is stored beside the files of the handler's component, in bytes. */
-  getFurtherDownloadedSize?(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<number>;
+  /** What is stored beside the files of the handler's component, in bytes by module. */
+  getFurtherDownloadedSizes?(siteId: string): Promise<Map<number, number>>;
   /** Deletes what is stored beside the files of the handler's component. */
   removeFurtherFiles?(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<void>;
   /** Whether this very module can be downloaded; only asked where a type has modules that can't. */
@@ -126,9 +127,12 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly utils = inject(CoreUtilsProvider);
   /** Statuses by package, of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
   private readonly running = new Map<string, Promise<void>>();
+  /** When a module was last deleted here, by site and module: a download that began before doesn't bring it back. */
+  private readonly deletedAt = new Map<string, number>();
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
@@ -215,7 +219,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     }
     const db = site.getDb();
     const [last] = await db.getRecords<CheckRow>(CHECK_UPDATES_TABLE.name, { courseId });
-    if (!force && last && Date.now() - last.time < CHECK_FREQUENCY) {
+    const now = site.now();
+    // A time that is still to come was written by a clock that was wrong, and hides what has changed since.
+    if (!force && last && last.time <= now && now - last.time < CHECK_FREQUENCY) {
       return;
     }
 
@@ -228,7 +234,9 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       const handler = this.getHandlerFor(module, courseId, site);
       const stored = handler && packages.get(packageKey(handler.component, module.id));
 
-      return stored ? [{ module, handler, since: Math.floor(stored.downloadTime / 1000) }] : [];
+      return stored
+        ? [{ module, handler, since: stored.downloadTime <= now ? Math.floor(stored.downloadTime / 1000) : 0 }]
+        : [];
     });
 
     if (candidates.length) {
@@ -243,11 +251,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         if (updates.get(module.id)?.some(({ name }) => handler.updatesNames?.test(name) ?? true)) {
           await handler.invalidateContent(module.id, courseId, site.getId());
           await this.filepool.storePackageStatus(site.getId(), CoreConstants.OUTDATED, handler.component, module.id);
-          await this.courseIsIncomplete(courseId, CoreConstants.OUTDATED, site.getId());
+          await this.course.courseIsIncomplete(courseId, CoreConstants.OUTDATED, site.getId());
         }
       }
     }
-    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: Date.now() });
+    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: now });
   }
 
   /** A course counts as stored when all is stored that it holds now, however it got there. */
@@ -269,57 +277,103 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   /** In bytes; 0 for what can't be downloaded. */
   async getModuleDownloadedSize(module: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<number> {
-    const site = await this.sites.getSite(siteId);
-    await this.handlersLoaded();
-    const component = this.getRegisteredHandler(module.modname)?.component;
-
-    return component
-      ? (await this.filepool.getFilesSizeByComponent(site.getId(), component, module.id)) +
-          (await this.getFurtherSize(module, courseId, site.getId()))
-      : 0;
+    return this.getModulesDownloadedSize([module], courseId, siteId);
   }
 
-  /** Of modules together, with one look at the database for each type. */
+  /** Of modules together. */
   async getModulesDownloadedSize(
     modules: CoreCourseModuleRecord[],
     courseId: number,
     siteId?: string,
   ): Promise<number> {
-    const site = await this.sites.getSite(siteId);
+    return [...(await this.getDownloadedSizes(modules, courseId, siteId)).values()].reduce(
+      (sum, size) => sum + size,
+      0,
+    );
+  }
+
+  /** Of each module that takes up room, by its id. The database is asked once for each type. */
+  async getDownloadedSizes(
+    modules: CoreCourseModuleRecord[],
+    _courseId: number,
+    siteId?: string,
+  ): Promise<Map<number, number>> {
+    const id = (await this.sites.getSite(siteId)).getId();
     await this.handlersLoaded();
-    const components = new Set(modules.map(({ modname }) => this.getRegisteredHandler(modname)?.component ?? ''));
-    const files = new Map<string, Map<string, number>>();
-    for (const component of components) {
-      files.set(
-        component,
-        component ? await this.filepool.getFilesSizesByComponent(site.getId(), component) : new Map(),
-      );
+    const stored = await this.getStatuses(id);
+    const sizes = new Map<number, number>();
+
+    for (const modname of new Set(modules.map((module) => module.modname))) {
+      const handler = this.getRegisteredHandler(modname);
+      if (handler) {
+        const ids = modules.filter((module) => module.modname === modname).map((module) => module.id);
+        const files = await this.filepool.getFilesSizesByComponent(id, handler.component);
+        // Only a download stores more than files, and only then is the handler's code worth loading.
+        const further = ids.some((moduleId) => stored.has(packageKey(handler.component, moduleId)))
+          ? await handler.getFurtherDownloadedSizes?.(id)
+          : undefined;
+        for (const moduleId of ids) {
+          const size = (files.get(String(moduleId)) ?? 0) + (further?.get(moduleId) ?? 0);
+          if (size) {
+            sizes.set(moduleId, size);
+          }
+        }
+      }
     }
 
-    const sizes = await Promise.all(
-      modules.map(async (module) => {
-        const component = this.getRegisteredHandler(module.modname)?.component ?? '';
-
-        return (
-          (files.get(component)?.get(String(module.id)) ?? 0) +
-          (await this.getFurtherSize(module, courseId, site.getId()))
-        );
-      }),
-    );
-
-    return sizes.reduce((sum, size) => sum + size, 0);
+    return sizes;
   }
 
   async removeModuleFiles(module: CoreCourseModuleRecord, courseId: number, siteId?: string): Promise<void> {
-    const id = (await this.sites.getSite(siteId)).getId();
-    const handler = this.getRegisteredHandler(module.modname);
+    await this.removeModulesFiles([module], courseId, siteId);
+  }
 
-    if (handler) {
-      await handler.removeFurtherFiles?.(module, courseId, id);
-      await this.filepool.removeFilesByComponent(id, handler.component, module.id);
-      await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
-      await this.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
+  /** Ends the downloads of modules and deletes what is stored of them. One that fails doesn't keep the others. */
+  async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
+    const id = (await this.sites.getSite(siteId)).getId();
+    await this.endDownloads(modules, id);
+    const sizes = await this.getDownloadedSizes(modules, courseId, id);
+    const statuses = await this.getStatuses(id);
+    await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
+
+    await this.utils.allPromises(
+      modules.map(async (module) => {
+        const handler = this.getRegisteredHandler(module.modname);
+        const status = handler && statuses.get(packageKey(handler.component, module.id));
+        if (
+          !handler ||
+          (!sizes.has(module.id) && (status ?? CoreConstants.NOT_DOWNLOADED) === CoreConstants.NOT_DOWNLOADED)
+        ) {
+          return;
+        }
+        // From here on it doesn't count as stored any more, even when something of it can't be deleted.
+        await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+        await handler.removeFurtherFiles?.(module, courseId, id);
+        await this.filepool.removeFilesByComponent(id, handler.component, module.id);
+      }),
+    );
+  }
+
+  /** Ends the downloads of modules, and keeps those of whole sections and courses from fetching them. */
+  async endDownloads(modules: CoreCourseModuleRecord[], siteId: string): Promise<void> {
+    const now = performance.now();
+    modules.forEach((module) => this.deletedAt.set(`${siteId}:${module.id}`, now));
+
+    for (const modname of new Set(modules.map((module) => module.modname))) {
+      const ids = modules.filter((module) => module.modname === modname).map(({ id }) => id);
+      const component = this.getRegisteredHandler(modname)?.component;
+      if (component) {
+        await this.filepool.endPackageDownloads(siteId, component, ids);
+      }
     }
+    // Whoever downloads them again begins anew.
+    await Promise.allSettled(modules.map(({ id }) => this.running.get(`${siteId}:${id}`)));
+  }
+
+  /** The same for everything that is being downloaded from a site. */
+  async endAllDownloads(siteId: string): Promise<void> {
+    this.deletedAt.set(siteId, performance.now());
+    await this.filepool.endPackageDownloads(siteId);
   }
 
   /**
@@ -379,6 +433,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
    * being downloaded; the error then names what is missing. It ends when the connection or the session does.
    *
    * @param onProgress Called with the number of modules done, among those that can be downloaded.
+   * @param startedAt What was deleted since then stays away.
    */
   async prefetchModules(
     modules: CoreCourseModuleRecord[],
@@ -386,9 +441,12 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     onProgress?: (count: number, total: number) => void,
     refresh = false,
     siteId = this.sites.getCurrentSiteId(),
+    startedAt = performance.now(),
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await this.handlersLoaded();
+    const isDeleted = ({ id }: CoreCourseModuleRecord): boolean =>
+      [siteId, `${siteId}:${id}`].some((key) => (this.deletedAt.get(key) ?? 0) > startedAt);
     const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId, site));
     const total = downloadable.length;
     const failed: FailedDownload[] = [];
@@ -402,7 +460,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       while (waiting.length && goesOn()) {
         const module = waiting.shift()!;
         try {
-          if (refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED) {
+          if (
+            !isDeleted(module) &&
+            (refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED)
+          ) {
             await this.prefetchModule(module, courseId, false, siteId);
           }
         } catch (error) {
@@ -423,6 +484,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         : new CoreCanceledError();
     }
     // Who removes an activity while it is being downloaded knows that it is missing.
+    failed.push(...downloadable.filter(isDeleted).map((module) => ({ module, error: new CoreCanceledError() })));
     const told = failed.filter(({ error }) => !(error instanceof CoreCanceledError));
     if (failed.length) {
       throw told.length && total > 1
@@ -449,15 +511,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         await this.filepool.setPackagePreviousStatus(siteId, component, componentId);
       }
     }
-  }
-
-  private async getFurtherSize(module: CoreCourseModuleRecord, courseId: number, siteId: string): Promise<number> {
-    const handler = this.getRegisteredHandler(module.modname);
-    const status = await this.getModuleStatus(module, courseId, siteId);
-    // Only a download stores more than files, and only then is the handler's code worth loading.
-    const isStored = status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
-
-    return (isStored && (await handler?.getFurtherDownloadedSize?.(module, courseId, siteId))) || 0;
   }
 
   private findStatus(
@@ -531,14 +584,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
           .join('\n');
       }),
     ].join('\n\n');
-  }
-
-  /** A course that was stored as a whole no longer is. */
-  private async courseIsIncomplete(courseId: number, status: CoreDownloadStatus, siteId: string): Promise<void> {
-    const current = await this.course.getCourseStatus(courseId, siteId);
-    if (current === CoreConstants.DOWNLOADED || (current === CoreConstants.OUTDATED && status !== current)) {
-      await this.course.setCourseStatus(courseId, status, siteId);
-    }
   }
 
   /** All packages of the site are read at once: a course page asks for hundreds of them. */

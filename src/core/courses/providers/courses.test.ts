@@ -216,7 +216,7 @@ describe('the lists', () => {
   ] as const)('%s', (group, ids) => {
     const helper = services.get(CoreCoursesHelperProvider);
 
-    expect(helper.filterByGroup(list, group, now).map(({ id }) => id)).toEqual(ids);
+    expect(helper.filterByGroup(list, group, { now: () => now * 1000 } as never).map(({ id }) => id)).toEqual(ids);
   });
 
   test.each([

@@ -10,6 +10,7 @@ import { CoreFilterHelperProvider } from '@providers/filter/helper';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { CoreCourseRecord } from '../server';
 
@@ -34,6 +35,7 @@ export function newPrefetchData(): CoreCoursesPrefetchData {
 @Injectable({ providedIn: 'root' })
 export class CoreCoursesHelperProvider {
   private readonly course = inject(CoreCourseProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly courses = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -48,7 +50,10 @@ export class CoreCoursesHelperProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseRecord[]> {
-    return this.sortCourses(this.filterByGroup(await this.courses.getUserCourses(siteId, preSets), group), sort);
+    const site = await this.sites.getSite(siteId);
+    const courses = await this.courses.getUserCourses(site.getId(), preSets);
+
+    return this.sortCourses(this.filterByGroup(courses, group, site), sort);
   }
 
   /**
@@ -145,7 +150,13 @@ export class CoreCoursesHelperProvider {
     return !!own;
   }
 
-  filterByGroup(courses: CoreCourseRecord[], group: CoreCoursesGroup, now = Date.now() / 1000): CoreCourseRecord[] {
+  filterByGroup(
+    courses: CoreCourseRecord[],
+    group: CoreCoursesGroup,
+    site = this.sites.getCurrentSite(),
+  ): CoreCourseRecord[] {
+    const now = this.time.timestamp(site);
+
     return courses.filter((course) => {
       const ended = !!course.completed || (!!course.enddate && course.enddate < now);
       const begun = !course.startdate || course.startdate <= now;

@@ -176,17 +176,8 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
         }),
       );
     }
-    const types = [type, this.mimetypeUtils.getMimetype(name), `.${this.mimetypeUtils.getExtension(name)}`];
-    if (mimetypes.length && !mimetypes.some((accepted) => types.some((candidate) => matches(candidate, accepted)))) {
+    if (!this.mimetypeUtils.isAccepted(mimetypes, name, type)) {
       throw new CoreError(this.translate.instant('core.fileuploader.invalidfiletype', { $a: name }));
     }
   }
-}
-
-/** @param accepted May stand for a whole kind: "image/*". */
-function matches(type: string | undefined, accepted: string): boolean {
-  return (
-    !!type &&
-    (accepted === type || accepted === '*/*' || (accepted.endsWith('/*') && type.startsWith(accepted.slice(0, -1))))
-  );
 }

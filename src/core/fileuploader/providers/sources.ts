@@ -3,9 +3,9 @@ import { Camera } from '@awesome-cordova-plugins/camera/ngx';
 import { MediaCapture, type MediaFile } from '@awesome-cordova-plugins/media-capture/ngx';
 
 import { CoreCanceledError } from '@classes/errors';
+import { CoreSharedFilesProvider } from '@core/sharedfiles/providers/sharedfiles';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { CorePagesProvider } from '@providers/nav/pages';
 
 /** A file that the user has chosen: its content, or where the device keeps it. */
 export type CoreChosenFile = File | { url: string; name?: string };
@@ -17,7 +17,6 @@ export interface CoreFileSource {
   choose(mimetypes: string[]): Promise<CoreChosenFile>;
 }
 
-const SHARED_FILES_PAGE = 'CoreSharedFilesListPage';
 const PHOTO_QUALITY = 80;
 /** How the plugins say that the user changed their mind. */
 const CANCELLED = /cancel|no (image|picture|video) selected|has no access to assets/i;
@@ -30,7 +29,7 @@ export class CoreFileSources {
   private readonly camera = inject(Camera);
   private readonly mediaCapture = inject(MediaCapture);
   private readonly navigator = inject(CoreNavigatorProvider);
-  private readonly pages = inject(CorePagesProvider);
+  private readonly sharedFiles = inject(CoreSharedFilesProvider);
 
   /** @param mimetypes What the file may be; empty for anything. */
   async getAvailable(mimetypes: string[]): Promise<CoreFileSource[]> {
@@ -59,7 +58,7 @@ export class CoreFileSources {
           icon: 'mic',
           choose: () => this.record(() => this.mediaCapture.captureAudio({ limit: 1 })),
         },
-      this.pages.has(SHARED_FILES_PAGE) && {
+      (await this.sharedFiles.hasSharedFiles()) && {
         title: 'core.fileuploader.sharedfiles',
         icon: 'folder',
         choose: () => this.takeSharedFile(mimetypes),
@@ -116,7 +115,7 @@ export class CoreFileSources {
   }
 
   private async takeSharedFile(mimetypes: string[]): Promise<CoreChosenFile> {
-    const { data } = await this.navigator.openModalByName(SHARED_FILES_PAGE, {
+    const { data } = await this.navigator.openModal('CoreSharedFilesListPage', {
       isModal: true,
       pick: true,
       mimetypes: mimetypes.length ? mimetypes : undefined,

@@ -96,9 +96,8 @@ export class CorePushNotificationsProvider {
 
   /** The device may have got another id: the sites of all accounts would go on with the old one. */
   private async registerAll(): Promise<void> {
-    for (const siteId of await this.sites.getSitesIds()) {
-      await this.register(siteId);
-    }
+    // A site that says nothing doesn't keep the others waiting.
+    await Promise.all((await this.sites.getSitesIds()).map((siteId) => this.register(siteId)));
   }
 
   private async register(siteId: string): Promise<void> {

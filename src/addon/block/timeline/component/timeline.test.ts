@@ -14,7 +14,11 @@ import { AddonBlockTimelineComponent, startOfDay } from './timeline';
 let services: Injector;
 
 const event = (days: number): AddonBlockTimelineEventRecord =>
-  ({ id: days, timesort: startOfDay(days), course: { id: 2, fullnamedisplay: '' } }) as AddonBlockTimelineEventRecord;
+  ({
+    id: days,
+    timesort: startOfDay(days, Date.now()),
+    course: { id: 2, fullnamedisplay: '' },
+  }) as AddonBlockTimelineEventRecord;
 
 describe('the provider', () => {
   let site: PracticeSite;
@@ -118,7 +122,7 @@ describe('the block', () => {
     await load();
     expect(shown()).toEqual([0, 1]);
 
-    vi.useFakeTimers({ now: startOfDay(1) * 1000, toFake: ['Date'] });
+    vi.useFakeTimers({ now: startOfDay(1, Date.now()) * 1000, toFake: ['Date'] });
     block.ngDoCheck();
     vi.useRealTimers();
     expect(shown()).toEqual([1, 31]);
@@ -127,11 +131,11 @@ describe('the block', () => {
 
 test('a day lasts from midnight to midnight', () => {
   const at = (timesort: number) => ({ id: timesort, timesort }) as never;
-  const today = startOfDay();
-  const events = [at(today - 1), at(today), at(startOfDay(1) - 1), at(startOfDay(1))];
+  const today = startOfDay(0, Date.now());
+  const events = [at(today - 1), at(today), at(startOfDay(1, Date.now()) - 1), at(startOfDay(1, Date.now()))];
 
-  expect(filterByRange(events, today, startOfDay(1)).map(({ timesort }) => timesort)).toEqual([
+  expect(filterByRange(events, today, startOfDay(1, Date.now())).map(({ timesort }) => timesort)).toEqual([
     today,
-    startOfDay(1) - 1,
+    startOfDay(1, Date.now()) - 1,
   ]);
 });

@@ -9,6 +9,7 @@ import type { CoreCourseRecord } from '@core/courses/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonBlockTimelineEventsComponent, filterByRange } from '../components/events/events';
 import { type AddonBlockTimelineEvents, AddonBlockTimelineProvider } from '../providers/timeline';
@@ -42,6 +43,7 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   dataTo?: number;
 
   private readonly coursesHelper = inject(CoreCoursesHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly provider = inject(AddonBlockTimelineProvider);
 
@@ -179,11 +181,11 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
   private setRange(): boolean {
     const { dataFrom } = this;
     const days = DAYS_AHEAD[this.filter];
-    this.dataFrom = days ? startOfDay() : 0;
+    this.dataFrom = days ? startOfDay(0, this.time.now()) : 0;
     this.dataTo = days
-      ? startOfDay(days + 1)
+      ? startOfDay(days + 1, this.time.now())
       : this.filter === 'overdue'
-        ? Math.floor(Date.now() / 60000) * 60
+        ? Math.floor(this.time.now() / 60000) * 60
         : undefined;
 
     return dataFrom !== this.dataFrom;
@@ -191,8 +193,8 @@ export class AddonBlockTimelineComponent extends CoreBlockBaseComponent implemen
 }
 
 /** In seconds, some days from today. */
-export function startOfDay(days = 0): number {
-  const day = new Date();
+export function startOfDay(days: number, now: number): number {
+  const day = new Date(now);
   day.setHours(0, 0, 0, 0);
   // The calendar's own step, since a day with a change of the clock has not 24 hours.
   day.setDate(day.getDate() + days);

@@ -6,6 +6,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonCalendarEventRecord, type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
 import {
@@ -42,6 +43,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   @Output() readonly onEventClicked = new EventEmitter<number>();
 
   private readonly calendar = inject(AddonCalendarProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly locale = inject(CoreTranslateProvider).locale;
@@ -69,22 +71,26 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   weeks: AddonCalendarWeekRecord[] = [];
   /** Nothing until the events of the month are there. */
   protected period?: AddonCalendarPeriod;
-  year = dayjs().year();
-  month = dayjs().month() + 1;
+  year = this.today.year();
+  month = this.today.month() + 1;
   /** The day that the keyboard is on. */
-  focusedDay = dayjs().date();
+  focusedDay = this.today.date();
   private seen = '';
 
   get periodName(): string {
     return new Intl.DateTimeFormat(this.locale, { month: 'long', year: 'numeric' }).format(this.firstDay.toDate());
   }
 
+  private get today(): dayjs.Dayjs {
+    return dayjs(this.time.now());
+  }
+
   get isCurrentMonth(): boolean {
-    return this.firstDay.isSame(dayjs(), 'month');
+    return this.firstDay.isSame(this.today, 'month');
   }
 
   get isPastMonth(): boolean {
-    return this.firstDay.isBefore(dayjs(), 'month');
+    return this.firstDay.isBefore(this.today, 'month');
   }
 
   private get firstDay(): dayjs.Dayjs {
@@ -112,7 +118,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   }
 
   goToCurrentMonth(): void {
-    void this.showMonth(dayjs());
+    void this.showMonth(this.today);
   }
 
   loadPrevious(): void {
@@ -162,7 +168,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   private showMonth(day: dayjs.Dayjs): Promise<void> {
     this.year = day.year();
     this.month = day.month() + 1;
-    this.focusedDay = this.isCurrentMonth ? dayjs().date() : 1;
+    this.focusedDay = this.isCurrentMonth ? this.today.date() : 1;
     // The days are there at once.
     this.period = undefined;
     this.layOut();
@@ -179,10 +185,11 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
       this.helper.getFilteredEvents(events, this.filter, categories),
       this.locale,
       this.rule,
+      this.today,
     );
   }
 
   private describeState(): string {
-    return JSON.stringify([this.filter, new Date().toDateString()]);
+    return JSON.stringify([this.filter, this.today.format('L')]);
   }
 }

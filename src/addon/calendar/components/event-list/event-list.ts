@@ -7,6 +7,7 @@ import dayjs from 'dayjs';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../../classes/events';
 import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
@@ -57,13 +58,14 @@ export class AddonCalendarEventListComponent implements DoCheck {
   protected rows: Row[] = [];
 
   private readonly helper = inject(AddonCalendarHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly times = inject(AddonCalendarTimes);
   private seen = '';
   private seenPeriod?: AddonCalendarPeriod;
 
   ngDoCheck(): void {
     // "Tomorrow" becomes "Today" while the page is open.
-    const seen = JSON.stringify([this.filter, new Date().toDateString()]);
+    const seen = JSON.stringify([this.filter, new Date(this.time.now()).toDateString()]);
     if (seen !== this.seen || this.period !== this.seenPeriod) {
       this.seen = seen;
       this.seenPeriod = this.period;

@@ -13,6 +13,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
 import { AddonCalendarEventsPage } from '../../classes/events-page';
@@ -63,6 +64,7 @@ declare module '@classes/pages' {
 })
 export class AddonCalendarDayPage extends AddonCalendarEventsPage {
   private readonly helper = inject(AddonCalendarHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly params = inject(CoreNavParams<'AddonCalendarDayPage'>).data;
 
   readonly content = new CoreLoader<AddonCalendarPeriod>({
@@ -90,7 +92,7 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
   }
 
   get isCurrentDay(): boolean {
-    return this.moment.isSame(dayjs(), 'day');
+    return this.moment.isSame(this.time.now(), 'day');
   }
 
   protected get source(): AddonCalendarSyncSource {
@@ -113,11 +115,11 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
   }
 
   goToCurrentDay(): void {
-    this.showDay(dayjs());
+    this.showDay(dayjs(this.time.now()));
   }
 
   async openEdit(eventId?: number): Promise<void> {
-    const now = new Date();
+    const now = new Date(this.time.now());
     const start = this.moment.hour(now.getHours()).minute(now.getMinutes()).second(now.getSeconds());
     await this.nav.push('AddonCalendarEditEventPage', {
       ...this.describeEvent(eventId),

@@ -219,7 +219,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     if (!work) {
       this.events.trigger(AddonCalendarProvider.NEW_EVENT_DISCARDED_EVENT, {}, siteId);
     } else {
-      const event = this.calendar.showSaved(work, answer, siteId);
+      const event = await this.calendar.showSaved(work, answer, siteId);
       const name = work.eventid > 0 ? AddonCalendarProvider.EDIT_EVENT_EVENT : AddonCalendarProvider.NEW_EVENT_EVENT;
       this.events.trigger(name, { event }, siteId);
     }

@@ -14,6 +14,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { newFilter } from '../../classes/events';
 import { AddonCalendarEventsPage } from '../../classes/events-page';
@@ -56,6 +57,7 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
   @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
 
   private readonly helper = inject(AddonCalendarHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   protected readonly source = { source: 'list' } as const;
 
   readonly content = new CoreLoader<AddonCalendarPeriod>({
@@ -132,6 +134,6 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
 
   /** In seconds. Days differ in length where the clocks change. */
   private timeOfDay(days: number): number {
-    return dayjs().startOf('day').add(days, 'day').unix();
+    return dayjs(this.time.now()).startOf('day').add(days, 'day').unix();
   }
 }

@@ -77,9 +77,12 @@ export class AddonModForumHelperProvider {
         : this.translate.instant('addon.mod_forum.erroremptymessage'),
   });
 
-  /** Until when posts are wanted, or taken; empty when that doesn't matter. */
-  getAvailabilityMessage({ duedate, cutoffdate }: AddonModForumRecord): string {
-    const now = Date.now() / 1000;
+  /**
+   * Until when posts are wanted, or taken; empty when that doesn't matter.
+   *
+   * @param now At the site, in seconds.
+   */
+  getAvailabilityMessage({ duedate, cutoffdate }: AddonModForumRecord, now: number): string {
     const isClosed = cutoffdate > 0 && cutoffdate < now;
     const date = isClosed ? cutoffdate : duedate;
     if (!date) {

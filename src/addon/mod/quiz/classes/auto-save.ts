@@ -116,7 +116,7 @@ export class AddonModQuizAutoSave {
 
   /** Stores on the device what the user has just done. */
   async checkChanges(): Promise<void> {
-    const now = Date.now();
+    const now = performance.now();
     const slots = new Set(this.touched.keys());
     this.touched.forEach((time, slot) => now - time > SETTLING && this.touched.delete(slot));
     if (!this.touched.size) {
@@ -143,7 +143,7 @@ export class AddonModQuizAutoSave {
   private readonly touch = ({ target }: Event): void => {
     const id = (target as Element).closest?.(`[id^="${QUESTION_ID}"]`)?.id;
     if (id) {
-      this.touched.set(Number(id.slice(QUESTION_ID.length)), Date.now());
+      this.touched.set(Number(id.slice(QUESTION_ID.length)), performance.now());
       this.checkChangesInterval ??= setInterval(() => void this.checkChanges(), CHECK_CHANGES_INTERVAL);
     }
   };

@@ -40,6 +40,16 @@ async function begin(name = 'For the train') {
   return { quiz, attempt, module, courseId: course.id };
 }
 
+test('who frees space on the device is told of an attempt that needs what is stored', async () => {
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const { module, course } = findByName(site.world, 'For the train');
+  await quizzes.getQuiz(course.id, module.id);
+  await quizzes.getUserAttempts(module.instance);
+  expect(await quizzes.getNamesUnderWay(siteId)).toEqual([]);
+  await begin('For the train');
+  expect(await quizzes.getNamesUnderWay(siteId)).toEqual(['For the train']);
+});
+
 test('without a connection no old answer passes for the clock of the site', async () => {
   const { attempt } = await begin('Five minutes');
   const read = () => Promise.all([quizzes.getAttemptData(attempt.id, 0), quizzes.getAttemptSummary(attempt.id)]);

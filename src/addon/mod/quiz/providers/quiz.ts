@@ -70,7 +70,11 @@ export class AddonModQuizProvider {
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModQuizAccessRecord> {
-    return (await this.site(siteId)).read('mod_quiz_get_quiz_access_information', { quizid }, preSets);
+    return (await this.site(siteId)).read(
+      'mod_quiz_get_quiz_access_information',
+      { quizid },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async getUserAttempts(
@@ -80,7 +84,34 @@ export class AddonModQuizProvider {
   ): Promise<AddonModQuizAttemptRecord[]> {
     const site = await this.site(siteId);
 
-    return (await site.read('mod_quiz_get_user_attempts', { quizid }, preSets)).attempts;
+    return (
+      await site.read(
+        'mod_quiz_get_user_attempts',
+        { quizid },
+        { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+      )
+    ).attempts;
+  }
+
+  /** Names of the quizzes with an attempt that is not finished, as far as the device knows. */
+  async getNamesUnderWay(siteId: string): Promise<string[]> {
+    const site = await this.site(siteId);
+    const [attempts, quizzes] = await Promise.all([
+      site.getStoredAnswers('mod_quiz_get_user_attempts'),
+      site.getStoredAnswers('mod_quiz_get_quizzes_by_courses'),
+    ]);
+    const open = new Set(
+      attempts
+        .flatMap((answer) => answer.attempts)
+        .filter(({ state }) => state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS)
+        .map(({ quiz }) => quiz),
+    );
+
+    return [
+      ...new Map(
+        quizzes.flatMap((answer) => answer.quizzes.filter(({ id }) => open.has(id))).map(({ id, name }) => [id, name]),
+      ).values(),
+    ];
   }
 
   async getUserResult(quizid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<AddonModQuizResultRecord> {

@@ -261,7 +261,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
         undefined,
         this.translate.instant('core.delete'),
       );
-      await this.helper.removeModulesFiles(this.modulesOf(section), this.course.id);
+      await this.prefetchDelegate.removeModulesFiles(this.modulesOf(section), this.course.id);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
     } finally {

@@ -330,9 +330,9 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private async waitForEnrolled(first = false): Promise<boolean> {
     const { siteId } = this.content;
     if (first) {
-      this.waitStart = Date.now();
+      this.waitStart = performance.now();
     }
-    while (!this.pageDestroyed && Date.now() - this.waitStart < ENROLMENT_LIMIT) {
+    while (!this.pageDestroyed && performance.now() - this.waitStart < ENROLMENT_LIMIT) {
       await this.courses.invalidateUserCourses(siteId).catch(() => undefined);
       if (await this.isInUserCourses(siteId).catch(() => false)) {
         return true;

@@ -11,7 +11,6 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreAppProvider } from '@providers/app';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CorePagesProvider } from '@providers/nav/pages';
 
@@ -84,8 +83,6 @@ export class CoreSettingsListPage implements OnInit {
   selectedPage?: string = inject(CoreNavParams<'CoreSettingsListPage'>).get('page');
   /** Entries of features. */
   handlers: Entry[] = [];
-  /** Only there do other applications leave their files for the user to look after. */
-  readonly isIOS = inject(CoreAppProvider).isIOS();
 
   protected entries = this.getEntries();
 
@@ -115,15 +112,8 @@ export class CoreSettingsListPage implements OnInit {
   }
 
   private getEntries(): Entry[] {
-    const entries = [
-      GENERAL,
-      SPACE_USAGE,
-      SYNCHRONISATION,
-      ...(this.isIOS ? [SHARED_FILES] : []),
-      ...this.handlers,
-      ABOUT,
-    ];
-
-    return entries.filter(({ page }) => this.pages.has(page));
+    return [GENERAL, SPACE_USAGE, SYNCHRONISATION, SHARED_FILES, ...this.handlers, ABOUT].filter(({ page }) =>
+      this.pages.has(page),
+    );
   }
 }

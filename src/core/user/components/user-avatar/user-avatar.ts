@@ -13,6 +13,7 @@ import {
 import { type Flag, flag, flagOn } from '@classes/flag';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { CoreUserProvider } from '../../providers/user';
 import { CoreUserPictureComponent } from './user-picture';
@@ -54,6 +55,7 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
   @Input() extraIcon?: string | null;
 
   private readonly container = inject(ViewContainerRef);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly observer = inject(CoreEventsProvider).on(
@@ -94,15 +96,15 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
       name: this.fullname || user?.fullname || user?.userfullname || '',
       userId: linkProfile ? this.shownUserId : 0,
       courseId: Number(courseId) || undefined,
-      isOnline: !!this.checkOnline && isOnline(user),
+      isOnline: !!this.checkOnline && isOnline(user, this.time.timestamp()),
       extraIcon: extraIcon ?? '',
     };
     Object.entries(inputs).forEach(([name, value]) => this.picture?.setInput(name, value));
   }
 }
 
-function isOnline(user: CoreUserAvatarRecord | null | undefined): boolean {
-  return user?.isonline ?? (user?.lastaccess ?? 0) > Date.now() / 1000 - ONLINE;
+function isOnline(user: CoreUserAvatarRecord | null | undefined, now: number): boolean {
+  return user?.isonline ?? (user?.lastaccess ?? 0) > now - ONLINE;
 }
 
 /** Whether the element is part of a row or button, which the keyboard reaches as a whole. */

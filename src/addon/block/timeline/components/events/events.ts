@@ -13,6 +13,7 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonBlockTimelineEventRecord } from '../../server';
 
@@ -54,6 +55,7 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
   loadingMore = false;
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly nav = inject(CoreNavController, { optional: true }) ?? undefined;
   private readonly sites = inject(CoreSitesProvider);
@@ -75,7 +77,7 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
       } else {
         groups.push({
           dayTimestamp: day,
-          color: event.timesort < Date.now() / 1000 ? 'bad' : 'ink-2',
+          color: event.timesort < this.time.timestamp() ? 'bad' : 'ink-2',
           events: [event],
         });
       }

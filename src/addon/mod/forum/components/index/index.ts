@@ -13,6 +13,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
@@ -65,6 +66,7 @@ export class AddonModForumIndexComponent
   protected override readonly sync = inject(AddonModForumSyncProvider);
   protected override readonly hasRatedItems = true;
   private readonly forums = inject(AddonModForumProvider);
+  private readonly time = inject(CoreTimeUtilsProvider);
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
@@ -88,7 +90,7 @@ export class AddonModForumIndexComponent
       this.offlineDiscussions = unsent;
       this.canAddDiscussion = !!access.canstartdiscussion;
       this.canPin = !!access.canpindiscussions;
-      this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+      this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
       this.description = forum.intro || this.description;
       this.dataRetrieved.emit(forum);
       if (isFirst) {

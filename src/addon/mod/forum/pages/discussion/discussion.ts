@@ -20,6 +20,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
 import { AddonModForumReplyForm } from '../../classes/reply-form';
@@ -93,6 +94,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
+  private readonly time = inject(CoreTimeUtilsProvider);
   courseId = this.params.courseId;
   cmId = this.params.cmId;
   forumId = this.params.forumId;
@@ -271,7 +273,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     this.ratingInfo = ratinginfo;
     this.postHasOffline = items.length > 0;
     this.hasOfflineRatings = hasRatings;
-    this.availabilityMessage = this.helper.getAvailabilityMessage(forum);
+    this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
     const [first, ...replies] = [discussion, ...posts].map((post) => {
       if (!post.postread) {

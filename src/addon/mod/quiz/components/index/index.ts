@@ -23,25 +23,26 @@ import { AddonModQuizOfflineProvider } from '../../providers/offline';
 import { AddonModQuizProvider } from '../../providers/quiz';
 import { AddonModQuizSyncProvider } from '../../providers/sync';
 
-type QuizContent = { quiz: AddonModQuizQuizRecord } & Pick<
-  AddonModQuizIndexComponent,
-  | 'accessRules'
-  | 'attempts'
-  | 'behaviourSupported'
-  | 'description'
-  | 'gradebookFeedback'
-  | 'gradeOverridden'
-  | 'gradeResult'
-  | 'hasSupportedQuestions'
-  | 'nextStep'
-  | 'overallFeedback'
-  | 'preventMessages'
-  | 'refused'
-  | 'showResults'
-  | 'syncTime'
-  | 'unsupportedQuestions'
-  | 'unsupportedRules'
->;
+interface QuizContent {
+  quiz: AddonModQuizQuizRecord;
+  attempts: AddonModQuizShownAttempt[];
+  accessRules: string[];
+  syncTime: string;
+  showResults: boolean;
+  gradeResult: string;
+  gradeOverridden: boolean;
+  gradebookFeedback: string;
+  overallFeedback: string;
+  preventMessages: string[];
+  /** Answers that the site did not take. */
+  refused: CoreOfflineItem[];
+  unsupportedQuestions: string[];
+  hasSupportedQuestions: boolean;
+  unsupportedRules: string[];
+  behaviourSupported: boolean;
+  /** Translation key of what the user can do next. */
+  nextStep: string;
+}
 
 const CONTINUE = 'addon.mod_quiz.continueattemptquiz';
 
@@ -66,24 +67,6 @@ export class AddonModQuizIndexComponent
 {
   readonly component = AddonModQuizProvider.COMPONENT;
 
-  quiz?: AddonModQuizQuizRecord;
-  attempts: AddonModQuizShownAttempt[] = [];
-  accessRules: string[] = [];
-  syncTime = '';
-  showResults = false;
-  gradeResult = '';
-  gradeOverridden = false;
-  gradebookFeedback = '';
-  overallFeedback = '';
-  preventMessages: string[] = [];
-  /** Answers that the site did not take. */
-  refused: CoreOfflineItem[] = [];
-  unsupportedQuestions: string[] = [];
-  hasSupportedQuestions = false;
-  unsupportedRules: string[] = [];
-  behaviourSupported?: boolean;
-  /** Translation key of what the user can do next. */
-  nextStep = '';
   showStatusSpinner = false;
 
   protected override readonly sync = inject(AddonModQuizSyncProvider);
@@ -102,9 +85,11 @@ export class AddonModQuizIndexComponent
         this.quizProvider.invalidateUserData(this.getSyncId(), siteId),
       ]),
     show: (content) => {
-      Object.assign(this, content);
+      this.description = content.quiz.intro || this.description;
       this.dataRetrieved.emit(content.quiz);
     },
+    // When it opens and closes.
+    changesAt: ({ quiz: { timeopen, timeclose } }) => [timeopen, timeclose],
     errorMessage: 'core.course.erroropenmodule',
   });
   /** Another page, such as the player, lies above this one. */
@@ -115,20 +100,24 @@ export class AddonModQuizIndexComponent
     this.siteId,
   );
 
+  get quiz(): AddonModQuizQuizRecord | undefined {
+    return this.content.value?.quiz;
+  }
+
   /** Something about the quiz can't be done in the application. */
   get needsBrowser(): boolean {
+    const { hasSupportedQuestions, unsupportedQuestions, unsupportedRules, behaviourSupported } = this.content.value!;
+
     return (
-      (!this.hasSupportedQuestions && this.unsupportedQuestions.length > 0) ||
-      this.unsupportedRules.length > 0 ||
-      this.behaviourSupported === false
+      (!hasSupportedQuestions && unsupportedQuestions.length > 0) || !!unsupportedRules.length || !behaviourSupported
     );
   }
 
   /** Of the main button; empty for none. */
   get buttonText(): string {
-    const isPossible = this.quiz?.hasquestions !== 0 && !this.preventMessages.length && !this.needsBrowser;
+    const { quiz, preventMessages, nextStep } = this.content.value!;
 
-    return isPossible ? this.nextStep : '';
+    return quiz.hasquestions !== 0 && !preventMessages.length && !this.needsBrowser ? nextStep : '';
   }
 
   override ngOnDestroy(): void {
@@ -152,7 +141,7 @@ export class AddonModQuizIndexComponent
       courseId: this.courseId,
       quizId: this.quiz!.id,
       moduleUrl: this.externalUrl,
-      isContinued: this.nextStep === CONTINUE,
+      isContinued: this.content.value!.nextStep === CONTINUE,
     });
   }
 
@@ -171,14 +160,15 @@ export class AddonModQuizIndexComponent
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<QuizContent> {
-    const record = await this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets);
-    const [access, userAttempts, result, options, items, syncTime] = await Promise.all([
-      this.quizProvider.getAccessInformation(record.id, siteId, preSets),
-      this.quizProvider.getUserAttempts(record.id, siteId, preSets),
-      this.quizProvider.getUserResult(record.id, siteId, preSets),
-      this.quizProvider.getCombinedReviewOptions(record.id, siteId, preSets),
-      this.offline.getItems(record.id, siteId),
-      this.sync.getReadableSyncTime(record.id, siteId),
+    const id = this.module.instance!;
+    const [record, access, userAttempts, result, options, items, syncTime] = await Promise.all([
+      this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets),
+      this.quizProvider.getAccessInformation(id, siteId, preSets),
+      this.quizProvider.getUserAttempts(id, siteId, preSets),
+      this.quizProvider.getUserResult(id, siteId, preSets),
+      this.quizProvider.getCombinedReviewOptions(id, siteId, preSets),
+      this.offline.getItems(id, siteId),
+      this.sync.getReadableSyncTime(id, siteId),
       this.questions.handlersLoaded(),
       this.behaviours.handlersLoaded(),
     ]);
@@ -195,7 +185,6 @@ export class AddonModQuizIndexComponent
       quiz,
       attempts,
       syncTime,
-      description: quiz.intro || this.description,
       accessRules: access.accessrules,
       unsupportedRules: await this.rules.getUnsupportedRules(access.activerulenames),
       unsupportedQuestions,

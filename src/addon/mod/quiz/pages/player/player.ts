@@ -407,7 +407,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** Works behind a dialog. The user waits for the site until the deadline, and no longer. */
   private async alone<T>(text: string, work: (deadline: number) => Promise<T>): Promise<T> {
-    const deadline = Date.now() + PATIENCE;
+    const deadline = performance.now() + PATIENCE;
     const loading = this.domUtils.showModalLoading(text, true);
     try {
       return await this.queue(() => work(deadline));
@@ -416,8 +416,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  private async loadPage(page: number, deadline = Date.now() + PATIENCE): Promise<void> {
-    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - Date.now()));
+  private async loadPage(page: number, deadline = performance.now() + PATIENCE): Promise<void> {
+    const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()));
     this.attempt!.currentpage = page;
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : page - 1;

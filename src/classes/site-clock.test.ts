@@ -1,0 +1,24 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+import { CoreSiteClock } from './site-clock';
+
+const SECOND = 1000;
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+it('neither a slow answer nor a new setting of the device changes what time it is at the site', () => {
+  const clock = new CoreSiteClock();
+  const start = Date.now();
+  clock.hear(start, start);
+
+  // The site gave its answer half a minute ago.
+  vi.advanceTimersByTime(40 * SECOND);
+  clock.hear(start + 10 * SECOND, start + 5 * SECOND);
+  expect(clock.now()).toBe(start + 40 * SECOND);
+
+  vi.setSystemTime(start + 3600 * SECOND);
+  clock.hear(start + 40 * SECOND, Date.now());
+  expect(clock.now()).toBe(start + 40 * SECOND);
+  expect(clock.toDevice(start)).toBe(start + 3540 * SECOND);
+});

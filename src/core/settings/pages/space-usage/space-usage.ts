@@ -1,0 +1,130 @@
+import { Component, type OnInit, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreFilterProvider } from '@providers/filter/filter';
+import { CoreLoader } from '@providers/loader/loader';
+import { type CoreStoredSiteRecord, CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+
+import { CoreSettingsStorageProvider, type CoreSiteStorageUsage } from '../../providers/storage';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    CoreSettingsSpaceUsagePage: {};
+  }
+}
+
+/** Without its numbers when they could not be found out. */
+type SiteRow = CoreStoredSiteRecord & Partial<CoreSiteStorageUsage>;
+
+/** What each account takes up on the device, with the way to free it. */
+@Component({
+  selector: 'page-core-settings-space-usage',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonItem,
+    IonLabel,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'space-usage.html',
+  styles: `
+    .core-list-numbers {
+      text-align: end;
+
+      p {
+        margin: 0;
+        color: var(--ink-2);
+        font-size: var(--text-s);
+      }
+    }
+  `,
+})
+export class CoreSettingsSpaceUsagePage implements OnInit {
+  readonly currentSiteId = inject(CoreSitesProvider).getCurrentSiteId();
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly filter = inject(CoreFilterProvider);
+  private readonly sitesProvider = inject(CoreSitesProvider);
+  private readonly storage = inject(CoreSettingsStorageProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  readonly sites = new CoreLoader<SiteRow[]>({
+    fetch: async () =>
+      Promise.all(
+        (await this.filter.formatSiteNames(await this.sitesProvider.getSortedSites())).map(async (site) => ({
+          ...site,
+          ...(await this.storage.getUsage(site.id).catch(() => undefined)),
+        })),
+      ),
+    errorMessage: 'core.settings.errormeasure',
+  });
+
+  ngOnInit(): void {
+    void this.sites.load();
+  }
+
+  get totalUsage(): number {
+    return this.sum('spaceUsage');
+  }
+
+  get totalEntries(): number {
+    return this.sum('cacheEntries');
+  }
+
+  async deleteSiteStorage({ id, siteName, spaceUsage = 0 }: SiteRow): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(
+        await this.describeDeletion(id, siteName, spaceUsage),
+        this.translate.instant('core.settings.deletesitefilestitle'),
+        this.translate.instant('core.delete'),
+      );
+    } catch {
+      return;
+    }
+    const loading = this.domUtils.showModalLoading();
+    try {
+      await this.storage.deleteSiteStorage(id);
+    } catch {
+      this.domUtils.showErrorModal('core.settings.errordeletesitefiles', true);
+    } finally {
+      await this.sites.reload();
+      loading.dismiss();
+    }
+  }
+
+  private async describeDeletion(siteId: string, sitename: string, size: number): Promise<string> {
+    const underWay = await this.storage.getNamesUnderWay(siteId).catch(() => []);
+
+    return [
+      this.translate.instant('core.settings.deletesitefiles', { sitename, size: this.textUtils.bytesToSize(size) }),
+      underWay.length && this.translate.instant('core.settings.deletesitefilesunderway', { $a: underWay.join(', ') }),
+      !this.app.isOnline() && this.translate.instant('core.settings.deletesitefilesoffline'),
+    ]
+      .filter(Boolean)
+      .join('\n\n');
+  }
+
+  private sum(field: keyof CoreSiteStorageUsage): number {
+    return (this.sites.value ?? []).reduce((sum, site) => sum + (site[field] ?? 0), 0);
+  }
+}

@@ -1,0 +1,80 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFilepoolProvider } from '@providers/filepool';
+import { CoreSitesProvider } from '@providers/sites';
+
+/** Knows of something that needs what is stored of a site, such as an exam whose time runs. */
+export interface CoreSettingsStorageHandler {
+  /** What the user calls it. */
+  getNamesUnderWay(siteId: string): Promise<string[]>;
+}
+
+declare module '@providers/features' {
+  interface CoreDelegateHandlers {
+    CoreSettingsStorage: CoreSettingsStorageHandler;
+  }
+}
+
+/** What an account takes up on the device, as far as the site can give it again. */
+export interface CoreSiteStorageUsage {
+  /** Of its files, in bytes. */
+  spaceUsage: number;
+  /** Stored answers of the site. */
+  cacheEntries: number;
+}
+
+/** Measures and deletes what is stored of the sites. */
+@Injectable({ providedIn: 'root' })
+export class CoreSettingsStorageProvider {
+  private readonly course = inject(CoreCourseProvider);
+  private readonly downloads = inject(CoreCourseModulePrefetchDelegate);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly features = inject(CoreFeaturesProvider);
+  private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
+  async getUsage(siteId: string): Promise<CoreSiteStorageUsage> {
+    const site = await this.sites.getSite(siteId);
+    const [spaceUsage, ...entries] = await Promise.all([
+      site.getSpaceUsage(),
+      ...this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().countRecords(table)),
+    ]);
+
+    return { spaceUsage, cacheEntries: entries.reduce((sum, count) => sum + count, 0) };
+  }
+
+  /** What the user is in the middle of, and could not go on with if the site's answers were missing. */
+  async getNamesUnderWay(siteId: string): Promise<string[]> {
+    const names = await Promise.all(
+      this.features.makeHandlers('CoreSettingsStorage').map((handler) => handler.getNamesUnderWay(siteId)),
+    );
+
+    return names.flat();
+  }
+
+  /**
+   * Deletes what the site can give again. What the user has made or shared into the application lies elsewhere. It rejects
+   * when some files are still there; whatever else depends on them knows that by then.
+   */
+  async deleteSiteStorage(siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await this.downloads.endAllDownloads(siteId);
+    try {
+      // With the answers go the contents of all activities, so none of them counts as stored any more.
+      await Promise.all([
+        ...this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().deleteRecords(table)),
+        this.filepool.clearAllPackagesStatus(siteId),
+        this.course.clearAllCoursesStatus(siteId),
+      ]);
+      // What can't be deleted with its folder is tried alone, and stays known when that fails too.
+      await site.deleteFolder().catch(() => undefined);
+      await this.filepool.clearFilepool(siteId);
+    } finally {
+      this.events.trigger(CoreEventsProvider.SITE_STORAGE_DELETED, {}, siteId);
+    }
+  }
+}
