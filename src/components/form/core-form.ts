@@ -72,6 +72,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** As it was kept last, or is being kept. */
   private kept = '';
   private isKept = true;
+  /** The user may change it: it isn't saved, and nothing else has taken its place. */
+  private isActive = false;
   /** It is stored, and the site may answer. */
   private isSending = false;
   private isGone = false;
@@ -121,7 +123,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   get isChanged(): boolean {
-    return this.isOpen && (this.isRecovered || this.state() !== this.original);
+    return this.isActive && (this.isRecovered || this.state() !== this.original);
   }
 
   filesOf(field: string): CoreAttachment[] {
@@ -142,7 +144,7 @@ export class CoreForm<Work extends object, Answer = any> {
    */
   async begin(start: CoreFormStart<Work>): Promise<void> {
     const record = this.toRecord(start);
-    if ((this.isOpen || this.isSending) && this.record!.isAbout(record)) {
+    if ((this.isActive || this.isSending) && this.record!.isAbout(record)) {
       this.follow(start);
 
       return;
@@ -168,13 +170,13 @@ export class CoreForm<Work extends object, Answer = any> {
       // Who types already goes on doing so.
       this.value = mergeVersions(typed, record.start.value, this.value).value;
     }
-    this.isOpen = true;
+    this.isOpen = this.isActive = true;
     this.hold();
   }
 
   /** Called whenever anything may have changed. */
   check(): void {
-    if (this.isOpen && !this.isSaving) {
+    if (this.isActive && !this.isSaving) {
       const now = this.state();
       if (now !== this.kept) {
         this.kept = now;
@@ -187,7 +189,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** @returns False when the form stays, with its `problem`. */
   async save(): Promise<boolean> {
-    if (this.isSaving || !this.isOpen) {
+    if (this.isSaving || !this.isActive) {
       return false;
     }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
@@ -202,7 +204,7 @@ export class CoreForm<Work extends object, Answer = any> {
     try {
       this.stopTimer();
       const item = await this.record!.save(this.content());
-      this.isOpen = false;
+      this.isActive = false;
       this.isKept = this.isSending = true;
       this.hold();
       await this.send(item);
@@ -270,7 +272,7 @@ export class CoreForm<Work extends object, Answer = any> {
     try {
       const discard = this.translate.instant('core.discard');
       await this.domUtils.showConfirm(this.translate.instant('core.areyousure'), undefined, discard);
-      this.isOpen = false;
+      this.isActive = false;
       this.isKept = true;
       if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
@@ -297,6 +299,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** For a form in the middle of a page, which goes on without it. */
   end(): void {
+    this.isOpen = false;
     this.beginnings++;
     void this.leave();
   }
@@ -349,7 +352,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.original = this.kept = this.state();
       this.isRecovered = false;
       this.problem = undefined;
-      this.isOpen = true;
+      this.isActive = true;
     }
   }
 
@@ -364,7 +367,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
       this.kept = this.state();
     }
-    this.isOpen = true;
+    this.isActive = true;
   }
 
   private async write(): Promise<void> {
@@ -400,7 +403,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** The same may have been changed or sent in another tab of the main menu. */
   private async resume(): Promise<void> {
     const { record, kept, beginnings } = this;
-    if (this.isOpen && this.isKept) {
+    if (this.isActive && this.isKept) {
       const hadItem = !!record!.localId;
       const found = await record!.read();
       if (beginnings === this.beginnings && kept === this.state() && (found || hadItem)) {
@@ -415,7 +418,7 @@ export class CoreForm<Work extends object, Answer = any> {
     const { record } = this;
     const isUnsaved = this.isChanged && (!this.isKept || !!record!.localId);
     const writing = this.write();
-    this.isOpen = false;
+    this.isActive = false;
     this.hold();
     await writing;
     if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {

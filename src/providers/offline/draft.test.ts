@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { Injectable, inject } from '@angular/core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
@@ -104,6 +104,10 @@ test('half-written texts of earlier versions stand among what was not sent, once
   await drafts.set(siteId, id('PAGE-ADDON-CALENDAR-EDIT-EVENT', 'CORE-RICH-TEXT-EDITOR'), { given: 'A', text: 'B' });
   await drafts.set(siteId, id('PAGE-ADDON-MOD-FORUM-DISCUSSION', 'CORE-ATTACHMENTS'), ['tmp/a.txt']);
   await drafts.set(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'), { given: '', text: 'Essay' });
+
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 91 * 24 * 3600 * 1000);
+  await services.get(DiaryOffline).inForm({ text: '' }, 1, siteId).write({ text: 'Forgotten' }, {});
+  now.mockRestore();
 
   await services.get(CoreOldDrafts).show(siteId);
   await services.get(CoreOldDrafts).show(siteId);

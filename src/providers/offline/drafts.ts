@@ -13,6 +13,9 @@ import type { OfflineWork } from './rows';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
 
+/** Of what was begun and never saved, in milliseconds. */
+const LIFETIME = 90 * 24 * 60 * 60 * 1000;
+
 /** What stands in forms and was not saved yet: a part of the offline work that nobody sends. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineDrafts {
@@ -93,6 +96,12 @@ export class CoreOfflineDrafts {
 
       return { localId: -id, files: kept };
     });
+  }
+
+  /** Nobody comes back to them any more. Until then they stand in "Not sent yet". */
+  async forgetOld(siteId: string): Promise<void> {
+    await (await this.store.rowsOf(siteId)).forgetDrafts(Date.now() - LIFETIME);
+    await this.store.tidyFiles(siteId);
   }
 
   /** The user gives up what stands in a form. What was saved before stays. */

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { DRAFTS_TABLE } from '../drafts';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
+import { CoreOfflineDrafts } from './drafts';
 import { textsIn } from './item';
 import type { OfflineWork } from './rows';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
@@ -20,13 +21,18 @@ const MOVED = [
   'PAGE-CORE-COMMENTS-ADD',
 ];
 
-/** Shows half-written texts of earlier versions among what was not sent, to be copied: no form finds them any more. */
+/**
+ * Shows half-written texts of earlier versions among what was not sent, to be copied: no form finds them any more. What
+ * nobody has come back to for long goes.
+ */
 @Injectable({ providedIn: 'root' })
 export class CoreOldDrafts {
+  private readonly drafts = inject(CoreOfflineDrafts);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   async show(siteId: string): Promise<void> {
+    await this.drafts.forgetOld(siteId);
     const db = await this.sites.getSiteDb(siteId);
     const rows = await db.getRecords<{ id: string; data: string; timemodified: number }>(DRAFTS_TABLE.name);
     const name = this.translate.instant('core.form.halfwritten');

@@ -16,6 +16,8 @@ export class AddonModForumReplyForm {
     offline: inject(AddonModForumOfflineProvider),
     check: inject(AddonModForumHelperProvider).checkPost,
     saved: () => this.close(),
+    // It stands among the posts by then, also when the site refuses it.
+    patience: 0,
     asksBeforeLeaving: true,
   });
   readonly data = new AddonModForumTypedPost(this.form);

@@ -127,6 +127,6 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
 }
 
 /** What was refused is sent again one by one. */
-function isWaiting({ isRefused }: CoreOfflineItem): boolean {
-  return !isRefused;
+function isWaiting({ isRefused, isSaved }: CoreOfflineItem): boolean {
+  return isSaved && !isRefused;
 }

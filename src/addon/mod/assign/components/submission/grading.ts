@@ -71,6 +71,7 @@ export class AddonModAssignGrading implements OnDestroy {
   private version = versionOf({});
   private latest = this.version;
   private username = '';
+  private submitting: Promise<any> = Promise.resolve();
 
   get canSave(): boolean {
     return !!this.grading?.cansave;
@@ -148,7 +149,14 @@ export class AddonModAssignGrading implements OnDestroy {
    *
    * @returns False when the site refuses it.
    */
-  async submit(): Promise<boolean> {
+  submit(): Promise<boolean> {
+    // After a refusal the next tap waits until it is known what the site has.
+    this.submitting = this.submitting.catch(() => undefined).then(() => this.submitNow());
+
+    return this.submitting;
+  }
+
+  private async submitNow(): Promise<boolean> {
     const { assign, userId, version, siteId, form } = this;
     if (!assign || !this.canSave || !(this.hasChanged || this.item?.isRefused)) {
       return true;

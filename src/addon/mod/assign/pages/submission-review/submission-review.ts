@@ -86,7 +86,7 @@ export class AddonModAssignSubmissionReviewPage implements OnInit, OnDestroy {
   async submitGrade(): Promise<void> {
     try {
       if ((await this.submissionComponent.submitGrade()) && !this.app.isWide()) {
-        await this.nav.pop();
+        await this.nav.remove(this);
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.error', true);
