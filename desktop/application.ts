@@ -10,7 +10,7 @@ import type { Launches } from './launches';
 import type { PageCommand, PageValues, ShellEvent } from './page';
 import { ORIGIN, START } from './server';
 import { SiteWindows } from './site-windows';
-import { openExternal, openFile } from './system';
+import { openExternal, openFile, showFile } from './system';
 import { locale } from './texts';
 
 const PERMISSIONS: Protocol.Browser.PermissionType[] = [
@@ -130,10 +130,17 @@ export class Application {
     const { browserContextId } = await browser.send('Target.createBrowserContext');
     this.windows = new SiteWindows(browser, browserContextId, (data) => this.tell({ message: 'windowChanged', data }));
     await browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS });
-    // The window has no place where the browser could show what it has saved.
-    browser.on('Browser.downloadProgress', ({ state, filePath }) => {
+    // The window has no place where the browser could show what it has saved. What a page of others saves in its frame may
+    // be anything: the user sees where it lies.
+    const ofOthers = new Set<string>();
+    browser.on('Browser.downloadWillBegin', ({ guid, frameId }) => {
+      if (![...this.frames.values()].includes(frameId)) {
+        ofOthers.add(guid);
+      }
+    });
+    browser.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
       if (state === 'completed' && filePath) {
-        openFile(filePath).catch(() => undefined);
+        (ofOthers.has(guid) ? showFile(filePath) : openFile(filePath)).catch(() => undefined);
       }
     });
     await browser.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });

@@ -6,7 +6,7 @@ import { answerWithApplication, answerWithPackages } from '../tools/www';
 /** What the application stores belongs to this address, so it never changes. */
 const HOST = 'calvenor.localhost';
 /** Packages of others run their scripts here, away from what the application stores. */
-const PACKAGES_HOST = `packages.${HOST}`;
+const PACKAGES_HOSTS = `*.packages.${HOST}`;
 export const ORIGIN = `http://${HOST}`;
 /** An empty page, to prepare the window before the application starts in it. */
 export const START = `${ORIGIN}/start`;
@@ -23,15 +23,15 @@ export async function serve(www: string): Promise<string> {
       if (ORIGIN + request.url === START) {
         response.setHeader('Content-Type', 'text/html').end('<meta name="color-scheme" content="light dark">');
       } else {
-        answerWithApplication(www, request, response, { 'package-origin': `http://${PACKAGES_HOST}` });
+        answerWithApplication(www, request, response, { 'package-origin': `http://${PACKAGES_HOSTS}` });
       }
     },
-    [PACKAGES_HOST]: (request, response) => answerWithPackages(`${www}-packages`, request, response, ORIGIN),
+    [PACKAGES_HOSTS]: (request, response) => answerWithPackages(`${www}-packages`, request, response, ORIGIN),
   };
   const server = createServer((request, response) => {
     // Nothing has a long way to go.
     delete request.headers['accept-encoding'];
-    const answer = hosts[request.headers.host ?? ''];
+    const answer = hosts[(request.headers.host ?? '').replace(/^\w+(?=\.packages\.)/, '*')];
     if (answer) {
       answer(request, response);
     } else {
@@ -45,5 +45,5 @@ export async function serve(www: string): Promise<string> {
   });
   const { port } = server.address() as AddressInfo;
 
-  return [HOST, PACKAGES_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(', ');
+  return [HOST, PACKAGES_HOSTS].map((host) => `MAP ${host}:80 127.0.0.1:${port}`).join(', ');
 }

@@ -18,7 +18,12 @@ export function openExternal(address: string): Promise<void> {
 
 /** Opens a saved file in the program that the system has for it, or its folder. */
 export function openFile(path: string): Promise<void> {
-  return openInSystem(DOCUMENT.test(path) ? path : dirname(path));
+  return DOCUMENT.test(path) ? openInSystem(path) : showFile(path);
+}
+
+/** Shows the folder in which it lies. */
+export function showFile(path: string): Promise<void> {
+  return openInSystem(dirname(path));
 }
 
 function openInSystem(target: string): Promise<void> {

@@ -38,7 +38,7 @@ export function serveApplication(folder: string, demoSites: object = {}, package
   return createServer((request, response) =>
     answerWithApplication(folder, request, response, {
       'demo-sites': JSON.stringify(demoSites),
-      ...(packagePort && { 'package-origin': besides(request, packagePort) }),
+      ...(packagePort && { 'package-origin': besides(request, packagePort, '*.packages.') }),
     }),
   );
 }
@@ -49,11 +49,16 @@ function servePackages(folder: string, getPort: () => number): Server {
   );
 }
 
-/** Another port of the host under which somebody asks. */
-function besides(request: IncomingMessage, port: number): string {
-  const host = `http://${request.headers.host}`;
+/**
+ * Another port of the host under which somebody asks.
+ *
+ * @param names In front of it where any name leads to this machine.
+ */
+function besides(request: IncomingMessage, port: number, names = ''): string {
+  const address = `http://${request.headers.host}`;
+  const host = URL.canParse(address) ? new URL(address).hostname.replace(/^\w+\.packages\./, '') : '127.0.0.1';
 
-  return `http://${URL.canParse(host) ? new URL(host).hostname : '127.0.0.1'}:${port}`;
+  return `http://${host.endsWith('.localhost') ? names : ''}${host}:${port}`;
 }
 
 /** Serves the application and a practice site beside it, and says where they are and who can sign in. */
@@ -67,7 +72,7 @@ export async function serveWithSite(folder: string): Promise<void> {
     practice: { url: site.url, username, password },
   });
 
-  console.log(`Application: http://127.0.0.1:${port}/`);
+  console.log(`Application: http://calvenor.localhost:${port}/`);
   console.log(`Practice site: ${site.url}/`);
   console.log(`One of an older version: ${older.url}/`);
   console.log(`Sign in as: ${username} / ${password}`);

@@ -34,13 +34,21 @@ export function answerWithApplication(
   }
 
   const type = TYPES[extname(file)] ?? 'application/octet-stream';
+  const packageOrigins = (told['package-origin'] ?? '')
+    .split(' ')
+    .filter(Boolean)
+    .map((origin) => `"${origin}"`);
   const hashed = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/.test(file);
   const headers = {
     'Content-Type': type,
     'Cache-Control': hashed ? 'public, max-age=31536000, immutable' : 'no-cache',
     'X-Content-Type-Options': 'nosniff',
-    // Whoever could show the application in a frame could lay it under a page of their own.
-    ...(extname(file) === '.html' && { 'Content-Security-Policy': "frame-ancestors 'none'" }),
+    ...(extname(file) === '.html' && {
+      // Whoever could show the application in a frame could lay it under a page of their own.
+      'Content-Security-Policy': "frame-ancestors 'none'",
+      // Learning packages say the most important thing when they close. Some browsers are about to cut them short.
+      'Permissions-Policy': `unload=(${['self', ...packageOrigins].join(' ')})`,
+    }),
   };
 
   if (path === '/' || path === '/index.html') {
@@ -73,21 +81,22 @@ export function answerWithPackages(
   application: string,
 ): void {
   const { file } = findFile(folder, request);
-  if (!file) {
-    response.writeHead(404).end();
-
-    return;
-  }
-  response.writeHead(200, {
-    'Content-Type': TYPES[extname(file)],
+  response.writeHead(file ? 200 : 404, {
+    'Content-Type': TYPES[file ? extname(file) : '.html'],
     'Cache-Control': 'no-cache',
     'X-Content-Type-Options': 'nosniff',
-    // Nobody but the application may show packages, and ask for their results.
-    'Content-Security-Policy': `frame-ancestors ${application}`,
+    // Nobody but the application may show packages, and ask for their results; and no worker outlives its page. A package
+    // can also borrow the rights of a page that isn't there.
+    'Content-Security-Policy': `frame-ancestors ${application}; worker-src 'self'`,
+    'Permissions-Policy': 'unload=(self)',
     // A process of its own: otherwise a package in an endless loop stops the application.
     'Origin-Agent-Cluster': '?1',
   });
-  createReadStream(file).pipe(response);
+  if (file) {
+    createReadStream(file).pipe(response);
+  } else {
+    response.end();
+  }
 }
 
 function findFile(folder: string, request: IncomingMessage): { path: string; file?: string } {

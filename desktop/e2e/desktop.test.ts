@@ -130,5 +130,6 @@ test('the camera and the microphone work, and packages run on an origin of their
   await open('Guide to the island');
   const guide = app.frameLocator('core-iframe iframe').frameLocator('iframe');
   await expect(guide.getByText('Pages of the first edition')).toBeVisible();
-  expect(app.frames().map((frame) => new URL(frame.url()).origin)).toContain('http://packages.calvenor.localhost');
+  const origins = app.frames().map((frame) => new URL(frame.url()).origin);
+  expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.packages\.calvenor\.localhost/);
 });

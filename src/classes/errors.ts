@@ -50,7 +50,12 @@ export class CoreRefusedError extends CoreWSError {
 export class CoreNetworkError extends CoreWSError {
   override name = 'CoreNetworkError';
 
-  constructor(message: string, errorcode = 'networkerror') {
+  constructor(
+    message: string,
+    errorcode = 'networkerror',
+    /** The site has let all of its time pass. */
+    readonly isSilence = false,
+  ) {
     super(errorcode, message);
   }
 }

@@ -235,6 +235,26 @@ describe('CoreSite', () => {
     expect((await read()).fullname).toBe('Another name');
   });
 
+  it('lets only one request find out that a silent site still is, and asks all the same where nothing is stored', async () => {
+    const answer = await site.read(INFO);
+    server.faults.set('*', { kind: 'stall' });
+    const fresh = { getFromCache: false, timeout: 100 };
+    expect(await site.read(INFO, {}, fresh)).toEqual(answer);
+    expect(site.isSilent).toBe(true);
+
+    server.calls.length = 0;
+    const strict = { ...fresh, timeout: 5000 };
+    const start = performance.now();
+    await Promise.all([site.read(INFO, {}, strict), site.read(INFO, {}, strict)]);
+    expect(await site.read(INFO, {}, strict)).toEqual(answer);
+    expect(performance.now() - start).toBeLessThan(3000);
+    expect(server.calls).toEqual([INFO]);
+
+    server.faults.clear();
+    expect(await site.read('core_course_get_contents', { courseid: 2 })).toBeDefined();
+    expect(site.isSilent).toBe(false);
+  });
+
   it('tells of an ended session, but not for a call that was sent before the user signed in again', async () => {
     const expired = vi.fn();
     services.get(CoreEventsProvider).on(CoreEventsProvider.SESSION_EXPIRED, expired);

@@ -19,6 +19,7 @@ import type {
 } from './server';
 import { CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
 import type { CoreSiteClock } from './site-clock';
+import { CoreSiteSilence, StillSilentError } from './site-silence';
 import type { SQLiteDB } from './sqlitedb';
 
 export type { CoreSiteWSPreSets } from './site-cache';
@@ -79,6 +80,7 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly cache: CoreSiteCache;
+  private readonly silence = new CoreSiteSilence();
 
   constructor(
     private readonly services: CoreSiteServices,
@@ -218,8 +220,25 @@ export class CoreSite {
   }
 
   /** @param name Known at run time only. */
-  readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
-    return this.cache.read(name, data, preSets, () => this.call(name, { ...data, ...preSets.unstored }, preSets));
+  async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
+    const ask = (): Promise<unknown> => this.call(name, { ...data, ...preSets.unstored }, preSets);
+    if (this.isSilent) {
+      try {
+        return await this.cache.read(name, data, preSets, () => this.silence.probe(ask));
+      } catch (error) {
+        if (!(error instanceof StillSilentError)) {
+          throw error;
+        }
+        // Nothing is stored that could stand in.
+      }
+    }
+
+    return this.cache.read(name, data, preSets, ask);
+  }
+
+  /** It hasn't answered lately, so nobody should wait for it who needn't. */
+  get isSilent(): boolean {
+    return this.silence.isOn;
   }
 
   /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
@@ -382,7 +401,9 @@ export class CoreSite {
   private async call(name: string, data: object, { timeout, callid, original }: CoreSiteCallOptions): Promise<unknown> {
     const { token } = this;
     try {
-      return await this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original);
+      return await this.silence.follow(
+        this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original),
+      );
     } catch (error) {
       this.treatSessionError(error, token);
       throw error;

@@ -2,11 +2,7 @@ import type { CreatePackageApi } from '@platform/packages/protocol';
 
 /** What the gallery's lesson finds as `API`: enough of it for a place that is kept. */
 export const create: CreatePackageApi = (values: Record<string, string>, save) => {
-  const keep = (): string => {
-    save(values);
-
-    return 'true';
-  };
+  const keep = (): string => String(save(values, 'place'));
 
   return {
     LMSInitialize: () => 'true',

@@ -129,6 +129,20 @@ describe('CoreCronDelegate', () => {
     expect([sync, fetch].map((task) => task.mock.calls.length)).toEqual([3, 1]);
   });
 
+  it('sends offline work while nobody is signed in, and does nothing else then', async () => {
+    const sync = vi.fn(async () => undefined);
+    const other = vi.fn(async () => undefined);
+    vi.spyOn(services.get(CoreSitesProvider), 'getCurrentSiteId').mockReturnValue('');
+    vi.spyOn(services.get(CoreSitesProvider), 'isLoggedIn').mockReturnValue(false);
+    cron.registerHandler({ name: 'sync', isSync: true, execute: sync });
+    cron.registerHandler({ name: 'other', execute: other });
+    await cron.updateEnabledHandlers();
+
+    await pass(1);
+    expect(sync).toHaveBeenCalledOnce();
+    expect(other).not.toHaveBeenCalled();
+  });
+
   it('runs again after a restart, when it is time', async () => {
     const execute = vi.fn(async () => undefined);
     const task = { name: 'task', interval: 20 * MINUTE, execute };

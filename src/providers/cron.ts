@@ -9,7 +9,7 @@ import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 import { CoreEventsProvider } from './events';
 
-/** A task that runs in the background from time to time, while a user is signed in. */
+/** A task that runs in the background from time to time while a user is signed in; one with `isSync` always. */
 export interface CoreCronHandler extends CoreDelegateHandler {
   /** Least time between two runs, in milliseconds: an hour unless given, for offline work ten minutes. */
   interval?: number;
@@ -80,7 +80,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
    */
   async forceSyncExecution(siteId?: string): Promise<void> {
     await this.handlersLoaded();
-    const tasks = Object.values(this.getEnabledHandlers()).filter((handler) => handler.isSync);
+    const tasks = this.getTasks().filter((handler) => handler.isSync);
     const results = await Promise.allSettled(tasks.map((task) => this.run(task, siteId)));
     const failed = results.find((result) => result.status === 'rejected');
 
@@ -98,9 +98,16 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     this.wake(FIRST_RUN_DELAY);
   }
 
+  /** Offline work goes out also while nobody is signed in. */
+  private getTasks(): CoreCronHandler[] {
+    return this.sites.isLoggedIn()
+      ? Object.values(this.getEnabledHandlers())
+      : this.getRegisteredHandlers().filter(({ isSync }) => isSync);
+  }
+
   private wake(delay: number): void {
     clearTimeout(this.timer);
-    if (Object.keys(this.getEnabledHandlers()).length) {
+    if (this.getTasks().length) {
       // Screens have nothing to refresh when a timer goes off.
       this.zone.runOutsideAngular(() => (this.timer = setTimeout(() => this.zone.run(() => void this.work()), delay)));
     }
@@ -114,9 +121,9 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     this.isWorking = true;
 
     try {
-      for (const name of Object.keys(this.getEnabledHandlers())) {
+      for (const { name } of this.getTasks()) {
         // The connection, the account or the setting may have changed during the task before.
-        const task = this.getEnabledHandler(name);
+        const task = this.getTasks().find((candidate) => candidate.name === name);
         if (task && (await this.isDue(task)) && (await this.isAllowed(task))) {
           await this.runInBackground(task);
         }
@@ -170,15 +177,17 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     clearTimeout(patience);
   }
 
-  /** The same task never runs twice at once: who comes later waits for the first run to end. */
+  /** The same task never runs twice at once for a site: who comes later waits for the first run to end. */
   private async run(task: CoreCronHandler, siteId?: string): Promise<void> {
     const { name } = task;
-    while (this.running.has(name)) {
-      await this.running.get(name)!.catch(() => undefined);
+    // A silent site keeps nobody from sending what belongs to another.
+    const key = [name, siteId].join(' ').trim();
+    while (this.running.has(key)) {
+      await this.running.get(key)!.catch(() => undefined);
     }
 
     const run = (async () => task.execute(siteId))();
-    this.running.set(name, run);
+    this.running.set(key, run);
 
     try {
       await run;
@@ -190,7 +199,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       this.failedAt.set(name, Date.now());
       throw error;
     } finally {
-      this.running.delete(name);
+      this.running.delete(key);
     }
   }
 }

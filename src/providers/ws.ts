@@ -172,8 +172,11 @@ export class CoreWSProvider {
       status = response.status;
       text = await readText(response, waitOn);
     } catch {
+      const isSilence = request.signal.aborted;
       throw new CoreNetworkError(
-        this.translate.instant(request.signal.aborted ? 'core.serverslow' : 'core.cannotconnect'),
+        this.translate.instant(isSilence ? 'core.serverslow' : 'core.cannotconnect'),
+        undefined,
+        isSilence,
       );
     } finally {
       clearTimeout(silence);

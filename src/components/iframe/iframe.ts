@@ -103,6 +103,16 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
     });
   }
 
+  /** Resolves when the page of a package has said its last words. A screen that closes waits for it. */
+  leave(): Promise<void> {
+    return this.iframeUtils.leavePage(this.iframe.nativeElement);
+  }
+
+  /** Calls a function of the object `API` beside the package, after the last words of the page before. */
+  callPackage(name: string, ...args: unknown[]): Promise<unknown> {
+    return this.iframeUtils.callPackage(this.iframe.nativeElement, name, ...args);
+  }
+
   protected frameLoaded(): void {
     // A frame without a page has loaded as well.
     if (this.address && !this.isEmpty && !this.iframeUtils.hasPackage(this.iframe.nativeElement)) {

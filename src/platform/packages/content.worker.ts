@@ -1,3 +1,4 @@
+import { decodePath } from '../files/addresses';
 import { answerFile } from '../service-worker/stored-files';
 import type { FileAnswer, FileRequest } from './protocol';
 
@@ -12,6 +13,14 @@ const application = new URL(scope.location.href).searchParams.get('application')
 const FILE_PATIENCE_MS = 15000;
 const SERVER_PATIENCE_MS = 2000;
 
+/**
+ * Names of one author begin with a hash. Elsewhere authors follow one another, and what outlives its page would meet the
+ * next: in some browsers a shared worker does. Those made of texts (`blob:`) can't be told from others.
+ */
+const POLICY = /^[0-9a-f]{32}\./.test(scope.location.hostname) ? '' : "worker-src 'self'";
+/** Of pages. Learning packages say the most important thing in `unload`, which some browsers are about to drop. */
+const ALLOWED = 'unload=(self)';
+
 const channels = new Map<string, BroadcastChannel>();
 const waiting = new Map<string, (file: Blob | null) => void>();
 /** A film is asked for in many parts. */
@@ -20,6 +29,13 @@ const known = new Map<string, Blob>();
 scope.addEventListener('install', (event) => event.waitUntil(scope.skipWaiting()));
 scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim()));
 
+scope.addEventListener('message', ({ ports: [port] }) => {
+  void scope.clients.matchAll({ includeUncontrolled: true, type: 'all' }).then((clients) => {
+    const others = clients.filter(({ url }) => url !== scope.location.href && !OWN[new URL(url).pathname]);
+    port.postMessage(others.length);
+  });
+});
+
 scope.addEventListener('fetch', (event) => {
   const { request, clientId } = event;
   const { origin, pathname } = new URL(request.url);
@@ -27,8 +43,10 @@ scope.addEventListener('fetch', (event) => {
   const [, launch, path] = /^\/package\/([^/]+)\/(.*)$/.exec(pathname) ?? [];
 
   if (origin === scope.location.origin) {
-    if (launch) {
-      event.respondWith(answer(request, launch, { path: path.split('/').map(decodeURIComponent).join('/') }));
+    if (POLICY && request.destination === 'sharedworker') {
+      event.respondWith(Response.error());
+    } else if (launch) {
+      event.respondWith(answer(request, launch, { path: decodePath(path) }));
     } else if (OWN[pathname]) {
       event.respondWith(ownFile(request, pathname));
     }
@@ -51,7 +69,8 @@ async function ownFile(request: Request, path: string): Promise<Response> {
     : new Response(OWN[path].text, {
         headers: {
           'Content-Type': OWN[path].type,
-          'Content-Security-Policy': `frame-ancestors ${new URL(application).origin}`,
+          'Content-Security-Policy': `frame-ancestors ${new URL(application).origin}; worker-src 'self'`,
+          'Permissions-Policy': ALLOWED,
           'Origin-Agent-Cluster': '?1',
           'X-Content-Type-Options': 'nosniff',
         },
@@ -72,11 +91,18 @@ async function answer(
   const key = `${launch}/${wanted.path}`;
   const file = known.get(key) ?? (await ask(launch, wanted));
   if (!file) {
-    return new Response('There is no such file', { status: 404, headers: { 'Content-Type': 'text/plain' } });
+    return new Response('There is no such file', {
+      status: 404,
+      headers: { 'Content-Type': 'text/plain', 'Content-Security-Policy': POLICY },
+    });
   }
   known.set(key, file);
 
-  return answerFile(request, file, wanted.path);
+  const response = await answerFile(request, file, wanted.path);
+  response.headers.set('Content-Security-Policy', POLICY);
+  response.headers.set('Permissions-Policy', ALLOWED);
+
+  return response;
 }
 
 /**

@@ -1,35 +1,23 @@
-import { STORED_PREFIX, decodePath } from '../files/addresses';
 import { findFile } from '../service-worker/stored-files';
+import { type PackageFolders, findPlace } from './places';
 import type { FileAnswer, FileRequest } from './protocol';
 
-export interface PackageFolder {
-  /** Path of the folder that the package may read. */
-  folder: string;
+export interface PackageFiles {
+  folders: PackageFolders;
   /** The application's address. */
   application: string;
 }
 
-/**
- * Hands the files of one package over, away from the thread of the screens. A file is a reference: nothing is copied.
- * The application's own assets go along, such as the players that packages of one kind share.
- */
-onmessage = ({ data: { folder, application }, ports: [port] }: MessageEvent<PackageFolder>): void => {
-  const stored = `${application}${STORED_PREFIX}`;
-  const assets = `${application}assets/`;
+/** Hands the files of one package over, away from the thread of the screens. A file is a reference: nothing is copied. */
+onmessage = ({ data: { folders, application }, ports: [port] }: MessageEvent<PackageFiles>): void => {
+  const find = async (request: FileRequest): Promise<Blob | null> => {
+    const place = findPlace(request, folders, application);
+    if ('stored' in place) {
+      return findFile(place.stored);
+    }
+    const response = await fetch(place.asset);
 
-  const find = async ({ path, isAddress }: FileRequest): Promise<Blob> => {
-    if (!isAddress) {
-      return findFile(`${folder}/${path}`);
-    }
-    if (path.startsWith(assets)) {
-      return (await fetch(path)).blob();
-    }
-    const storedPath = decodePath(path.slice(stored.length));
-    if (!path.startsWith(stored) || !storedPath.startsWith(`${folder}/`)) {
-      throw new Error('This is no file of the package');
-    }
-
-    return findFile(storedPath);
+    return response.ok ? response.blob() : null;
   };
 
   port.onmessage = async ({ data }: MessageEvent<FileRequest>): Promise<void> => {

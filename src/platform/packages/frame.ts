@@ -1,3 +1,4 @@
+import type { HolderAnswer, HolderOrder } from './holder.worker';
 import type { CreatePackageApi, PackageEvent, PackageLaunch, PackageOrder, PackageResult } from './protocol';
 import { PACKAGE_EVENT } from './protocol';
 
@@ -12,63 +13,123 @@ const application = window.parent;
 
 const holder = new Worker('/holder.js');
 const content = document.createElement('iframe');
-content.allow = 'autoplay; fullscreen; encrypted-media';
+// Some browsers are about to end pages without a word. Learning packages say the most important thing in `unload`.
+content.allow = 'autoplay; fullscreen; encrypted-media; unload';
+const NO_PAGE = 'about:blank';
+const PATIENCE_MS = 5000;
+/** A page may ask whether to leave it, and has no say in that. */
+const LEAVE_PATIENCE_MS = 2000;
 let api: Record<string, (...args: unknown[]) => unknown> | undefined;
 let base = '';
+let launchId = '';
 let lastResult = Date.now() * 1000;
+let orders: Promise<void> = Promise.resolve();
 
 // Only the application can show this page in a frame (`frame-ancestors`), so nobody else hears it.
-const tell = (event: PackageEvent): void => application.postMessage({ [PACKAGE_EVENT]: event }, '*');
+const tell = (event: PackageEvent): void => {
+  const options = { targetOrigin: '*', includeUserActivation: true };
+  application.postMessage({ [PACKAGE_EVENT]: event }, options);
+};
 
 async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Promise<void> {
-  if (launch.wipe) {
-    await wipe(launch.ownsCookies);
-  }
-  await startHolder(launch, ports);
+  launchId = launch.launch;
   if (launch.start === undefined) {
+    await startHolder(launch, ports);
+
     return;
   }
-  await startServiceWorker(launch.application);
+  const worker = await startServiceWorker(launch.application);
+  if (launch.wipe) {
+    const isAlone = await becomeAlone(worker);
+    if (isAlone || !launch.start) {
+      await wipe(launch.ownsCookies);
+    }
+    if (!isAlone) {
+      throw new Error('Something of another page still runs');
+    }
+  }
+  await startHolder(launch, ports);
 
   if (launch.api) {
     const { create } = (await import(`/api/${launch.api.name}.js`)) as { create: CreatePackageApi };
-    api = create(launch.api.values, (result) => save(launch.launch, result)) as typeof api;
+    api = create(launch.api.values, save) as typeof api;
     (window as { API?: unknown }).API = api;
   }
   tell({ type: 'started' });
-  base = `/package/${launch.launch}/`;
+  base = `/package/${launchId}/`;
   content.title = nameOf(launch.start);
-  go(launch.start);
   document.body.append(content);
+  await go(launch.start);
 }
 
-/**
- * Both copies are needed: the browser writes `localStorage` to the disk some seconds later, so that a killed one loses
- * it; and it ends the worker of a page that closes before that has got its last messages.
- */
-function save(launch: string, result: unknown): void {
-  const entry: PackageResult = { n: ++lastResult, result };
+function save(result: unknown, key?: string): boolean {
+  const n = ++lastResult;
+  const entry: PackageResult = { n, key: key ?? `#${n}`, result };
+  const [settled, refused] = [newAddress(), newAddress()];
+  command({ entry, settled, refused });
+
+  // The package waits for an answer, so that this thread hears nothing until it has one. But it can see whether an address
+  // is still there, and the other thread takes it back once the entry is on the disk.
+  const end = Date.now() + PATIENCE_MS;
+  while (exists(settled) && Date.now() < end);
+  const isKept = !exists(settled) && exists(refused);
+  URL.revokeObjectURL(refused);
+  if (!isKept) {
+    copy(entry);
+  }
+
+  return isKept;
+}
+
+/** While a page closes, browsers may refuse to look, and end the other thread before it has got its last messages. */
+function copy(entry: PackageResult): void {
   try {
-    localStorage.setItem(`${launch}/${entry.n}`, JSON.stringify(entry));
+    localStorage.setItem(copyName(entry.n), JSON.stringify(entry));
   } catch {
     // A package may have filled it.
   }
-  holder.postMessage({ entry });
+}
+
+function copyName(n: number | string): string {
+  return `${launchId}/${n}`;
+}
+
+function newAddress(): string {
+  return URL.createObjectURL(new Blob());
+}
+
+function exists(address: string): boolean {
+  const request = new XMLHttpRequest();
+  request.open('GET', address, false);
+  try {
+    request.send();
+
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function command(order: HolderOrder, ports: readonly MessagePort[] = []): void {
+  holder.postMessage(order, [...ports]);
 }
 
 function startHolder({ launch, api: says, start: page }: PackageLaunch, ports: readonly MessagePort[]): Promise<void> {
-  const copies = Object.keys(localStorage)
-    .filter((key) => key.startsWith(`${launch}/`))
-    .map((key) => JSON.parse(localStorage.getItem(key)!) as PackageResult);
-  holder.postMessage({ launch, copies, hasResults: !!says || page === undefined }, [...ports]);
+  const names = Object.keys(localStorage).filter((name) => name.startsWith(copyName('')));
+  const copies = names.map((name) => JSON.parse(localStorage.getItem(name)!) as PackageResult);
+  command({ launch, copies, hasResults: !!says || page === undefined }, ports);
 
   return new Promise((resolve, reject) => {
-    holder.onmessage = ({ data }: MessageEvent<{ stored?: number; error?: string }>) => {
-      if (data.stored) {
-        localStorage.removeItem(`${launch}/${data.stored}`);
+    holder.onmessage = ({ data }: MessageEvent<HolderAnswer>) => {
+      if ('settled' in data) {
+        localStorage.removeItem(copyName(data.settled));
+        if (data.isRefused) {
+          tell({ type: 'full' });
+        }
       } else if (data.error) {
         reject(new Error(data.error));
       } else {
+        names.forEach((name) => localStorage.removeItem(name));
         resolve();
       }
     };
@@ -76,7 +137,7 @@ function startHolder({ launch, api: says, start: page }: PackageLaunch, ports: r
 }
 
 /** A package may have put another worker of this origin in its place. */
-async function startServiceWorker(address: string): Promise<void> {
+async function startServiceWorker(address: string): Promise<ServiceWorker> {
   const script = new URL('/service-worker.js', location.href);
   script.search = new URLSearchParams({ application: address }).toString();
   const others = await navigator.serviceWorker.getRegistrations();
@@ -87,6 +148,23 @@ async function startServiceWorker(address: string): Promise<void> {
   while (registration.active?.scriptURL !== script.href) {
     await new Promise((resolve) => setTimeout(resolve, 10));
   }
+
+  return registration.active;
+}
+
+/** What is left of another author's page would see what this one does, and store something again. */
+async function becomeAlone(worker: ServiceWorker): Promise<boolean> {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end;) {
+    const { port1, port2 } = new MessageChannel();
+    const answer = new Promise<number>((resolve) => (port1.onmessage = ({ data }) => resolve(data)));
+    worker.postMessage('others', [port2]);
+    if (!(await answer)) {
+      return true;
+    }
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+
+  return false;
 }
 
 /** For screen readers, until the page has told its title, and when it has none. */
@@ -94,21 +172,66 @@ function nameOf(path: string): string {
   return path.split('/').pop() || path;
 }
 
-/** In place of the page before: the way back leads out of the package, not through its pages. */
-function go(page: string): void {
-  const address = page ? new URL(base + page, location.href).href : 'about:blank';
-  if (content.contentWindow) {
-    content.contentWindow.location.replace(address);
-  } else {
-    content.src = address;
+/**
+ * In place of the page before: the way back leads out of the package, not through its pages. That page has ended before
+ * anything else happens, and its last words can't be taken for those of the next.
+ */
+async function go(page: string): Promise<void> {
+  const address = page && new URL(base + page, location.href).href;
+  if (address && isSamePage(address)) {
+    content.contentWindow!.location.replace(address);
+
+    return;
+  }
+  if (!isEmpty()) {
+    await leave();
+  }
+  if (address) {
+    content.contentWindow!.location.replace(address);
   }
 }
 
+/** Only the place in it is another. */
+function isSamePage(address: string): boolean {
+  return address.includes('#') && address.split('#')[0] === addressOfContent().split('#')[0];
+}
+
+function isEmpty(): boolean {
+  return addressOfContent() === NO_PAGE;
+}
+
+/** Nothing when it has gone to another site. */
+function addressOfContent(): string {
+  try {
+    return content.contentWindow!.location.href;
+  } catch {
+    return '';
+  }
+}
+
+function leave(): Promise<void> {
+  return new Promise((resolve) => {
+    const finish = (): void => {
+      clearTimeout(patience);
+      content.removeEventListener('load', check);
+      resolve();
+    };
+    const check = (): void => (isEmpty() ? finish() : undefined);
+    const patience = setTimeout(() => {
+      content.remove();
+      document.body.append(content);
+      finish();
+    }, LEAVE_PATIENCE_MS);
+    content.addEventListener('load', check);
+    content.contentWindow!.location.replace(NO_PAGE);
+  });
+}
+
 content.onload = () => {
-  const page = content.contentWindow?.location;
-  if (!page || page.href === 'about:blank') {
+  if (isEmpty() || !addressOfContent()) {
     return;
   }
+  const page = content.contentWindow!.location;
   content.title = content.contentDocument?.title || nameOf(page.pathname);
   content.contentDocument?.addEventListener('click', (event) => {
     const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
@@ -126,7 +249,7 @@ content.onload = () => {
   tell({ type: 'shown', url: page.href });
 };
 
-/** Nothing of another account's packages may be left. */
+/** Nothing of another author's packages may be left. */
 async function wipe(withCookies: boolean): Promise<void> {
   localStorage.clear();
   sessionStorage.clear();
@@ -148,7 +271,7 @@ async function wipe(withCookies: boolean): Promise<void> {
   }
 }
 
-addEventListener('message', ({ source, data, ports }: MessageEvent) => {
+function hear({ source, data, ports }: MessageEvent): void {
   const order =
     source === application ? (data?.[PACKAGE_EVENT] as PackageLaunch | PackageOrder | undefined) : undefined;
 
@@ -159,11 +282,24 @@ addEventListener('message', ({ source, data, ports }: MessageEvent) => {
       target.postMessage(data, '*');
     }
   } else if ('launch' in order) {
-    start(order, ports).catch((error) => tell({ type: 'failed', reason: String(error) }));
-  } else if ('go' in order) {
-    go(order.go);
+    orders = start(order, ports).catch((error) => tell({ type: 'failed', reason: String(error) }));
   } else {
-    api?.[order.call]?.(...order.args);
+    orders = orders.then(() => obey(order, ports[0]));
   }
-});
-tell({ type: 'ready' });
+}
+
+async function obey(order: PackageOrder, port: MessagePort): Promise<void> {
+  try {
+    port.postMessage(await ('go' in order ? go(order.go) : api?.[order.call]?.(...order.args)));
+  } catch (error) {
+    // The package goes on.
+    reportError(error);
+    port.postMessage(undefined);
+  }
+}
+
+// Alone in a window it has nothing to do.
+if (application !== window) {
+  addEventListener('message', hear);
+  tell({ type: 'ready' });
+}

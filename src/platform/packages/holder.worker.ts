@@ -1,102 +1,88 @@
+import { Journal } from './journal';
 import type { FileAnswer, FileRequest, PackageResult, ResultsAnswer, ResultsMessage } from './protocol';
 
 /**
  * Runs beside a package in a thread of its own, which the package can't keep busy: hands its files over, and keeps its
  * results until the application has stored them.
  */
-type Order = { launch: string; copies: PackageResult[]; hasResults: boolean } | { entry: PackageResult };
+export type HolderOrder =
+  | { launch: string; copies: PackageResult[]; hasResults: boolean }
+  /** The addresses are taken back when the entry is settled, the second one only if it could not be kept. */
+  | { entry: PackageResult; settled: string; refused: string };
 
-const FOLDER = 'journal';
-const LOCK_TRIES = 100;
-let journal: FileSystemSyncAccessHandle;
+export type HolderAnswer = { settled: number; isRefused: boolean } | { error?: string };
+
+/** By their keys, the oldest first. */
+const waiting = new Map<string, PackageResult>();
+let journal: Journal;
 let results: MessagePort;
-let last = 0;
+let last: Promise<void> = Promise.resolve();
+let sent = 0;
 
-onmessage = async ({ data, ports }: MessageEvent<Order>): Promise<void> => {
+onmessage = ({ data, ports }: MessageEvent<HolderOrder>): void => {
   if ('entry' in data) {
-    keep(data.entry);
-
-    return;
-  }
-  try {
-    if (data.hasResults) {
-      await open(data.launch, data.copies, ports[0]);
-    }
-    if (ports[1]) {
-      handOver(data.launch, ports[1]);
-    }
-    postMessage({});
-  } catch (error) {
-    postMessage({ error: String(error) });
+    const { entry, settled, refused } = data;
+    last = last.then(() => keep(entry, settled, refused));
+  } else {
+    last = open(data, ports).then(
+      () => postMessage({} satisfies HolderAnswer),
+      (error) => postMessage({ error: String(error) } satisfies HolderAnswer),
+    );
   }
 };
 
-async function open(launch: string, copies: PackageResult[], port: MessagePort): Promise<void> {
-  const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(FOLDER, { create: true });
-  journal = await lock(await folder.getFileHandle(launch, { create: true }));
-  const written = read();
-  const left = [...written, ...copies.filter(({ n }) => !written.some((entry) => entry.n === n))].sort(
-    (a, b) => a.n - b.n,
-  );
-  last = left.at(-1)?.n ?? 0;
-
-  results = port;
-  results.onmessage = async ({ data }: MessageEvent<ResultsAnswer>): Promise<void> => {
-    if ('stored' in data) {
-      if (data.stored === last) {
-        journal.truncate(0);
-      }
-      postMessage({ stored: data.stored });
-    } else {
-      journal.close();
-      await folder.removeEntry(launch);
-      tell({ closed: true });
-    }
-  };
-  tell({ left });
-}
-
-/** The lock of a page that was closed lives a little longer than the page. */
-async function lock(file: FileSystemFileHandle): Promise<FileSystemSyncAccessHandle> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await file.createSyncAccessHandle();
-    } catch (error) {
-      if (tries === LOCK_TRIES) {
-        throw error;
-      }
-      await new Promise((resolve) => setTimeout(resolve, 50));
-    }
+async function open(
+  { launch, copies, hasResults }: Extract<HolderOrder, { launch: string }>,
+  [resultsPort, files]: readonly MessagePort[],
+): Promise<void> {
+  if (hasResults) {
+    journal = await Journal.open(launch);
+    await journal.keep(copies);
+    const left = await journal.read();
+    left.sort((a, b) => a.n - b.n).forEach((entry) => waiting.set(entry.key, entry));
+    results = resultsPort;
+    results.onmessage = ({ data }: MessageEvent<ResultsAnswer>) => (last = last.then(() => forget(data.stored)));
+    giveNext();
+  }
+  if (files) {
+    handOver(launch, files);
   }
 }
 
-function read(): PackageResult[] {
-  const bytes = new Uint8Array(journal.getSize());
-  journal.read(bytes, { at: 0 });
-
-  return new TextDecoder()
-    .decode(bytes)
-    .split('\n')
-    .flatMap((line) => {
-      try {
-        return [JSON.parse(line)];
-      } catch {
-        // The last line may be cut off: then its `save` never returned.
-        return [];
-      }
-    });
+async function keep(entry: PackageResult, settled: string, refused: string): Promise<void> {
+  let isRefused = false;
+  try {
+    await journal.keep([entry]);
+    waiting.delete(entry.key);
+    waiting.set(entry.key, entry);
+  } catch {
+    isRefused = true;
+    URL.revokeObjectURL(refused);
+  }
+  URL.revokeObjectURL(settled);
+  postMessage({ settled: entry.n, isRefused } satisfies HolderAnswer);
+  giveNext();
 }
 
-function keep(entry: PackageResult): void {
-  last = entry.n;
-  // The system has it with the write, so that it outlives the browser; `flush` is for a power cut.
-  journal.write(new TextEncoder().encode(`${JSON.stringify(entry)}\n`), { at: journal.getSize() });
-  journal.flush();
-  tell({ added: entry });
+/** Unless the package has said something newer under the same key. */
+async function forget(n: number): Promise<void> {
+  const entry = [...waiting.values()].find((one) => one.n === n);
+  if (entry) {
+    waiting.delete(entry.key);
+    // What stays in the journal comes once more, which does no harm.
+    await journal.remove(entry.key).catch(() => undefined);
+  }
+  sent = 0;
+  giveNext();
 }
 
-function tell(message: ResultsMessage): void {
-  results.postMessage(message);
+/** One at a time: what is said faster than the application stores it is replaced here, and never sent. */
+function giveNext(): void {
+  const [next] = waiting.values();
+  if (!sent) {
+    sent = next?.n ?? 0;
+    results.postMessage({ next } satisfies ResultsMessage);
+  }
 }
 
 /** The service worker can't keep a port: it is stopped when it has nothing to do, and starts without its memory. */

@@ -2,17 +2,27 @@
 export interface PackageResult {
   /** Grows, also over a reload of the frame. */
   n: number;
+  key: string;
   result: unknown;
 }
+
+/**
+ * Keeps a result until the application has taken it.
+ *
+ * @param key What waits under the same key is replaced, so that a package may say it as often as it likes. Without one
+ * every result arrives.
+ * @returns Whether it is on the disk: whatever ends the browser now, it arrives. Not so when the disk is full, and never
+ * for certain while the page closes in some browsers; then the result arrives all the same unless the browser is killed.
+ */
+export type SavePackageResult = (result: unknown, key?: string) => boolean;
 
 /**
  * What a file `<name>.package.ts` of a feature exports. It runs inside the frame, beside the package, and so knows
  * nothing but its values.
  *
- * @param save Keeps a result before it returns.
  * @returns The object that the package finds as `API`. The application can call its functions too.
  */
-export type CreatePackageApi = (values: any, save: (result: unknown) => void) => object;
+export type CreatePackageApi = (values: any, save: SavePackageResult) => object;
 
 /** From the application, once the frame has said that it is there. Its ports are those of the results and of the files. */
 export interface PackageLaunch {
@@ -22,13 +32,13 @@ export interface PackageLaunch {
   /** Without one the frame only gives the results that are left. */
   start?: string;
   api?: { name: string; values: unknown };
-  /** Packages of another account have been here before. */
+  /** Packages of others have been here before. */
   wipe?: boolean;
   /** The host has no cookies but those of packages. */
   ownsCookies: boolean;
 }
 
-/** Later orders of the application. */
+/** Later orders of the application. Each is obeyed after the one before, and answered on the port that comes with it. */
 export type PackageOrder = { go: string } | { call: string; args: unknown[] };
 
 /** What the frame tells the application, beside what the package itself may say to the window around it. */
@@ -37,15 +47,22 @@ export type PackageEvent =
   /** What others have left is gone, and the files of the origin are kept for later. */
   | { type: 'started' }
   | { type: 'shown'; url: string }
+  /** A result found no place on the disk. */
+  | { type: 'full' }
   | { type: 'failed'; reason: string }
   | { type: 'link'; url: string };
 
 /** Marks the messages of the frame. Everything else between the two windows is the package's own. */
 export const PACKAGE_EVENT = 'calvenor-package';
 
-/** Between the frame's worker and the application. */
-export type ResultsMessage = { left: PackageResult[] } | { added: PackageResult } | { closed: true };
-export type ResultsAnswer = { stored: number } | { done: true };
+/** Between the frame's worker and the application: one result after the other, or nothing when none is left. */
+export interface ResultsMessage {
+  next?: PackageResult;
+}
+
+export interface ResultsAnswer {
+  stored: number;
+}
 
 /** A file that the package asks for, by its path below the package's folder or by an address of the application. */
 export interface FileRequest {

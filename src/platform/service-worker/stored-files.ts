@@ -9,8 +9,8 @@ const TYPES: Record<string, string> = {
   woff2: 'font/woff2',
 };
 const TEXT = /^text\/|javascript|json|xml/;
-/** Documents that can run scripts. */
-const ACTIVE = /^(text\/html|application\/xhtml\+xml|image\/svg\+xml|(text|application)\/xml)/;
+/** The web view's own viewer and players refuse to work in a sandbox. Any other type may run scripts in some browser. */
+const HARMLESS = /^(application\/pdf|audio\/.+|video\/.+)$/;
 /**
  * Folders below a site's hold whole packages, such as the contents of an activity. Their pages keep the application's
  * address, without which their pictures and styles aren't served.
@@ -28,7 +28,7 @@ export async function answerStoredFile(request: Request, path: string): Promise<
   }
 
   const response = await answerFile(request, file, path);
-  if (ACTIVE.test(response.headers.get('Content-Type') ?? '')) {
+  if (!HARMLESS.test(response.headers.get('Content-Type') ?? '')) {
     // A script would have all accounts to itself.
     response.headers.set(
       'Content-Security-Policy',

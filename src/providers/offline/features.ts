@@ -23,7 +23,10 @@ export class CoreOfflineFeatures {
     inject(CoreCronDelegate).registerHandler({
       name: 'CoreOfflineWork',
       isSync: true,
-      execute: async (siteId) => (await this.getQueue()).sendAll(siteId),
+      execute: async (siteId) => {
+        const queue = await this.getQueue();
+        await (siteId ? queue.sendNow(siteId) : queue.sendAll());
+      },
     });
     const events = inject(CoreEventsProvider);
     events.on(CoreEventsProvider.LOGIN, () => void this.getQueue().then((queue) => queue.tellCurrentUser()));

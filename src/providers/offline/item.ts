@@ -62,6 +62,8 @@ export interface CoreOfflineProblem {
   name?: string;
   /** What the user has written, to be copied. */
   text?: string;
+  /** Where it belongs, below the site's address. */
+  link?: string;
   /** What is wrong with each field, and what somebody else has made of it meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;
@@ -116,6 +118,11 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
   key?: number | string;
   work: object;
   format?: CoreOfflineFormat;
+}
+
+/** It is to be sent by itself: neither refused nor still being written. */
+export function isWaiting({ isSaved, isRefused }: CoreOfflineItem): boolean {
+  return isSaved && !isRefused;
 }
 
 /** What a column holds. */

@@ -355,6 +355,30 @@ describe('offline work', () => {
     expect(many / Math.max(few, again)).toBeLessThan(25);
   });
 
+  test('goes when the page closes that has held it back', async () => {
+    isOnline = false;
+    await offline.save({ board: 1, text: 'Hello' });
+    isOnline = true;
+    const blocks = services.get(CoreSyncProvider);
+    blocks.blockOperation('Board', 1);
+    await expect(services.get(CoreOfflineQueue).sendNow(siteId)).rejects.toThrow('core.errorsyncblocked');
+    const sent = new Promise<unknown>((resolve) => {
+      services.get(CoreEventsProvider).on(CoreOfflineQueue.SYNCED, resolve);
+    });
+    blocks.unblockOperation('Board', 1);
+    expect(await sent).toMatchObject({ component: 'Board', syncId: 1 });
+    expect(onSite()).toEqual(['Hello']);
+  });
+
+  test('keeps nobody waiting for a slow site, and says later what that has refused', async () => {
+    const release = site.hold('test_add_post');
+    expect(await offline.save({ board: 1, text: 'Loud!' })).toBeUndefined();
+    expect(services.get(CoreDomUtilsProvider).showConfirm).not.toHaveBeenCalled();
+    release();
+    await vi.waitFor(() => expect(services.get(CoreDomUtilsProvider).showConfirm).toHaveBeenCalledOnce());
+    expect(await offline.getItems(1)).toMatchObject([{ isRefused: true }]);
+  });
+
   test('is left alone while a screen of the same account edits it', async () => {
     isOnline = false;
     await offline.save({ board: 1, text: 'One' });

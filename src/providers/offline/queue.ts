@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreNetworkError, canSendLater, needsUser } from '@classes/errors';
+import { CoreError, CoreNetworkError, canSendLater, needsUser } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 
 import { CoreAppProvider } from '../app';
@@ -14,7 +14,7 @@ import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, toItem } from './item';
+import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, isWaiting, toItem } from './item';
 import { CoreOfflineRetries } from './retries';
 import type { OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent } from './sender';
@@ -104,7 +104,9 @@ export class CoreOfflineQueue {
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
     const row = await this.store.keep(siteId, work);
     try {
-      return await this.deliver(siteId, row, PATIENCE);
+      const { isSilent } = await this.sites.getSite(siteId);
+
+      return await this.deliver(siteId, row, isSilent ? 0 : PATIENCE);
     } catch (error) {
       if (work.staysInForm && !work.localId) {
         await this.remove(toItem(row, siteId));
@@ -176,6 +178,19 @@ export class CoreOfflineQueue {
     await this.tellCurrentUser();
     if (failed) {
       throw failed.reason;
+    }
+  }
+
+  /** The user wants everything sent now. Rejects with the reason when something still waits. */
+  async sendNow(siteId: string): Promise<void> {
+    await this.sendAll(siteId);
+    const left = (await this.store.getAll(siteId)).filter(isWaiting);
+    const failed = left.find(({ problem }) => problem);
+    if (failed) {
+      throw new CoreError(`${(await this.store.describe(failed)).name}: ${failed.problem!.message}`);
+    }
+    if (left.length) {
+      throw new CoreError(this.translate.instant('core.errorsyncblocked'));
     }
   }
 

@@ -1,11 +1,6 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
-import type { CoreSite } from '@classes/site';
-import { addressOf, pathOf, storageAddress } from '@platform/files/entries';
-import type { PackageFolder } from '@platform/packages/files.worker';
 import {
-  type FileAnswer,
-  type FileRequest,
   PACKAGE_EVENT,
   type PackageEvent,
   type PackageLaunch,
@@ -16,69 +11,70 @@ import {
 
 import { CoreConfigProvider } from '../config';
 import { CoreLoggerProvider } from '../logger';
-import { type CoreMediaOwner, CoreSiteMedia } from '../site-media';
+import { CorePackageOrigins, type PackageRun } from './origins';
 import { type CorePackageApi, CorePackagesProvider, PACKAGE_LAUNCHES } from './packages';
 import { CorePackageResults, type StoredLaunch } from './results';
+import { CorePackageSources, type PackageSource, type PackageSourceOptions, applicationAddress } from './sources';
 
-export interface CorePackageOptions {
+export interface CorePackageOptions extends Omit<PackageSourceOptions, 'site' | 'owner'> {
   api?: CorePackageApi;
-  /** Path of what the package may read, or its address on the site, when that is more than the folder of the page. */
-  folder?: string;
 }
 
-export interface CorePackageFrameOptions extends CorePackageOptions {
-  /** Whose page it is when it isn't stored. */
-  site?: CoreSite;
-  owner?: CoreMediaOwner;
+export interface CorePackageFrameOptions extends CorePackageOptions, PackageSourceOptions {
   /** @param address Of the page, which may be another one after a link in the package. */
   shown?(address: string): void;
-  /** Its scripts can't run here, and the frame is free for something else. */
-  failed(): void;
-  openLink(url: string): void;
+  /** Nobody has asked for it, so it takes no other page's place. */
+  isInText?: boolean;
+  /**
+   * Its scripts can't run here, and the frame is free for something else.
+   *
+   * @param start Another author's page has the origin; this takes its place.
+   */
+  failed(start?: () => void): void;
+  /** The device has no room for a result, which is lost. */
+  full(): void;
+  /** @param isTapped Whether the browser knows that the user has tapped in the frame; otherwise nobody does. */
+  openLink(url: string, isTapped: boolean): Promise<void>;
 }
 
-/** Whose package it is, and where its files come from. */
-interface PackageSource {
-  siteId: string;
-  /** Its address names the package among all others. */
-  folder: string;
-  /** Below the folder, as in an address. */
-  page: string;
-  /** Answers for the files until the signal comes. */
-  serve(port: MessagePort, signal: AbortSignal): void;
-}
-
-interface View extends PackageSource {
-  id: string;
+interface Page extends PackageSource {
   frame: HTMLIFrameElement;
+  /** Of the page that was first shown. */
+  address: string;
   options: CorePackageFrameOptions;
-  isPaused: boolean;
-  end: AbortController;
+}
+
+interface View extends Page, PackageRun {
+  /** Empty until it has one. */
+  origin: string;
+  /** Before that the frame may not even be a part of the screen yet. */
+  isThere: boolean;
 }
 
 /** Not the way to the top, and no windows: the application opens links itself. The origin is another, so it may be kept. */
 const FLAGS = 'allow-scripts allow-same-origin allow-forms allow-modals allow-downloads';
-const ACCOUNT = 'package_account';
+/** Some browsers are about to end pages without a word. Learning packages say the most important thing in `unload`. */
+const ALLOWED = 'autoplay; fullscreen; encrypted-media; unload';
+const LINK_PAUSE_MS = 5000;
+/** A package may never come to an end. */
+const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
 /** From the frame's `load` on: a page that could not be had says nothing. */
 const SILENCE_MS = 2000;
 /** Results are given up for lost only when nothing else can explain it. */
 const JOURNAL_PATIENCE_MS = 60000;
-const STORED_PACKAGE = /^sites\/([^/]+)\/(?!filepool\/)[^/]+\/[^/]+(?=\/)/;
 
-/** Shows packages in frames of their own origin, and brings home what they say. */
+/** Shows packages in frames of their own origins, and brings home what they say. */
 @Injectable({ providedIn: 'root' })
 export class CorePackageFrames {
   private readonly config = inject(CoreConfigProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackageFrames');
-  private readonly media = inject(CoreSiteMedia);
+  private readonly origins = inject(CorePackageOrigins);
   private readonly packages = inject(CorePackagesProvider);
   private readonly results = inject(CorePackageResults);
+  private readonly sources = inject(CorePackageSources);
   private readonly zone = inject(NgZone);
   private readonly views = new Map<HTMLIFrameElement, View>();
-  private collecting: Promise<void> = Promise.resolve();
-
-  private readonly address = `${this.packages.origin}/frame.html`;
 
   /**
    * Shows a stored page or one of the site's files, with its scripts. A further page of the same package comes into the
@@ -87,46 +83,50 @@ export class CorePackageFrames {
    * What can't run, now or later, ends in `failed`.
    */
   show(frame: HTMLIFrameElement, address: string, options: CorePackageFrameOptions): void {
-    [...this.views.keys()].filter((known) => !known.isConnected).forEach((known) => this.close(known));
-    const source = this.packages.origin ? this.findSource(address, options) : undefined;
+    [...this.views.values()]
+      .filter(({ isThere }) => isThere)
+      .forEach((known) => !known.frame.isConnected && this.close(known.frame));
+    const source = this.packages.origins.length ? this.sources.find(address, options) : undefined;
     const current = this.views.get(frame);
     if (source && current?.folder === source.folder && current.options.api === options.api) {
       Object.assign(current, { page: source.page, options });
-      this.order(frame, { go: source.page });
+      void this.order(frame, { go: source.page });
 
       return;
     }
 
     this.close(frame);
-    // Packages share an origin, and could reach into one another: none runs beside one whose results count.
-    if (!source || (!options.api && this.hasResults())) {
+    if (!source) {
       options.failed();
 
       return;
     }
-    if (options.api) {
-      this.pauseOthers();
-    }
-    const id = `${Date.now()}-${crypto.randomUUID()}`;
-    const view: View = { ...source, id, frame, options, isPaused: false, end: new AbortController() };
-    this.views.set(frame, view);
-    frame.setAttribute('allow', 'autoplay; fullscreen; encrypted-media');
-    this.follow(view);
-    this.load(frame);
+    frame.setAttribute('allow', ALLOWED);
+    this.open({ ...source, frame, address, options }, navigator.onLine);
   }
 
   has(frame: HTMLIFrameElement): boolean {
     return this.views.has(frame);
   }
 
-  /** The frame leaves its page, so that the package can say its last words. */
-  clear(frame: HTMLIFrameElement): void {
-    this.order(frame, { go: '' });
+  /**
+   * The frame leaves its page. What the application says to the frame after that comes after the last words of the page,
+   * without having to wait.
+   *
+   * @returns Once the page has said them. A screen that closes waits for it: a page that goes together with its frame isn't
+   * asked before it goes, and hears no answers.
+   */
+  async clear(frame: HTMLIFrameElement): Promise<void> {
+    await this.order(frame, { go: '' });
   }
 
-  /** Calls a function of the `API` of the package in the frame. */
-  call(frame: HTMLIFrameElement, name: string, ...args: unknown[]): void {
-    this.order(frame, { call: name, args });
+  /**
+   * Calls a function of the `API` of the package in the frame.
+   *
+   * @returns What the function gives, or nothing when the package doesn't answer.
+   */
+  call(frame: HTMLIFrameElement, name: string, ...args: unknown[]): Promise<unknown> {
+    return this.order(frame, { call: name, args });
   }
 
   /** What a package said at its very end is still in its journal. */
@@ -136,7 +136,6 @@ export class CorePackageFrames {
       this.views.delete(frame);
       view.end.abort();
       if (view.options.api) {
-        this.resumeOthers();
         this.collectResults().catch((error) => this.logger.error('Results of a package wait for later', error));
       }
     }
@@ -144,106 +143,156 @@ export class CorePackageFrames {
 
   /** Stores the results that are left of packages that have ended, however they ended. */
   async collectResults(): Promise<void> {
-    const collect = async (): Promise<void> => {
+    // Another window may be at it: whoever waits wants to know that all of them are there.
+    await navigator.locks.request('package-results', async () => {
       for (const [id, launch] of Object.entries(await this.getLaunches())) {
-        if (![...this.views.values()].some((view) => view.id === id)) {
+        if (!(await this.origins.isRunning(id))) {
           await this.collect(id, launch);
         }
       }
-    };
-    this.collecting = this.collecting.catch(() => undefined).then(collect);
-
-    await this.collecting;
+    });
     await this.results.deliver();
   }
 
-  /** Has the browser keep the files of the origin. */
+  /** Has the browser keep the files of the shared origins. */
   async prepareOffline(): Promise<void> {
-    await this.inHiddenFrame({ ...this.launchOf('offline'), start: '' }, new MessageChannel().port2);
+    for (const origin of this.origins.shared) {
+      await this.inHiddenFrame(origin, { ...this.launchOf('offline', origin), start: '' });
+    }
   }
 
-  private findSource(address: string, { site, owner, folder }: CorePackageFrameOptions): PackageSource | undefined {
-    const [, siteId] = address.startsWith(storageAddress()) ? (/^sites\/([^/]+)\//.exec(pathOf(address)) ?? []) : [];
-    const root = siteId && (folder ?? STORED_PACKAGE.exec(pathOf(address))?.[0]);
+  /** Empties the origins of accounts that are gone. */
+  async wipeDeleted(): Promise<void> {
+    await this.origins.wipeDeleted(async (origin) => {
+      const launch = { ...this.launchOf('wipe', origin), start: '', wipe: true };
 
-    if (root) {
-      const path = address.slice(storageAddress().length).split('/');
-
-      return {
-        siteId,
-        folder: `${addressOf(root)}/`,
-        page: path.slice(root.split('/').length).join('/'),
-        serve: (port, signal) => serveFolder(root, port, signal),
-      };
-    }
-    if (siteId) {
-      return sourceBeside(address, siteId, () => fetch(address), true);
-    }
-
-    if (!site) {
-      return undefined;
-    }
-    const load = async (url: string): Promise<Response> => {
-      const source = await this.media.getSource(url, { ...owner, siteId: site.getId() });
-
-      return source.startsWith(storageAddress())
-        ? fetch(source)
-        : fetch(url, { headers: { Authorization: `Bearer ${site.getToken()}` } });
-    };
-
-    return sourceBeside(address, site.getId(), load, undefined, folder);
+      return (await this.inHiddenFrame(origin, launch)) === 'done';
+    });
   }
 
-  private load(frame: HTMLIFrameElement): void {
+  /** @param canBeNew Whether there may be a connection, which a new origin needs. */
+  private open(page: Page, canBeNew: boolean): void {
+    const id = `${Date.now()}-${crypto.randomUUID()}`;
+    const view: View = { ...page, id, origin: '', isThere: false, end: new AbortController() };
+    this.views.set(view.frame, view);
+    this.begin(view, canBeNew).catch((error) => this.fail(view, String(error)));
+  }
+
+  private async begin(view: View, canBeNew: boolean): Promise<void> {
+    let origin = await this.origins.take(view, canBeNew);
+    if (!origin && !view.options.isInText) {
+      this.stopOthers(view);
+      origin = await this.origins.take(view, canBeNew);
+    }
+    if (view.end.signal.aborted) {
+      return;
+    }
+    if (!origin) {
+      this.stop(view);
+
+      return;
+    }
+    view.origin = origin;
+    this.follow(view, () => {
+      if (canBeNew && !this.origins.shared.includes(origin)) {
+        // What calls itself a connection may lead nowhere.
+        this.close(view.frame);
+        this.open(view, false);
+      } else {
+        this.fail(view, 'The frame is silent');
+      }
+    });
+    this.load(view.frame, origin);
+  }
+
+  /** Whoever has the user's attention gets the place. */
+  private stopOthers(view: View): void {
+    for (const other of this.views.values()) {
+      if (other.origin === this.origins.shared[0] && (other.siteId !== view.siteId || other.author !== view.author)) {
+        this.stop(other);
+      }
+    }
+  }
+
+  /** The user can start it again, which stops whatever has its place then. */
+  private stop(view: View): void {
+    const { frame, address, options } = view;
+    this.close(frame);
+    frame.src = 'about:blank';
+    this.zone.run(() => options.failed(() => this.show(frame, address, { ...options, isInText: false })));
+  }
+
+  private load(frame: HTMLIFrameElement, origin: string): void {
     frame.setAttribute('sandbox', FLAGS);
     frame.removeAttribute('srcdoc');
-    frame.src = this.address;
+    frame.src = pageOf(origin);
   }
 
-  private follow(view: View): void {
-    const { frame, end } = view;
-    let isThere = false;
-    const fail = (reason: string): void => {
-      if (!end.signal.aborted) {
-        this.logger.warn('The scripts of a package could not run', reason);
-        this.close(frame);
-        this.zone.run(() => view.options.failed());
-      }
-    };
-    const hear = (event: PackageEvent): void => {
+  private fail(view: View, reason: string): void {
+    if (!view.end.signal.aborted) {
+      this.logger.warn('The scripts of a package could not run', reason);
+      this.close(view.frame);
+      this.zone.run(() => view.options.failed());
+    }
+  }
+
+  private follow(view: View, silent: () => void): void {
+    const { frame, origin, end } = view;
+    let nextLink = 0;
+    let isFull = false;
+    let start = (): void => undefined;
+
+    const hear = (event: PackageEvent, isTapped?: boolean): void => {
       switch (event.type) {
         case 'ready':
-          isThere = true;
-          this.launch(view).catch((error) => fail(String(error)));
+          view.isThere = true;
+          this.launch(view, new Promise((resolve) => (start = resolve))).catch((error) =>
+            this.fail(view, String(error)),
+          );
           break;
         case 'started':
-          void this.config.set(ACCOUNT, view.siteId);
+          start();
           break;
         case 'shown':
           this.zone.run(() => view.options.shown?.(this.ownAddress(view, event.url)));
           break;
+        case 'full':
+          if (!isFull) {
+            isFull = true;
+            this.zone.run(() => view.options.full());
+          }
+          break;
         case 'link':
-          // A package can't open anything by itself.
-          if (/^(https?|mailto|tel):/i.test(event.url) && (navigator.userActivation?.isActive ?? true)) {
-            this.zone.run(() => view.options.openLink(this.ownAddress(view, event.url)));
+          // A package can't open anything by itself, and one tap opens one page.
+          if (/^(https?|mailto|tel):/i.test(event.url) && isTapped !== false && Date.now() > nextLink) {
+            nextLink = Infinity;
+            void this.zone
+              .run(() => view.options.openLink(this.ownAddress(view, event.url), !!isTapped))
+              .finally(() => (nextLink = Date.now() + LINK_PAUSE_MS));
           }
           break;
         case 'failed':
-          fail(event.reason);
+          // A package can spoil what lies on its origin.
+          void this.origins.distrust(origin);
+          this.fail(view, event.reason);
       }
     };
-    const expect = (time: number): unknown => setTimeout(() => isThere || fail('The frame is silent'), time);
+    const expect = (time: number): unknown =>
+      setTimeout(() => {
+        if (!view.isThere && !end.signal.aborted) {
+          silent();
+        }
+      }, time);
 
     this.zone.runOutsideAngular(() => {
-      this.listen(frame, hear, end.signal);
+      listen(frame, origin, hear, end.signal);
       expect(PATIENCE_MS);
-      frame.addEventListener('load', () => frame.src === this.address && expect(SILENCE_MS), { signal: end.signal });
+      frame.addEventListener('load', () => frame.src === pageOf(origin) && expect(SILENCE_MS), { signal: end.signal });
     });
   }
 
   /** What a link means that leads to a file of the package, or to another page of the site from which the package came. */
-  private ownAddress({ id, folder, options: { site } }: View, url: string): string {
-    const { origin } = this.packages;
+  private ownAddress({ id, folder, origin, options: { site } }: View, url: string): string {
     const start = `${origin}/package/${id}/`;
     if (url.startsWith(start)) {
       return folder + url.slice(start.length);
@@ -252,69 +301,63 @@ export class CorePackageFrames {
     return site && url.startsWith(`${origin}/`) ? new URL(url.slice(origin.length), site.getURL()).href : url;
   }
 
-  /** The frame begins anew whenever it is loaded, also after a pause. */
-  private async launch(view: View): Promise<void> {
-    const { api } = view.options;
-    const { id, siteId, end } = view;
-    const launch = api && { siteId, name: api.name, context: api.context };
+  /** The frame begins anew whenever it is loaded. */
+  private async launch(view: View, started: Promise<void>): Promise<void> {
+    const { id, siteId, origin, end, options } = view;
+    const { api } = options;
+    const launch = api && { siteId, name: api.name, context: api.context, origin };
     if (launch) {
       // It has to be known before the package runs, or nobody would ask for its results after a crash.
       await this.changeLaunches((launches) => (launches[id] = launch));
     }
-    // What others have left in their journals must be safe from this one.
-    await this.collectResults();
-    const wipe = (await this.config.get(ACCOUNT, '')) !== siteId;
-    if (wipe) {
-      // Until the new one has begun: an end in between must not leave its traces under the other's name.
-      await this.config.set(ACCOUNT, '');
-    }
-    const object = api && { name: api.name, values: await api.getValues() };
-    if (end.signal.aborted) {
-      return;
-    }
+    await this.origins.enter(origin, view, async (wipe) => {
+      // What others have left in their journals must be safe from this one.
+      await this.collectResults();
+      const object = api && { name: api.name, values: await api.getValues() };
+      if (end.signal.aborted) {
+        return;
+      }
 
-    const files = new MessageChannel();
-    view.serve(files.port1, end.signal);
-    const results = new MessageChannel();
-    if (launch) {
-      this.takeResults(id, results.port1, launch).catch(() => undefined);
-    }
-    this.post(view.frame, { ...this.launchOf(id), start: view.page, wipe, api: object }, [results.port2, files.port2]);
+      const files = new MessageChannel();
+      view.serve(files.port1, end.signal);
+      const results = new MessageChannel();
+      if (launch) {
+        this.takeResults(id, results.port1, launch).catch(() => undefined);
+      }
+      const order = { ...this.launchOf(id, origin), start: view.page, wipe, api: object };
+      post(view.frame, origin, order, [results.port2, files.port2]);
+      await Promise.race([started, aborted(end.signal)]);
+    });
   }
 
   private async collect(id: string, launch: StoredLaunch): Promise<void> {
+    const { origin } = launch;
     const results = new MessageChannel();
-    const isEmpty = this.takeResults(id, results.port1, launch, true);
-    const state = await this.inHiddenFrame(this.launchOf(id), results.port2, isEmpty);
+    const isEmpty = this.takeResults(id, results.port1, launch);
+    const state = await this.inHiddenFrame(origin, this.launchOf(id, origin), results.port2, isEmpty);
 
     if (state === 'silent') {
       return; // No connection, and the origin was never opened: the results wait.
     }
     if (state === 'stuck') {
-      // A package can spoil its journal. It must not keep others from starting; the next one finds everything wiped.
-      await this.config.set(ACCOUNT, '');
+      // A package can spoil its journal. It must not keep others from starting.
+      await this.origins.distrust(origin);
     }
     await this.changeLaunches((launches) => delete launches[id]);
   }
 
-  /** Resolves once the journal is gone, which happens when the package has ended. */
-  private takeResults(id: string, port: MessagePort, launch: StoredLaunch, hasEnded = false): Promise<void> {
-    const answer = (message: ResultsAnswer): void => port.postMessage(message);
-
+  /** Resolves when none is left, which says something once the package has ended. */
+  private takeResults(id: string, port: MessagePort, launch: StoredLaunch): Promise<void> {
     return new Promise((resolve, reject) => {
-      const take = async (message: ResultsMessage): Promise<void> => {
-        if ('closed' in message) {
+      const take = async ({ next }: ResultsMessage): Promise<void> => {
+        if (!next) {
           resolve();
 
           return;
         }
-        for (const { n, result } of 'left' in message ? message.left : [message.added]) {
-          await this.results.store(`${id}/${n}`, launch, result);
-          answer({ stored: n });
-        }
-        if (hasEnded) {
-          answer({ done: true });
-        } else {
+        await this.results.store(`${id}/${next.n}`, launch, next.result);
+        port.postMessage({ stored: next.n } satisfies ResultsAnswer);
+        if (this.isShown(id)) {
           await this.results.deliver();
         }
       };
@@ -327,9 +370,14 @@ export class CorePackageFrames {
     });
   }
 
+  private isShown(id: string): boolean {
+    return [...this.views.values()].some((view) => view.id === id);
+  }
+
   private async inHiddenFrame(
+    origin: string,
     launch: PackageLaunch,
-    results: MessagePort,
+    results = new MessageChannel().port2,
     isEmpty?: Promise<void>,
   ): Promise<'done' | 'stuck' | 'silent'> {
     const frame = document.createElement('iframe');
@@ -344,19 +392,19 @@ export class CorePackageFrames {
             const hear = ({ type }: PackageEvent): void => {
               if (type === 'ready') {
                 isThere = true;
-                this.post(frame, launch, [results]);
+                post(frame, origin, launch, [results]);
               } else if (type === 'started') {
                 resolve('done');
               } else if (type === 'failed') {
                 resolve('stuck');
               }
             };
-            this.listen(frame, hear, end.signal);
+            listen(frame, origin, hear, end.signal);
             isEmpty?.then(() => resolve('done'), reject);
             frame.onload = () => setTimeout(() => isThere || resolve('silent'), SILENCE_MS);
             setTimeout(() => isThere || resolve('silent'), PATIENCE_MS);
             setTimeout(resolve, JOURNAL_PATIENCE_MS, 'stuck');
-            this.load(frame);
+            this.load(frame, origin);
             document.body.append(frame);
           }),
       );
@@ -366,56 +414,28 @@ export class CorePackageFrames {
     }
   }
 
-  private hasResults(): boolean {
-    return [...this.views.values()].some(({ options }) => options.api);
-  }
-
-  /** Pages of other screens wait until the learning package is closed. */
-  private pauseOthers(): void {
-    for (const view of this.views.values()) {
-      if (!view.options.api) {
-        view.isPaused = true;
-        view.frame.src = 'about:blank';
-      }
-    }
-  }
-
-  private resumeOthers(): void {
-    for (const view of this.hasResults() ? [] : this.views.values()) {
-      if (view.isPaused) {
-        view.isPaused = false;
-        this.load(view.frame);
-      }
-    }
-  }
-
-  private launchOf(launch: string): PackageLaunch {
+  private launchOf(launch: string, origin: string): PackageLaunch {
     return {
       launch,
       application: applicationAddress(),
       // Another port shares the cookies of the host: they may be those of other programs there.
-      ownsCookies: new URL(this.packages.origin).hostname !== location.hostname,
+      ownsCookies: new URL(origin).hostname !== location.hostname,
     };
   }
 
-  private order(frame: HTMLIFrameElement, order: PackageOrder): void {
-    if (this.views.has(frame)) {
-      this.post(frame, order);
+  private async order(frame: HTMLIFrameElement, order: PackageOrder): Promise<unknown> {
+    const view = this.views.get(frame);
+    if (!view?.origin) {
+      return undefined;
     }
-  }
+    const { port1, port2 } = new MessageChannel();
+    post(frame, view.origin, order, [port2]);
 
-  private post(frame: HTMLIFrameElement, message: PackageLaunch | PackageOrder, ports: MessagePort[] = []): void {
-    frame.contentWindow?.postMessage({ [PACKAGE_EVENT]: message }, this.packages.origin, ports);
-  }
-
-  private listen(frame: HTMLIFrameElement, callback: (event: PackageEvent) => void, signal: AbortSignal): void {
-    const receive = ({ source, origin, data }: MessageEvent): void => {
-      const event = data?.[PACKAGE_EVENT];
-      if (event && source === frame.contentWindow && origin === this.packages.origin) {
-        callback(event);
-      }
-    };
-    addEventListener('message', receive, { signal });
+    return Promise.race([
+      new Promise((resolve) => (port1.onmessage = ({ data }) => resolve(data))),
+      aborted(view.end.signal),
+      new Promise<void>((resolve) => setTimeout(resolve, ORDER_PATIENCE_MS)),
+    ]);
   }
 
   private async getLaunches(): Promise<Record<string, StoredLaunch>> {
@@ -431,45 +451,38 @@ export class CorePackageFrames {
   }
 }
 
-function serveFolder(folder: string, port: MessagePort, signal: AbortSignal): void {
-  const worker = new Worker(new URL('../../platform/packages/files.worker', import.meta.url), { type: 'module' });
-  worker.postMessage({ folder, application: applicationAddress() } satisfies PackageFolder, [port]);
-  signal.addEventListener('abort', () => worker.terminate());
+function pageOf(origin: string): string {
+  return `${origin}/frame.html`;
 }
 
-/**
- * The files come one by one: those that lie beside the page and below it.
- *
- * @param isAlone The files beside it have nothing to do with the page.
- */
-function sourceBeside(
-  address: string,
-  siteId: string,
-  load: (url: string) => Promise<Response>,
-  isAlone = new URL('.', address).pathname.endsWith('/pluginfile/'),
-  folder = new URL('.', address).href,
-): PackageSource {
-  const [own] = new URL(address).href.split(/[?#]/);
-  const find = async (path: string): Promise<Blob | null> => {
-    const url = new URL(path.split('/').map(encodeURIComponent).join('/'), folder).href;
-    const response = (isAlone ? url === own : url.startsWith(folder)) ? await load(url) : undefined;
-
-    return response?.ok ? response.blob() : null;
-  };
-
-  return {
-    siteId,
-    folder,
-    page: new URL(address).href.slice(folder.length),
-    serve: (port) => {
-      port.onmessage = async ({ data: { id, path, isAddress } }: MessageEvent<FileRequest>): Promise<void> => {
-        const file = isAddress ? null : await find(path).catch(() => null);
-        port.postMessage({ id, file } satisfies FileAnswer);
-      };
-    },
-  };
+function aborted(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => signal.addEventListener('abort', () => resolve()));
 }
 
-function applicationAddress(): string {
-  return new URL('.', document.baseURI).href;
+function post(
+  frame: HTMLIFrameElement,
+  origin: string,
+  message: PackageLaunch | PackageOrder,
+  ports: MessagePort[],
+): void {
+  frame.contentWindow?.postMessage({ [PACKAGE_EVENT]: message }, origin, ports);
+}
+
+function listen(
+  frame: HTMLIFrameElement,
+  expected: string,
+  callback: (event: PackageEvent, isTapped?: boolean) => void,
+  signal: AbortSignal,
+): void {
+  const receive = (message: MessageEvent & { userActivation?: UserActivation | null }): void => {
+    const { source, origin, data, userActivation } = message;
+    const event = data?.[PACKAGE_EVENT];
+    if (event && source === frame.contentWindow && origin === expected) {
+      // Some browsers say whether the user has tapped in the frame that speaks. The application's own
+      // `navigator.userActivation` is that of all frames: it only knows that nobody has tapped at all.
+      const isTapped = navigator.userActivation?.isActive === false ? false : undefined;
+      callback(event, 'userActivation' in message ? !!userActivation?.isActive : isTapped);
+    }
+  };
+  addEventListener('message', receive, { signal });
 }

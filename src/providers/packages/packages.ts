@@ -28,6 +28,8 @@ export interface CorePackageResultsTaker {
 
 /** The setting that names the launches whose results may still lie in the frame's journal. */
 export const PACKAGE_LAUNCHES = 'package_launches';
+/** The setting that says whose packages have stored something on which origin. */
+export const PACKAGE_ORIGINS = 'package_origins';
 
 /**
  * Packages of files that others have made, such as exercises. Their scripts run on an origin of their own, out of reach
@@ -35,8 +37,11 @@ export const PACKAGE_LAUNCHES = 'package_launches';
  */
 @Injectable({ providedIn: 'root' })
 export class CorePackagesProvider {
-  /** Without one no script of a package runs. The application's own would open everything to them. */
-  readonly origin = readOrigin();
+  /**
+   * Without one no script of a package runs: the application's own would open everything to them. A star in it stands for
+   * any name, so that every author gets one of their own.
+   */
+  readonly origins = readOrigins();
 
   private readonly config = inject(CoreConfigProvider);
   private readonly events = inject(CoreEventsProvider);
@@ -51,9 +56,10 @@ export class CorePackagesProvider {
 
   /** Fetches what packages have said and nobody heard. */
   async start(): Promise<void> {
-    if (!this.origin) {
+    if (!this.origins.length) {
       return;
     }
+    this.events.on(CoreEventsProvider.SITE_DELETED, () => void this.wipeDeleted());
     // Without a connection packages only run where their origin has been opened before.
     const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
       download.off();
@@ -68,12 +74,24 @@ export class CorePackagesProvider {
     } catch (error) {
       this.logger.error('Results of packages wait for the next one', error);
     }
+    await this.wipeDeleted();
+  }
+
+  /** What packages have kept goes with the account; without a connection at the next start. */
+  private async wipeDeleted(): Promise<void> {
+    try {
+      if ((await this.config.get(PACKAGE_ORIGINS, '{}')) !== '{}') {
+        await (await this.getFrames()).wipeDeleted();
+      }
+    } catch (error) {
+      this.logger.error('What packages have kept waits for the next start', error);
+    }
   }
 }
 
-function readOrigin(): string {
-  const { packageorigin } = CoreConfigConstants;
-  const origin = URL.canParse(packageorigin) ? new URL(packageorigin).origin : '';
-
-  return origin === globalThis.location?.origin ? '' : origin;
+function readOrigins(): string[] {
+  return CoreConfigConstants.packageorigin
+    .split(' ')
+    .map((address) => address.replace(/\/$/, ''))
+    .filter((address) => URL.canParse(address.replace('*', 'any')) && address !== globalThis.location?.origin);
 }

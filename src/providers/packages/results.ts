@@ -13,6 +13,8 @@ export interface StoredLaunch {
   /** `CorePackageApi.name` */
   name: string;
   context: unknown;
+  /** On which the journal lies. */
+  origin: string;
 }
 
 interface ResultRow {
@@ -44,7 +46,7 @@ export class CorePackageResults {
   private delivering: Promise<void> = Promise.resolve();
 
   /** @param id The same when a result comes again. Ids grow from result to result. */
-  async store(id: string, { siteId, name, context }: StoredLaunch, result: unknown): Promise<void> {
+  async store(id: string, { siteId, name, context }: Omit<StoredLaunch, 'origin'>, result: unknown): Promise<void> {
     await this.ready;
     await this.db.insertRecord(RESULTS_TABLE.name, { id, siteId, name, data: JSON.stringify({ context, result }) });
   }

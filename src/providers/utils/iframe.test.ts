@@ -1,8 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, describe, expect, it } from 'vitest';
 
-import type { CoreSite } from '@classes/site';
-import { siteContainsUrl } from '@classes/site';
 import { storageAddress } from '@platform/files/entries';
 
 import { createServices } from '../../testing/services';
@@ -12,7 +10,6 @@ const SCHOOL = 'https://learn.example.org/school';
 
 describe('a frame of a screen', () => {
   let utils: CoreIframeUtilsProvider;
-  const site = { containsUrl: (url: string) => siteContainsUrl(SCHOOL, url) } as CoreSite;
 
   beforeEach(() => (utils = createServices().get(CoreIframeUtilsProvider)));
 
@@ -24,13 +21,13 @@ describe('a frame of a screen', () => {
     ['a page inside its own address', 'data:text/html,<script></script>', ['allow-scripts']],
     ["the application's own address", '/index.html', ['allow-scripts']],
     ['a stored page', 'stored:sites/1/packages/2/index.html', ['allow-same-origin']],
-    ['a document of the site', `${SCHOOL}/pluginfile/a.pdf`, undefined],
+    ['a page that the site calls a film', `${SCHOOL}/pluginfile/a.mp4`, ['allow-scripts', 'allow-same-origin']],
     ['a stored document', 'stored:sites/1/filepool/a.pdf', undefined],
     ['nothing', '', undefined],
   ])('%s', (_, address, expected) => {
     const frame = document.createElement('iframe');
     frame.setAttribute('sandbox', 'left from the page before');
-    utils.prepareFrame(frame, address.replace('stored:', storageAddress()), site);
+    utils.prepareFrame(frame, address.replace('stored:', storageAddress()));
 
     const flags = frame.getAttribute('sandbox')?.split(' ');
     expect(flags?.filter((flag) => /^allow-(scripts|same-origin|top.*)$/.test(flag))).toEqual(expected);

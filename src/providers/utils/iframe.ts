@@ -10,6 +10,7 @@ import { CorePackagesProvider } from '../packages/packages';
 import { type CoreMediaOwner, CoreSiteMedia } from '../site-media';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
+import { CoreDomUtilsProvider } from './dom';
 import { CoreLinkOpener } from './link-opener';
 import { CoreUrlUtilsProvider } from './url';
 
@@ -22,8 +23,9 @@ const REMOTE_PAGE = `${REMOTE} allow-modals allow-downloads`;
 const APART = 'allow-scripts allow-forms allow-popups';
 /** Pictures and styles of a stored page are only served to the application's own address; so no script may run there. */
 const STORED = 'allow-same-origin';
-/** Types of a site's files in which no script runs. */
+/** Types of stored files in which no script runs. What a site calls so may be anything. */
 const HARMLESS = /\.(pdf|png|jpe?g|gif|webp|mp4|webm|mp3|m4a|ogg)$/i;
+const DOCUMENT = /\.pdf$/i;
 const ALLOWED = 'autoplay; encrypted-media; fullscreen; picture-in-picture';
 
 export interface CorePageOptions extends CorePackageOptions {
@@ -38,6 +40,7 @@ export interface CorePageOptions extends CorePackageOptions {
 @Injectable({ providedIn: 'root' })
 export class CoreIframeUtilsProvider {
   private readonly app = inject(CoreAppProvider);
+  private readonly dom = inject(CoreDomUtilsProvider);
   private readonly media = inject(CoreSiteMedia);
   private readonly opener = inject(CoreLinkOpener);
   private readonly packages = inject(CorePackagesProvider);
@@ -47,6 +50,7 @@ export class CoreIframeUtilsProvider {
   /** Comes with the first package. */
   private packageFrames?: CorePackageFrames;
   private readonly waiting = new Map<HTMLIFrameElement, string>();
+  private readonly documents = new Map<HTMLIFrameElement, string>();
 
   /**
    * Shows a page in a frame of a text that others have written. It can't touch the application, and offline the text
@@ -77,12 +81,16 @@ export class CoreIframeUtilsProvider {
   /** Shows a page in a frame of a screen, or nothing when the address is empty. */
   showPage(frame: HTMLIFrameElement, address: string, options: CorePageOptions): void {
     if (!address && this.hasPackage(frame)) {
-      this.packageFrames!.clear(frame);
+      void this.packageFrames!.clear(frame);
     } else if (this.isOfPackage(address, options.site)) {
-      const failed = (): void =>
-        isRemote(address)
-          ? void this.showWithoutScripts(frame, address, options.site!).catch(() => undefined)
-          : this.showPlainly(frame, address, options.site);
+      const failed = (start?: () => void): void => {
+        if (isRemote(address)) {
+          void this.showWithoutScripts(frame, address, options.site!).catch(() => undefined);
+        } else {
+          this.showPlainly(frame, address, options.site);
+        }
+        this.offerStart(frame, start);
+      };
       void this.run(frame, address, { ...options, failed });
     } else {
       this.leavePackage(frame);
@@ -94,6 +102,14 @@ export class CoreIframeUtilsProvider {
     return !!this.packageFrames?.has(frame);
   }
 
+  async leavePage(frame: HTMLIFrameElement): Promise<void> {
+    await this.packageFrames?.clear(frame);
+  }
+
+  async callPackage(frame: HTMLIFrameElement, name: string, ...args: unknown[]): Promise<unknown> {
+    return this.packageFrames?.call(frame, name, ...args);
+  }
+
   /** When the frame goes. */
   leavePackage(frame: HTMLIFrameElement): void {
     this.waiting.delete(frame);
@@ -101,10 +117,10 @@ export class CoreIframeUtilsProvider {
   }
 
   /** Before a frame of a screen loads a page, which must neither reach into the application nor take its place. */
-  prepareFrame(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
+  prepareFrame(frame: HTMLIFrameElement, address: string): void {
     const isStored = address.startsWith(storageAddress());
 
-    if (!address || (HARMLESS.test(pathOf(address)) && (isStored || site?.containsUrl(address)))) {
+    if (!address || (isStored && HARMLESS.test(pathOf(address)))) {
       // The web view's own viewer for documents refuses to work in a sandbox, and runs nothing of theirs.
       frame.removeAttribute('sandbox');
     } else {
@@ -117,7 +133,7 @@ export class CoreIframeUtilsProvider {
    * page that takes the application's place.
    */
   isForeignDocument(address: string, site: CoreSite | undefined): boolean {
-    return isRemote(address) && /\.pdf$/i.test(pathOf(address)) && !site?.containsUrl(address);
+    return isRemote(address) && DOCUMENT.test(pathOf(address)) && !site?.containsUrl(address);
   }
 
   /** Whether the frame shows a page whose scripts may not run. */
@@ -167,14 +183,20 @@ export class CoreIframeUtilsProvider {
     if (isRemote(source) && !this.app.isOnline()) {
       this.waitForConnection(frame, () => this.showInText(frame, address, owner));
     } else if (HARMLESS.test(pathOf(source))) {
-      frame.src = source;
+      this.showPlainly(frame, source, site);
     } else {
-      const failed = async (): Promise<void> => {
-        if (/<script\b/i.test(await this.showWithoutScripts(frame, source, site))) {
+      const failed = async (start?: () => void): Promise<void> => {
+        if (!/<script\b/i.test(await this.showWithoutScripts(frame, source, site))) {
+          return;
+        }
+        if (start) {
+          this.offerStart(frame, start);
+        } else {
           this.addNote(frame, 'core.pagewithoutscripts');
         }
       };
-      await this.run(frame, address, { site, owner, failed: () => void failed().catch(() => undefined) });
+      const options = { site, owner, isInText: true };
+      await this.run(frame, address, { ...options, failed: (start) => void failed(start).catch(() => undefined) });
     }
   }
 
@@ -188,9 +210,43 @@ export class CoreIframeUtilsProvider {
   }
 
   private showPlainly(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
-    this.prepareFrame(frame, address, site);
     frame.removeAttribute('srcdoc');
-    frame.src = address;
+    if (isRemote(address) && DOCUMENT.test(pathOf(address)) && site?.containsUrl(address)) {
+      void this.showDocument(frame, address, site);
+    } else {
+      this.prepareFrame(frame, address);
+      frame.src = address;
+    }
+  }
+
+  /**
+   * The viewer for documents refuses to work in a sandbox, and without one a page could take the application's place. So
+   * what comes from the site is shown as a document, whatever it is.
+   */
+  private async showDocument(frame: HTMLIFrameElement, address: string, site: CoreSite): Promise<void> {
+    this.waiting.set(frame, address);
+    const answer = await fetch(address, authorise(address, site)).catch(() => undefined);
+    const content = answer?.ok ? await answer.blob() : undefined;
+    if (this.waiting.get(frame) !== address) {
+      return;
+    }
+    this.waiting.delete(frame);
+    if (content) {
+      const source = URL.createObjectURL(new Blob([content], { type: 'application/pdf' }));
+      // The viewer reads it again when the user saves it.
+      for (const [known, old] of this.documents) {
+        if (known === frame || !known.isConnected) {
+          URL.revokeObjectURL(old);
+          this.documents.delete(known);
+        }
+      }
+      this.documents.set(frame, source);
+      frame.removeAttribute('sandbox');
+      frame.src = source;
+    } else {
+      this.prepareFrame(frame, address);
+      frame.src = address;
+    }
   }
 
   /** Whether others have written the page, so that it runs on an origin of its own. */
@@ -205,18 +261,29 @@ export class CoreIframeUtilsProvider {
   private async run(
     frame: HTMLIFrameElement,
     address: string,
-    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink'> & Pick<CorePageOptions, 'nav'>,
+    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink' | 'full'> & Pick<CorePageOptions, 'nav'>,
   ): Promise<void> {
     this.waiting.set(frame, address);
-    if (this.packages.origin) {
+    if (this.packages.origins.length) {
       this.packageFrames ??= await this.packages.getFrames().catch(() => undefined);
     }
     if (this.waiting.get(frame) === address) {
       this.waiting.delete(frame);
       if (this.packageFrames) {
-        const openLink = (url: string): void =>
-          void this.opener.open(url, { capture: true, nav }).catch(() => undefined);
-        this.packageFrames.show(frame, address, { ...options, openLink });
+        const openLink = async (url: string, isTapped: boolean): Promise<void> => {
+          try {
+            if (!isTapped) {
+              const { protocol, host, pathname } = new URL(url);
+              await this.dom.showConfirm(this.translate.instant('core.pageopens', { $a: host || protocol + pathname }));
+            }
+            // A page of others must not be the way into the user's account.
+            await this.opener.open(url, { capture: true, nav, autoLogin: 'no' });
+          } catch {
+            // The user stays.
+          }
+        };
+        const full = (): void => this.dom.showErrorModal('core.errordiskfull', true);
+        this.packageFrames.show(frame, address, { ...options, openLink, full });
       } else {
         options.failed();
       }
@@ -244,10 +311,26 @@ export class CoreIframeUtilsProvider {
     );
   }
 
+  /** Where pages have only one origin, the one that the user starts takes the place of the one before. */
+  private offerStart(frame: HTMLIFrameElement, start?: () => void): void {
+    if (start) {
+      const note = this.addNote(frame, '');
+      const button = document.createElement('button');
+      button.type = 'button';
+      button.className = 'core-button';
+      button.textContent = this.translate.instant('core.startpage');
+      button.addEventListener('click', () => {
+        note.remove();
+        start();
+      });
+      note.append(button);
+    }
+  }
+
   private addNote(frame: HTMLIFrameElement, text: string): HTMLElement {
     const note = document.createElement('div');
     note.className = 'core-frame-note';
-    note.textContent = this.translate.instant(text);
+    note.textContent = text && this.translate.instant(text);
     frame.after(note);
 
     return note;

@@ -16,6 +16,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -112,6 +113,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
+  hasRefused = false;
   hasOfflineRatings = false;
   availabilityMessage = '';
   refreshIcon = 'refresh';
@@ -271,7 +273,8 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     this.forumId ??= forum.id;
     this.trackPosts ||= forum.istracked;
     this.ratingInfo = ratinginfo;
-    this.postHasOffline = items.length > 0;
+    this.postHasOffline = items.some(isWaiting);
+    this.hasRefused = items.some(({ isRefused }) => isRefused);
     this.hasOfflineRatings = hasRatings;
     this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 

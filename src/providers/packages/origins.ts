@@ -1,0 +1,147 @@
+import { Injectable, inject } from '@angular/core';
+
+import { hashText } from '@classes/hash';
+
+import { CoreConfigProvider } from '../config';
+import { CoreSitesProvider } from '../sites';
+import { CorePackagesProvider, PACKAGE_ORIGINS } from './packages';
+
+/** Who runs on an origin. */
+export interface PackageAuthor {
+  siteId: string;
+  /** Empty while the origin is not known to be clean. */
+  author: string;
+}
+
+/** A package while it runs, in whichever window. */
+export interface PackageRun extends PackageAuthor {
+  id: string;
+  end: AbortController;
+}
+
+/** The names of running packages, which end with their window. */
+const RUN = 'package-run';
+/** A part of a host's name has at most 63 signs. */
+const NAME_LENGTH = 32;
+/** The name for whoever has none of their own on this device, and no connection to get one. */
+const SHARED_NAME = 'shared';
+
+/** Gives packages their origins: no two authors are ever on the same one, and the next one finds it empty. */
+@Injectable({ providedIn: 'root' })
+export class CorePackageOrigins {
+  private readonly config = inject(CoreConfigProvider);
+  private readonly packages = inject(CorePackagesProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly own = this.packages.origins.find((origin) => origin.includes('*'));
+  readonly shared = this.packages.origins.map((origin) => origin.replace('*', SHARED_NAME));
+
+  /**
+   * The origin is the author's until the package ends.
+   *
+   * @param canBeNew Whether it may be one that this device has never seen, which needs a connection.
+   * @returns Nothing when others have all that there are.
+   */
+  async take(run: PackageRun, canBeNew: boolean): Promise<string | undefined> {
+    const name = await nameOf(run);
+
+    return navigator.locks.request(RUN, async () => {
+      const own = this.own?.replace('*', name);
+      const others = (await this.getRunning()).filter((other) => other.name !== name);
+      const origin =
+        own && (canBeNew || (await this.getUses())[own])
+          ? own
+          : this.shared.find((candidate) => !others.some((other) => other.origin === candidate));
+      if (origin && !run.end.signal.aborted) {
+        await hold([RUN, origin, name, run.id].join(' '), run.end.signal);
+      }
+
+      return origin;
+    });
+  }
+
+  async isRunning(id: string): Promise<boolean> {
+    return (await this.getRunning()).some((run) => run.id === id);
+  }
+
+  /** @param act Gets to know whether others have left something there, and resolves once that is gone. */
+  async enter(origin: string, { siteId, author }: PackageAuthor, act: (wipe: boolean) => Promise<void>): Promise<void> {
+    // What one finds there, another may be about to wipe.
+    await navigator.locks.request(origin, async () => {
+      const last = (await this.getUses())[origin];
+      const wipe = last?.siteId !== siteId || last.author !== author;
+      if (wipe) {
+        // An end in between must not leave its traces under the other's name.
+        await this.noteUse(origin, { siteId, author: '' });
+      }
+      await act(wipe);
+      await this.noteUse(origin, { siteId, author });
+    });
+  }
+
+  /** The next one there finds everything wiped. */
+  async distrust(origin: string): Promise<void> {
+    const last = (await this.getUses())[origin];
+    if (last) {
+      await this.noteUse(origin, { ...last, author: '' });
+    }
+  }
+
+  /** @param wipe Empties an origin; others are emptied also when one can't be. */
+  async wipeDeleted(wipe: (origin: string) => Promise<boolean>): Promise<void> {
+    const accounts = await this.sites.getSitesIds();
+    for (const [origin, { siteId }] of Object.entries(await this.getUses())) {
+      if (!accounts.includes(siteId)) {
+        await navigator.locks.request(origin, async () => {
+          const isLeft = (await this.getUses())[origin]?.siteId === siteId;
+          if (isLeft && (await wipe(origin).catch(() => false))) {
+            await this.changeUses((uses) => delete uses[origin]);
+          }
+        });
+      }
+    }
+  }
+
+  private async getRunning(): Promise<{ origin: string; name: string; id: string }[]> {
+    const { held = [] } = await navigator.locks.query();
+
+    return held
+      .map((lock) => lock.name!.split(' '))
+      .filter(([kind, origin]) => kind === RUN && origin)
+      .map(([, origin, name, id]) => ({ origin, name, id }));
+  }
+
+  private noteUse(origin: string, author: PackageAuthor): Promise<void> {
+    return this.changeUses((uses) => (uses[origin] = author));
+  }
+
+  private async getUses(): Promise<Record<string, PackageAuthor>> {
+    return JSON.parse(await this.config.get(PACKAGE_ORIGINS, '{}'));
+  }
+
+  private async changeUses(change: (uses: Record<string, PackageAuthor>) => unknown): Promise<void> {
+    await navigator.locks.request(PACKAGE_ORIGINS, async () => {
+      const uses = await this.getUses();
+      change(uses);
+      await this.config.set(PACKAGE_ORIGINS, JSON.stringify(uses));
+    });
+  }
+}
+
+async function nameOf({ siteId, author }: PackageAuthor): Promise<string> {
+  return (await hashText(`${siteId}\n${author}`)).slice(0, NAME_LENGTH);
+}
+
+/** Resolves once the lock is there, which stays until the signal comes. */
+function hold(lock: string, signal: AbortSignal): Promise<void> {
+  return new Promise((held, reject) => {
+    const keep = (): Promise<void> =>
+      new Promise((release) => {
+        held();
+        signal.addEventListener('abort', () => release());
+        if (signal.aborted) {
+          release();
+        }
+      });
+    navigator.locks.request(lock, keep).catch(reject);
+  });
+}
