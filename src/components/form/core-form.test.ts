@@ -139,7 +139,7 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
 
   form.value.answers[3].remark = 'Second page';
-  form.check();
+  form.notice();
   await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
   const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
   await open(again, 2);
@@ -177,6 +177,14 @@ test('two people change one record, each file finds its field, and what was read
   form.keepMine('title');
   await form.save();
   expect(world.plan.title).toBe('Choir');
+
+  // Who gives up a change gives up nobody else's.
+  world.plan.room = 'C';
+  await form.begin(start());
+  form.value.title = 'Trio';
+  form.notice();
+  await form.discard();
+  expect(form.value).toMatchObject({ title: 'Choir', room: 'C' });
 
   world.read = 2;
   form.value.title = 'Quartet';

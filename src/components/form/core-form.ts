@@ -173,7 +173,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /** Called whenever anything may have changed. */
-  check(): void {
+  notice(): void {
     if (this.isActive && !this.isSaving) {
       const now = this.state();
       if (now !== this.kept) {
@@ -199,11 +199,13 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     this.app.closeKeyboard();
     this.isSaving = true;
+    this.stopTimer();
+    // Nothing is written behind it any more.
+    this.isKept = true;
     try {
-      this.stopTimer();
       const item = await this.record!.save(this.content());
       this.isActive = false;
-      this.isKept = this.isSending = true;
+      this.isSending = true;
       this.hold();
       await this.send(item);
 
@@ -345,6 +347,7 @@ export class CoreForm<Work extends object, Answer = any> {
     await options.saved(answer, this.value);
     if (beginnings === this.beginnings && !this.isGone) {
       // The next "Save" changes what was saved just now.
+      this.show({ work: this.value, files: this.record!.resting.files });
       this.original = this.kept = this.state();
       this.isRecovered = false;
       this.problem = undefined;
@@ -361,7 +364,7 @@ export class CoreForm<Work extends object, Answer = any> {
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
-      this.kept = this.state();
+      this.isKept = false;
     }
     this.isActive = true;
   }
@@ -372,8 +375,9 @@ export class CoreForm<Work extends object, Answer = any> {
     if (this.isKept || !record) {
       return;
     }
-    if (kept === this.original && !record.item) {
+    if (kept === this.original && !record.item?.isSaved) {
       this.isKept = true;
+      this.isRecovered = false;
       await record.discard();
 
       return;
@@ -402,8 +406,10 @@ export class CoreForm<Work extends object, Answer = any> {
     if (this.isActive && this.isKept) {
       const hadItem = !!record!.localId;
       const found = await record!.read();
-      if (beginnings === this.beginnings && kept === this.state() && (found || hadItem)) {
-        this.take(found ?? record!.resting);
+      const isCurrent = beginnings === this.beginnings && kept === this.state();
+      const content = found ?? (hadItem ? record!.resting : undefined);
+      if (isCurrent && content && !isSame([content.work, content.files], [this.value, this.allFiles()])) {
+        this.take(content);
       }
     }
     this.hold();
@@ -417,6 +423,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.isActive = false;
     this.hold();
     await writing;
+    record?.release();
     if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }

@@ -38,6 +38,8 @@ export class CoreFormRecord<Work extends object> {
   /** The form goes on with what it has saved, and the site may not have that yet. */
   private isSaved = false;
   private base?: CoreOfflineBase<Work>;
+  /** Called when the form no longer shows it. */
+  release: () => void = () => undefined;
 
   /** @param working What has to end before. */
   constructor(
@@ -92,7 +94,9 @@ export class CoreFormRecord<Work extends object> {
       const { localId, start } = this;
       const item = await this.access.save(work, { localId, files, base, after: start.after });
       this.localId = item.localId;
-      this.resting = { work, files };
+      this.release();
+      this.release = this.access.useFiles(item.files);
+      this.resting = { work, files: item.files };
       this.isSaved = true;
 
       return item;
@@ -106,15 +110,20 @@ export class CoreFormRecord<Work extends object> {
    */
   discard(): Promise<CoreFormContent<Work>> {
     return this.enqueue(async () => {
-      if (this.localId) {
-        await this.access.discard(this.localId);
+      const { localId, base } = this;
+      if (localId) {
+        await this.access.discard(localId);
       }
-      if (this.item?.isSaved) {
-        this.item.draft = undefined;
+      // The site may have it since.
+      const item = localId ? await this.access.open(localId) : undefined;
+      this.item = item;
+      if (item) {
+        // With what others have changed since it was saved.
+        const work = base && item.base ? mergeVersions(item.work, item.base.work, base.work).value : item.work;
 
-        return this.item;
+        return { work, files: item.files };
       }
-      this.item = this.localId = undefined;
+      this.localId = this.isSaved ? localId : undefined;
 
       return this.resting;
     });
@@ -133,14 +142,14 @@ export class CoreFormRecord<Work extends object> {
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
     const own = isSaved ? resting.work : item?.isSaved ? item.work : base.work;
-    const onSite = Object.entries(differences(own, newest.work)).reduce(
-      (known, [path, value]) => replaceAt(known, path, value),
-      base.work,
-    );
+    const changes = Object.entries(differences(own, newest.work));
+    const apply = (known: Work): Work => changes.reduce((work, [path, value]) => replaceAt(work, path, value), known);
+    const onSite = apply(base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
     const areFilesTheirs = isSame(shown.files, base.files);
     const seen = Object.entries(newest.seen ?? {}).filter(([name, now]) => !isSame(now, base.seen?.[name]));
     this.base = { ...base, work: onSite, files: areFilesTheirs ? newest.files : base.files, seen: newest.seen };
+    this.resting = { work: apply(resting.work), files: areFilesTheirs ? newest.files! : resting.files };
 
     return {
       work,

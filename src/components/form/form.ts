@@ -40,7 +40,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
   }
 
   ngDoCheck(): void {
-    this.coreForm.check();
+    this.coreForm.notice();
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;

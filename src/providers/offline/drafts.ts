@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
+
 import { CoreEventsProvider } from '../events';
 import { CoreOfflineFiles } from './files';
 import {
@@ -102,6 +104,11 @@ export class CoreOfflineDrafts {
   async forgetOld(siteId: string): Promise<void> {
     await (await this.store.rowsOf(siteId)).forgetDrafts(Date.now() - LIFETIME);
     await this.store.tidyFiles(siteId);
+  }
+
+  /** The files stay on the device until that is ended, also when the site has them. */
+  useFiles(files: CoreAttachment[]): () => void {
+    return this.files.use(files);
   }
 
   /** The user gives up what stands in a form. What was saved before stays. */

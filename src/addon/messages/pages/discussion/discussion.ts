@@ -312,7 +312,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.text = text;
     if (this.form.isOpen) {
       this.form.value = toWork(placeOf(this.form.value), text);
-      this.form.check();
+      this.form.notice();
     }
   }
 

@@ -141,7 +141,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     const { changes: entries, feedbackDrafts: feedback, version } = this;
     this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
-    this.form.check();
+    this.form.notice();
   }
 
   /**
