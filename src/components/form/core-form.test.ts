@@ -191,6 +191,8 @@ test('two people change one record, each file finds its field, and what was read
   await form.save();
   expect(form.problem?.message).toBe('core.form.seenchanged');
   expect(world.plan.title).toBe('Choir');
+  // The page may still show what was stored before.
+  await form.begin({ ...start(), seen: { read: 1 } });
   await form.save();
   expect(world.plan.title).toBe('Quartet');
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);

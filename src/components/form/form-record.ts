@@ -38,6 +38,8 @@ export class CoreFormRecord<Work extends object> {
   /** The form goes on with what it has saved, and the site may not have that yet. */
   private isSaved = false;
   private base?: CoreOfflineBase<Work>;
+  /** What the site no longer has, though a screen may still read it from what is stored. */
+  private readonly outdated = new Map<string, unknown>();
   /** Called when the form no longer shows it. */
   release: () => void = () => undefined;
 
@@ -142,19 +144,24 @@ export class CoreFormRecord<Work extends object> {
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
     const own = isSaved ? resting.work : item?.isSaved ? item.work : base.work;
-    const changes = Object.entries(differences(own, newest.work));
+    const isNews = ([path, now]: [string, unknown]): boolean =>
+      !this.outdated.has(path) || !isSame(now, this.outdated.get(path));
+    const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const apply = (known: Work): Work => changes.reduce((work, [path, value]) => replaceAt(work, path, value), known);
     const onSite = apply(base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
     const areFilesTheirs = isSame(shown.files, base.files);
-    const seen = Object.entries(newest.seen ?? {}).filter(([name, now]) => !isSame(now, base.seen?.[name]));
-    this.base = { ...base, work: onSite, files: areFilesTheirs ? newest.files : base.files, seen: newest.seen };
+    const seen = Object.fromEntries(
+      Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
+    );
+    const filesOnSite = areFilesTheirs ? newest.files : base.files;
+    this.base = { ...base, work: onSite, files: filesOnSite, seen: { ...base.seen, ...seen } };
     this.resting = { work: apply(resting.work), files: areFilesTheirs ? newest.files! : resting.files };
 
     return {
       work,
       files: areFilesTheirs ? newest.files! : shown.files,
-      theirs: { ...theirs, ...Object.fromEntries(seen) },
+      theirs: { ...theirs, ...seen },
     };
   }
 
@@ -166,6 +173,10 @@ export class CoreFormRecord<Work extends object> {
   acknowledge(path: string, theirs: unknown): boolean {
     const { base } = this;
     const isSeen = !!base?.seen && path in base.seen;
+    const before = isSeen ? base.seen![path] : path.split('.').reduce((part: any, name) => part?.[name], base?.work);
+    if (!isSame(before, theirs)) {
+      this.outdated.set(path, before);
+    }
     if (isSeen) {
       this.base = { ...base, seen: { ...base.seen, [path]: theirs } };
     } else if (base) {

@@ -157,7 +157,7 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   expect(gradesAt(site.world).filter(({ user, grade }) => user === omar && grade === 9)).toEqual([]);
   site.faults.set('mod_assign_save_grade', { kind: 'stall' });
   await field(app).press('Enter');
-  await expect(row(app, 'عمر').getByText('Graded')).toBeVisible({ timeout: 4000 });
+  await expect(row(app, 'عمر').getByText('Graded', { exact: true })).toBeVisible();
   await expect(review(app).getByText('Not sent yet')).toBeVisible();
 });
 
