@@ -91,7 +91,7 @@ function enterSubwiki({ wikiid, groupid, userid }: AddonModWikiPlace, context: P
 
 function enterPage(pageid: number, context: PracticeContext, writes = false): Place & { page: PracticePage } {
   for (const { id, instance, data } of context.world.getModules<PracticeWiki>('wiki')) {
-    for (const { groupid, userid, pages } of data.subwikis) {
+    for (const { groupid, userid, pages } of (data as PracticeWiki).subwikis) {
       const page = pages.find((candidate) => candidate.id === Number(pageid));
       if (page) {
         enterModule(id, context);

@@ -16,8 +16,11 @@ export class AddonModWikiLinksProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly wikis = inject(AddonModWikiProvider);
 
-  async getActions(path: string, params: Record<string, string>): Promise<CoreContentLinksAction[]> {
-    const siteId = this.sites.getCurrentSiteId();
+  async getActions(
+    path: string,
+    params: Record<string, string>,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreContentLinksAction[]> {
     if (path === '/wiki/create') {
       const place = await this.locate(
         { wikiid: Number(params['wikiid']), groupid: Number(params['groupid']), userid: Number(params['userid']) },
