@@ -193,6 +193,46 @@ test('what a lesson has committed is there after the browser was killed', async 
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
+test('a second window leaves a lesson alone, and the last words of a page arrive, whoever closes it', async ({
+  app,
+  open,
+  site,
+  address,
+}) => {
+  const script = site.world.files.get('gallery/lesson/script.js')!;
+  site.world.addFile(
+    'gallery/lesson/script.js',
+    `${script.content}
+     addEventListener('unload', () => document.querySelector('button').click());`,
+    script.mimetype,
+  );
+  const tap = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+  await open('Packages');
+  await tap(app, 'Lesson');
+  const place = packageOf(app).getByRole('status');
+  await expect(place).toHaveText('Page 1');
+
+  const second = await app.context().newPage();
+  await second.goto(address);
+  await tap(second, 'Use it here');
+  await tap(second, 'Packages');
+  await tap(second, 'Game');
+  await expect(second.getByText('one is open in another window')).toBeVisible();
+  await tap(second, 'OK');
+  await tap(second, 'Lesson');
+  await expect(packageOf(second).getByRole('status')).toHaveText('Page 1');
+  await second.close();
+  await packageOf(app).getByRole('button').click();
+  await expect(place).toHaveText('Page 2');
+
+  await tap(app, 'Lesson');
+  await expect(place).toHaveText('Page 3');
+  await app.reload();
+  await tap(app, 'Packages');
+  await tap(app, 'Lesson');
+  await expect(place).toHaveText('Page 4');
+});
+
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {
     const sites = await (

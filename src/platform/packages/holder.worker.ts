@@ -7,6 +7,8 @@ import type { FileAnswer, FileRequest, PackageResult, ResultsAnswer, ResultsMess
  */
 export type HolderOrder =
   | { launch: string; copies: PackageResult[]; hasResults: boolean }
+  /** An address to take back, which shows that this can be seen. */
+  | { proof: string }
   /** The addresses are taken back when the entry is settled, the second one only if it could not be kept. */
   | { entry: PackageResult; settled: string; refused: string };
 
@@ -20,7 +22,9 @@ let last: Promise<void> = Promise.resolve();
 let sent = 0;
 
 onmessage = ({ data, ports }: MessageEvent<HolderOrder>): void => {
-  if ('entry' in data) {
+  if ('proof' in data) {
+    URL.revokeObjectURL(data.proof);
+  } else if ('entry' in data) {
     const { entry, settled, refused } = data;
     last = last.then(() => keep(entry, settled, refused));
   } else {

@@ -31,6 +31,8 @@ export interface CorePackageFrameOptions extends CorePackageOptions, PackageSour
    * @param start Another author's page has the origin; this takes its place.
    */
   failed(start?: () => void): void;
+  /** The user has asked for it, but a page in another window has the origin. */
+  taken(): void;
   /** The device has no room for a result, which is lost. */
   full(): void;
   /** @param isTapped Whether the browser knows that the user has tapped in the frame; otherwise nobody does. */
@@ -61,6 +63,7 @@ const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
 /** From the frame's `load` on: a page that could not be had says nothing. */
 const SILENCE_MS = 2000;
+const STORE_PAUSE_MS = 5000;
 /** Results are given up for lost only when nothing else can explain it. */
 const JOURNAL_PATIENCE_MS = 60000;
 
@@ -189,6 +192,9 @@ export class CorePackageFrames {
     }
     if (!origin) {
       this.stop(view);
+      if (!view.options.isInText) {
+        this.zone.run(() => view.options.taken());
+      }
 
       return;
     }
@@ -361,12 +367,17 @@ export class CorePackageFrames {
           await this.results.deliver();
         }
       };
-      port.onmessage = ({ data }: MessageEvent<ResultsMessage>) => {
-        take(data).catch((error) => {
+      const tryToTake = (message: ResultsMessage): Promise<void> =>
+        take(message).catch((error) => {
           this.logger.error('A result of a package could not be stored', error);
-          reject(error);
+          if (this.isShown(id)) {
+            // Another window may have the databases for a while.
+            setTimeout(tryToTake, STORE_PAUSE_MS, message);
+          } else {
+            reject(error);
+          }
         });
-      };
+      port.onmessage = ({ data }: MessageEvent<ResultsMessage>) => void tryToTake(data);
     });
   }
 
