@@ -1,3 +1,5 @@
+import { availableParallelism } from 'node:os';
+
 import { defineConfig } from '@playwright/test';
 
 import { findChromium } from './tools/chromium';
@@ -6,7 +8,7 @@ export default defineConfig({
   testMatch: ['src/**/e2e/**/*.test.ts', 'desktop/e2e/*.test.ts'],
   outputDir: 'test-results',
   fullyParallel: true,
-  workers: process.env['CI'] ? 3 : 2,
+  workers: process.env['CI'] ? availableParallelism() : 2,
   timeout: 60000,
   expect: { timeout: 15000 },
   forbidOnly: !!process.env['CI'],

@@ -12,6 +12,7 @@ import { TmplAstElement, TmplAstRecursiveVisitor, tmplAstVisitAll } from '@angul
 import ts from 'typescript';
 
 import { checkAccounts } from './check-accounts';
+import { findExamples } from './examples';
 import { ROOT } from './files';
 
 /** Checks types and templates of the application, and what else the compiled program shows. */
@@ -20,7 +21,11 @@ function checkApplication(): string[] {
     noEmit: true,
     _enableTemplateTypeChecker: true,
   });
-  const program = new NgtscProgram(rootNames, options, createCompilerHost({ options }));
+  const program = new NgtscProgram(
+    [...rootNames, ...findExamples().map((path) => join(ROOT, path))],
+    options,
+    createCompilerHost({ options }),
+  );
   const faults = errors.length ? errors : defaultGatherDiagnostics(program);
   if (faults.length) {
     return [formatDiagnostics(faults)];

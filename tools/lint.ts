@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 
 import { readTexts } from './assets';
 import { checkImports } from './check-imports';
+import { writeExamples } from './examples';
 import { ROOT } from './files';
 
 const TSC = 'node_modules/typescript/bin/tsc';
@@ -12,6 +13,7 @@ const TSC = 'node_modules/typescript/bin/tsc';
  * @param changed The rules that take longest look at these files only.
  */
 export async function lint(changed?: string[]): Promise<boolean> {
+  const problems = writeExamples();
   const sources = changed?.filter((path) => /^src\/.*\.(ts|html)$/.test(path)) ?? ['src'];
   const checks = [
     ['--import', 'tsx', 'tools/check-application.ts'],
@@ -28,7 +30,7 @@ export async function lint(changed?: string[]): Promise<boolean> {
     ],
     ['node_modules/oxlint/bin/oxlint', '--quiet'],
   ].map(runQuietly);
-  const problems = [...checkImports(), ...readTexts().problems];
+  problems.push(...checkImports(), ...readTexts().problems);
   problems.forEach((problem) => console.error(problem));
 
   return (await Promise.all(checks)).every(Boolean) && !problems.length;
@@ -51,5 +53,5 @@ export function runQuietly(command: string[]): Promise<boolean> {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  process.exit((await lint()) ? 0 : 1);
+  process.exit((await lint(process.argv.includes('--quick') ? [] : undefined)) ? 0 : 1);
 }

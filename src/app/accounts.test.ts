@@ -5,11 +5,13 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
+import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { CoreCourseModule } from '@core/course/course.module';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
@@ -33,13 +35,14 @@ import { CoreSite } from '@classes/site';
 import { PracticeSite } from '@site/server';
 
 import type { MemoryDatabases } from '../testing/memory-databases';
+import { MemoryLocks } from '../testing/memory-locks';
 import { createServices, useKeysAsTexts } from '../testing/services';
 
 const COURSE = 2;
 /** What opening an account asks its site for. */
 const OPENING = ['core_auth_create_token', 'core_site_get_info', 'tool_mobile_get_config'];
-/** The account is left before the request of this number is sent. */
-const MOMENTS = [1, 2, 3, 5, 9];
+/** The account is left before the request of this number is sent. The first is never reached: the work has to work. */
+const MOMENTS = [Infinity, 1, 2, 3, 5, 9];
 
 let own: PracticeSite;
 let other: PracticeSite;
@@ -80,7 +83,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     );
   },
   'a file is opened': ({ services, sections }) =>
-    services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(firstPage(sections), COURSE),
+    services.get(CoreCourseHelperProvider).downloadModuleAndOpenFile(firstOf('resource', sections), COURSE),
   'a course is opened': ({ services }) => services.get(CoreCourseHelperProvider).getAndOpenCourse(undefined, COURSE),
   'an activity is marked and sent': async ({ services, sections, siteId }) => {
     const module = sections.flatMap(({ modules }) => modules).find(({ completiondata }) => completiondata)!;
@@ -122,6 +125,13 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     await services.get(AddonCalendarHelperProvider).getPeriod(1900000000, 1900086400, siteId, {});
     await calendar.deleteEvent(saved.event.id, false, siteId);
   },
+  'a course is completed': async ({ services, siteId }) => {
+    const said = new Map<number, number>();
+    const criteria = [{ title: '', criteria: 'S', requirement: '', metAt: (id: number) => said.get(id) ?? 0 }];
+    own.world.getCourse(COURSE)!.completion = { criteria, said, completed: new Map() };
+    await services.get(CoreCoursesProvider).getUserCourses();
+    await services.get(AddonCourseCompletionProvider).completeCourse(COURSE, siteId);
+  },
   'courses are sorted': async ({ services, siteId }) => {
     const courses = services.get(CoreCoursesProvider);
     const [course] = await courses.getUserCourses();
@@ -139,15 +149,19 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
   },
 };
 
-const firstPage = (sections: CoreCourseSectionRecord[]) =>
+const firstOf = (name: string, sections: CoreCourseSectionRecord[]) =>
   sections
     .flatMap(({ modules }) => modules)
-    .find(({ modname, uservisible }) => modname === 'page' && uservisible !== false)!;
+    .find(({ modname, uservisible }) => modname === name && uservisible !== false)!;
+const firstPage = (sections: CoreCourseSectionRecord[]) => firstOf('page', sections);
 
 beforeAll(async () => {
   CoreFileFetcher.firstPause = 1;
+  Object.assign(navigator, { locks: new MemoryLocks() });
   [own, other] = await Promise.all([PracticeSite.start(), PracticeSite.start()]);
   own.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
+  own.world.addFile('mod_resource/a.txt', 'a', 'text/plain');
+  own.world.addModule(COURSE, 1, { modname: 'resource', name: 'R', files: ['mod_resource/a.txt'], data: {} });
 });
 afterAll(() => Promise.all([own.stop(), other.stop()]));
 afterEach(() => vi.restoreAllMocks());
@@ -158,7 +172,14 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
     useKeysAsTexts(services);
     services
       .get(CoreFeaturesProvider)
-      .add([CoreCourseModule, AddonCalendarModule, AddonFilesModule, AddonModAssignModule, AddonModPageModule]);
+      .add([
+        CoreCourseModule,
+        AddonCalendarModule,
+        AddonFilesModule,
+        AddonModAssignModule,
+        AddonModPageModule,
+        AddonModResourceModule,
+      ]);
     const sites = services.get(CoreSitesProvider);
     const signIn = async ({ url }: PracticeSite) => {
       const { siteUrl, token, privateToken } = await sites.getUserToken(url, 'mina', 'practice');
@@ -180,14 +201,15 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
 
       return send(...request);
     });
-    await work({ services, siteId, sections }).catch(() => undefined);
+    const done = work({ services, siteId, sections });
+    await (moment === Infinity ? done : done.catch(() => undefined));
     fetching.mockRestore();
 
     expect(other.calls.filter((name) => !OPENING.includes(name))).toEqual([]);
     expect(other.fileRequests).toEqual([]);
     expect(rowsOf(services, otherId)).toEqual({});
     await expect(services.get(CoreFileProvider).getDir(CoreSite.folderPath(otherId))).rejects.toBeDefined();
-    if (requests < moment) {
+    if (moment !== Infinity && requests < moment) {
       break;
     }
   }

@@ -1,3 +1,4 @@
+import { AddonBadgesModule } from '@addon/badges/badges.module';
 import { AddonBlockActivityModulesModule } from '@addon/block/activitymodules/activitymodules.module';
 import { AddonBlockCourseListModule } from '@addon/block/courselist/courselist.module';
 import { AddonBlockHtmlModule } from '@addon/block/html/html.module';
@@ -10,10 +11,14 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonCompetencyModule } from '@addon/competency/competency.module';
+import { AddonCourseCompletionModule } from '@addon/coursecompletion/coursecompletion.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
+import { AddonModChatModule } from '@addon/mod/chat/chat.module';
+import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
@@ -30,6 +35,7 @@ import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
+import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
@@ -52,6 +58,7 @@ import type { CoreFeature } from '@providers/features';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES: CoreFeature[] = [
+  AddonBadgesModule,
   AddonBlockActivityModulesModule,
   AddonBlockCourseListModule,
   AddonBlockHtmlModule,
@@ -62,6 +69,8 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
   AddonBlogModule,
+  AddonCompetencyModule,
+  AddonCourseCompletionModule,
   CoreBlockModule,
   CoreSiteHomeModule,
   CoreCommentsModule,
@@ -79,6 +88,8 @@ export const FEATURES: CoreFeature[] = [
   AddonCalendarModule,
   AddonFilesModule,
   AddonModAssignModule,
+  AddonModChatModule,
+  AddonModChoiceModule,
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
@@ -86,6 +97,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModImscpModule,
   AddonModLtiModule,
   AddonModResourceModule,
+  AddonModSurveyModule,
   AddonModUrlModule,
   AddonModPageModule,
   AddonModQuizModule,

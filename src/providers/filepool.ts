@@ -305,6 +305,7 @@ export class CoreFilepoolProvider {
   async clearFilepool(siteId: string): Promise<void> {
     const pool = await this.pools.open(siteId);
     await this.queue.cancelSite(pool.siteId);
+    await this.singleDownload.removeParts(pool.siteId, [...(await this.singleDownload.getParts(pool.siteId)).keys()]);
     const stored = await pool.records.getAll();
     await pool.records.clear();
     await this.forgetFiles(pool, stored);

@@ -8,11 +8,13 @@ import {
   ɵINJECTOR_SCOPE as SCOPE,
   runInInjectionContext,
 } from '@angular/core';
+import { Camera } from '@awesome-cordova-plugins/camera/ngx';
 import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
 import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import { MediaCapture } from '@awesome-cordova-plugins/media-capture/ngx';
 import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
@@ -117,7 +119,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
-      ...[InAppBrowser, Keyboard, LocalNotifications, SplashScreen, SQLite].map((plugin) => ({
+      ...[Camera, InAppBrowser, Keyboard, LocalNotifications, MediaCapture, SplashScreen, SQLite].map((plugin) => ({
         provide: plugin as Type<unknown>,
         useValue: {},
       })),

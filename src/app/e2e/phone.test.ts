@@ -62,6 +62,18 @@ test('a photo that was handed in without a connection outlives a restart, and is
 
   await phone.open();
   await expect(page.getByRole('article').first()).toBeVisible();
+
+  // Over mobile data it goes out too, unless the user doesn't want that.
+  await page.getByRole('tab', { name: 'More' }).click();
+  await page.getByText('App settings').click();
+  await page.getByText('Synchronisation').click();
+  await page.getByRole('switch', { name: 'Only over Wi-Fi' }).click();
+  await phone.pressBack();
+  await phone.pressBack();
+  await phone.setNetwork('4g');
+  await page.locator('page-core-mainmenu-more').getByText('Not sent yet').click();
+  await expect(page.getByText('Waits for Wi-Fi')).toBeVisible();
+  await phone.pressBack();
   await phone.setNetwork('wifi');
   await expect.poll(() => submissionsAt(site.world).flatMap(({ files }) => files).length).toBe(1);
 });

@@ -5,6 +5,7 @@ import { Subject } from 'rxjs';
 import type { CorePageArguments, CorePageName } from '@classes/pages';
 
 import { CoreHistoryProvider } from './history';
+import { moveInMenu } from './menu-keys';
 import type { CoreNavController, CoreNavOptions } from './nav-controller';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
@@ -221,23 +222,25 @@ export class CoreNavigatorProvider {
       }
     } else {
       closeWhenTurned(element);
+      element.addEventListener('keydown', moveInMenu);
     }
 
     const entry = { element, close, canLeave };
     this.open.push(entry);
     const step = this.history.add(async () => !stays && (await canLeave()) && element.dismiss(undefined, 'back'));
+    // While it fades away, going back is meant for what lies under it.
+    void element.onWillDismiss().then(() => {
+      this.open.splice(this.open.indexOf(entry), 1);
+      step.remove();
+    });
+    const closed = element.onDidDismiss();
 
     await element.present().finally(release);
     view?.didEnter();
     // Titles that are texts of a site come a little later.
     nameDialog(element);
 
-    // While it fades away, going back is meant for what lies under it.
-    void element.onWillDismiss().then(() => {
-      this.open.splice(this.open.indexOf(entry), 1);
-      step.remove();
-    });
-    const { data, role } = await element.onDidDismiss();
+    const { data, role } = await closed;
 
     return { data, role };
   }

@@ -3,6 +3,7 @@ import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
 import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
 import { CoreHistoryProvider } from '../nav/history';
+import { moveInMenu } from '../nav/menu-keys';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
@@ -62,6 +63,7 @@ export class CoreDialogs {
     // The framework opens some sheets by itself: those of its select fields.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;
+      sheet.addEventListener('keydown', moveInMenu);
       const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
       void sheet.onWillDismiss().then(() => step.remove());
     });
@@ -86,19 +88,17 @@ export class CoreDialogs {
             ) as string[],
           })),
         });
+        const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
+        void dialog.onWillDismiss().then(() => step.remove());
         await dialog.present();
       } finally {
         release();
       }
-      const step = this.history.add(() => dialog.dismiss(undefined, 'back'));
       const closing = closeAfterMs ? setTimeout(() => void dialog.dismiss(), closeAfterMs) : undefined;
       focusFirst(dialog, buttons.length > 1);
 
-      void dialog.onWillDismiss().then(() => {
-        clearTimeout(closing);
-        step.remove();
-      });
       const { data, role } = await dialog.onDidDismiss();
+      clearTimeout(closing);
 
       return role === ACCEPT ? (data?.values ?? {}) : undefined;
     });

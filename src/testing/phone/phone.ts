@@ -68,7 +68,7 @@ export class Phone {
     await this.page.goto(ORIGIN);
   }
 
-  async setNetwork(type: 'wifi' | 'none'): Promise<void> {
+  async setNetwork(type: 'wifi' | '4g' | 'none'): Promise<void> {
     this.network = type;
     await this.page.context().setOffline(type === 'none');
     await this.listeners.network?.(type, true);

@@ -28,6 +28,10 @@ test('going back closes a dialog and leaves the page alone, and so does the esca
     await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
   }
 
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByRole('alertdialog', { name: 'Error' })).toBeFocused();
+  await app.keyboard.press('Escape');
+  // Not even a moment later is the way back that of the dialog.
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
 });

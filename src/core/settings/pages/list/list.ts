@@ -11,6 +11,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CorePagesProvider } from '@providers/nav/pages';
 
@@ -78,6 +79,7 @@ const ABOUT: Entry = {
 export class CoreSettingsListPage implements OnInit {
   @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
 
+  private readonly app = inject(CoreAppProvider);
   private readonly pages = inject(CorePagesProvider);
   /** Page of the entry that was opened last. */
   selectedPage?: string = inject(CoreNavParams<'CoreSettingsListPage'>).get('page');
@@ -112,7 +114,10 @@ export class CoreSettingsListPage implements OnInit {
   }
 
   private getEntries(): Entry[] {
-    return [GENERAL, SPACE_USAGE, SYNCHRONISATION, SHARED_FILES, ...this.handlers, ABOUT].filter(({ page }) =>
+    // The desktop has no way for other programs to share files.
+    const files = this.app.isDesktop() ? [] : [SHARED_FILES];
+
+    return [GENERAL, SPACE_USAGE, SYNCHRONISATION, ...files, ...this.handlers, ABOUT].filter(({ page }) =>
       this.pages.has(page),
     );
   }

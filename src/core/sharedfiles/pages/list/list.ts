@@ -15,7 +15,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider, type CoreFileSystemEntry } from '@providers/file';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreModalRef } from '@providers/nav/navigator';
+import { CoreModalRef, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -62,11 +62,14 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   readonly manage = !!this.params.get('manage');
   readonly pick = !!this.params.get('pick');
   siteId: string = this.params.get('siteId') || inject(CoreSitesProvider).getCurrentSiteId();
+  /** Files that belong to no account yet. */
+  waiting = 0;
   path: string = this.params.get('path') ?? '';
 
   private readonly file = inject(CoreFileProvider);
   private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly navCtrl = inject(CoreNavController, { optional: true });
+  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sharedFiles = inject(CoreSharedFilesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -79,6 +82,8 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
       return this.sharedFiles.getSiteSharedFiles(this.siteId, this.path, this.mimetypes);
     },
     isEmpty: (files) => !files.length,
+    show: () => this.manage && void this.sharedFiles.getInbox().then(({ length }) => (this.waiting = length)),
+    reloadOnReturn: true,
     errorMessage: 'core.sharedfiles.errorload',
   });
   private readonly observer = inject(CoreEventsProvider).on(
@@ -97,6 +102,10 @@ export class CoreSharedFilesListPage implements OnInit, OnDestroy {
   /** Name of the folder; empty at the top. */
   get folderName(): string {
     return this.file.getFileAndDirectoryFromPath(this.path).name;
+  }
+
+  chooseAccount(): void {
+    void this.navigator.getRoot().push('CoreSharedFilesChooseSitePage');
   }
 
   openFolder({ name }: CoreFileSystemEntry): void {
