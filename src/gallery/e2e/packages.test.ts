@@ -1,15 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { type Browser, type Locator, type Page, chromium } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 
-import { findChromium } from '../../../tools/chromium';
 import { GALLERY } from '../../../tools/files';
 import { listen, serve, serveApplication } from '../../../tools/serve';
 import { expect, galleryTest as test } from '../../testing/e2e';
+import { startBrowser } from '../../testing/own-browser';
 import { signInByHand } from '../../testing/sessions';
 
 /** Runs in the package. Each attempt tells what it got hold of. */
@@ -218,10 +217,8 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(second, 'Packages');
   await tap(second, 'Game');
   await expect(second.getByText('one is open in another window')).toBeVisible();
-  await tap(second, 'OK');
-  await tap(second, 'Lesson');
-  await expect(packageOf(second).getByRole('status')).toHaveText('Page 1');
   await second.close();
+  await tap(app, 'Use it here');
   await packageOf(app).getByRole('button').click();
   await expect(place).toHaveText('Page 2');
 
@@ -246,33 +243,4 @@ async function storedFolder(app: Page): Promise<string> {
 
     return '';
   });
-}
-
-interface OwnBrowser {
-  page: Page;
-  ended: Promise<unknown>;
-  kill(): void;
-}
-
-/** One that can be killed with all its processes, as a phone does it that needs the memory. */
-async function startBrowser(profile: string): Promise<OwnBrowser> {
-  const child: ChildProcess = spawn(
-    findChromium()!,
-    ['--headless', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`],
-    { detached: true, stdio: ['ignore', 'ignore', 'pipe'] },
-  );
-  const ended = new Promise((resolve) => child.once('exit', resolve));
-  const endpoint = await new Promise<string>((resolve) => {
-    let said = '';
-    child.stderr!.on('data', (data) => {
-      said += data;
-      const [, found] = /listening on (ws:\S+)/.exec(said) ?? [];
-      if (found) {
-        resolve(found);
-      }
-    });
-  });
-  const browser: Browser = await chromium.connectOverCDP(endpoint);
-
-  return { page: await browser.contexts()[0].newPage(), ended, kill: () => process.kill(-child.pid!, 'SIGKILL') };
 }

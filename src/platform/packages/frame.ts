@@ -41,9 +41,9 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
 
     return;
   }
-  const worker = await startServiceWorker(launch.application);
+  const worker = launch.hasFiles ? undefined : await startServiceWorker(launch.application);
   if (launch.wipe) {
-    const isAlone = await becomeAlone(worker);
+    const isAlone = !worker || (await becomeAlone(worker));
     if (isAlone || !launch.start) {
       await wipe(launch.ownsCookies);
     }

@@ -36,6 +36,8 @@ export interface PackageLaunch {
   wipe?: boolean;
   /** The host has no cookies but those of packages. */
   ownsCookies: boolean;
+  /** The host has the files of the package, which otherwise come from the application. */
+  hasFiles: boolean;
 }
 
 /** Later orders of the application. Each is obeyed after the one before, and answered on the port that comes with it. */

@@ -1,5 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
+import { isDevice } from '@platform/environment';
+import { openFolders } from '@platform/packages/hosts';
 import {
   PACKAGE_EVENT,
   type PackageEvent,
@@ -89,7 +91,9 @@ export class CorePackageFrames {
     [...this.views.values()]
       .filter(({ isThere }) => isThere)
       .forEach((known) => !known.frame.isConnected && this.close(known.frame));
-    const source = this.packages.origins.length ? this.sources.find(address, options) : undefined;
+    const found = this.packages.origins.length ? this.sources.find(address, options) : undefined;
+    // A phone serves what it has.
+    const source = isDevice() && !found?.folders ? undefined : found;
     const current = this.views.get(frame);
     if (source && current?.folder === source.folder && current.options.api === options.api) {
       Object.assign(current, { page: source.page, options });
@@ -105,7 +109,7 @@ export class CorePackageFrames {
       return;
     }
     frame.setAttribute('allow', ALLOWED);
-    this.open({ ...source, frame, address, options }, navigator.onLine);
+    this.open({ ...source, frame, address, options }, isDevice() || navigator.onLine);
   }
 
   has(frame: HTMLIFrameElement): boolean {
@@ -325,7 +329,11 @@ export class CorePackageFrames {
       }
 
       const files = new MessageChannel();
-      view.serve(files.port1, end.signal);
+      if (isDevice()) {
+        await openFolders(origin, id, view.folders!);
+      } else {
+        view.serve(files.port1, end.signal);
+      }
       const results = new MessageChannel();
       if (launch) {
         this.takeResults(id, results.port1, launch).catch(() => undefined);
@@ -431,6 +439,7 @@ export class CorePackageFrames {
       application: applicationAddress(),
       // Another port shares the cookies of the host: they may be those of other programs there.
       ownsCookies: new URL(origin).hostname !== location.hostname,
+      hasFiles: isDevice(),
     };
   }
 
