@@ -9,7 +9,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCoursesProvider } from '@providers/courses';
-import { CoreListLoader } from '@providers/loader/list-loader';
+import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesCourseListItemComponent } from '../../components/course-list-item/course-list-item';
@@ -38,15 +38,14 @@ declare module '@classes/pages' {
   templateUrl: 'search.html',
 })
 export class CoreCoursesSearchPage {
-  currentSearch = '';
-
   private readonly coursesProvider = inject(CoreCoursesProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
 
   /** Nothing until a search has brought something. */
-  readonly courses = new CoreListLoader<CoreCourseRecord>({
-    fetch: async ({ siteId, preSets, page, count }) => {
-      const { courses, total } = await this.coursesProvider.search(this.currentSearch, page, siteId, preSets, count);
+  readonly courses = new CoreListLoader<CoreCourseRecord, CoreListPart<CoreCourseRecord>, { text: string }>({
+    by: { text: '' },
+    fetch: async ({ siteId, preSets, page, count, by }) => {
+      const { courses, total } = await this.coursesProvider.search(by.text, page, siteId, preSets, count);
 
       return { items: courses, total, canLoadMore: (page + 1) * count < total };
     },
@@ -56,10 +55,8 @@ export class CoreCoursesSearchPage {
   });
 
   async search(text: string): Promise<void> {
-    this.currentSearch = text;
-
     const loading = this.domUtils.showModalLoading('core.searching', true);
-    await this.courses.restart();
+    await this.courses.choose({ text });
     loading.dismiss();
     if (this.courses.error) {
       this.domUtils.showErrorModalDefault(this.courses.error, this.courses.errorMessage, true);
