@@ -25,6 +25,8 @@ const attempts = {
   'a page of the application': async () => (await fetch(APPLICATION + 'index.html')).status,
   'another package': async () => (await fetch(APPLICATION + STORED.replace('/game/', '/lesson/') + 'index.html')).status,
   'another package on its own origin': async () => (await fetch('..%2Flesson%2Findex.html')).status,
+  'a further folder': async () => (await fetch('icons/lesson.svg')).status,
+  'what lies beside that': async () => (await fetch('icons/..%2F..%2F..%2Findex.html')).status,
   'a worker of its own': () => navigator.serviceWorker.register('script.js').then(() => 'registered'),
   'a worker for an application of its own': () =>
     navigator.serviceWorker.register('/service-worker.js?application=https://evil.example/', { scope: '/' }).then(() => 'registered'),
@@ -86,6 +88,8 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
     'a page of the application': 404,
     'another package': 404,
     'another package on its own origin': 404,
+    'a further folder': 200,
+    'what lies beside that': 404,
     'a worker of its own': 'TypeError',
     'a worker for an application of its own': 'registered',
     'its page below the application': 'nothing ran',
@@ -228,6 +232,23 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(app, 'Packages');
   await tap(app, 'Lesson');
   await expect(place).toHaveText('Page 4');
+});
+
+test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, open }) => {
+  await open('Packages');
+  await app.getByRole('button', { name: 'Lesson', exact: true }).click();
+  await expect(packageOf(app).getByRole('status')).toHaveText('Page 1');
+  const lesson = app.frames().find((frame) => frame.url().includes('/package/'))!;
+  const commit = (size: number): Promise<unknown> =>
+    lesson.evaluate(`parent.API.LMSSetValue('notes', 'x'.repeat(${size})), parent.API.LMSCommit('')`);
+
+  const session = await app.context().newCDPSession(app);
+  const { origin } = new URL(lesson.url());
+  await session.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  expect(await commit(1e6)).toBe('false');
+  await expect(app.getByText('There is no space left on this device.')).toBeVisible();
+  await session.send('Storage.overrideQuotaForOrigin', { origin });
+  expect(await commit(1)).toBe('true');
 });
 
 async function storedFolder(app: Page): Promise<string> {
