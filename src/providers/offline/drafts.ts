@@ -67,7 +67,7 @@ export class CoreOfflineDrafts {
     const callid = crypto.randomUUID();
 
     return this.files.whileUsed(callid, async () => {
-      const time = Date.now();
+      const time = await this.store.now(siteId);
       const kept = await this.files.copy(files, siteId, callid);
       const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page, version });
       const row: OfflineWork = {

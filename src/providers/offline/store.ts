@@ -105,6 +105,11 @@ export class CoreOfflineStore {
     return this.translate.instant('core.offline.unreadable');
   }
 
+  /** What the user does gets the time of the site, which compares it with deadlines. In milliseconds. */
+  async now(siteId: string): Promise<number> {
+    return (await this.sites.getSite(siteId)).now();
+  }
+
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
     const { component, localId, after, files = [] } = work;
     const rows = await this.rowsOf(siteId);
@@ -119,7 +124,7 @@ export class CoreOfflineStore {
         syncid: JSON.stringify(work.syncId),
         work: JSON.stringify(work.work),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
-        time: Date.now(),
+        time: await this.now(siteId),
         parent: after ? -after : null,
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
         base: work.base ? JSON.stringify(work.base) : null,
