@@ -65,3 +65,9 @@ test('the last rating counts, however late the site answers to an earlier one', 
   await rate('Not rated');
   await expect(answer).toContainText('Average rating: -');
 });
+
+test('the number of comments comes with the list, and leads to them', async ({ app, open }) => {
+  await open('Ratings');
+  await app.getByRole('article').first().getByRole('button', { name: 'Comments (7)' }).click();
+  await expect(app.getByRole('button', { name: 'Add a comment' })).toBeVisible();
+});

@@ -234,17 +234,9 @@ export class AddonModLessonSitting {
     return this.retake?.getPlace(this.site.now(), head?.number ?? access.retakes.length + 1);
   }
 
-  /** Resolves with the site's answer, or with nothing when that takes long. Rejects when the site refuses the attempt. */
-  private async send(item: CoreOfflineItem): Promise<AddonModLessonPlace | undefined> {
-    let timer: ReturnType<typeof setTimeout>;
-    const sent: Promise<AddonModLessonPlace | undefined> = this.queue.retry(item);
-    // A later refusal is seen by whoever watches the queue.
-    sent.catch(() => undefined);
-
-    return Promise.race([
-      sent,
-      new Promise<undefined>((resolve) => (timer = setTimeout(() => resolve(undefined), this.patience))),
-    ]).finally(() => clearTimeout(timer));
+  /** @returns The site's answer; nothing when that takes long. Rejects when the site refuses the attempt. */
+  private send(item: CoreOfflineItem): Promise<AddonModLessonPlace | undefined> {
+    return this.queue.retry(item, this.patience);
   }
 
   /** Without the pages only the site knows how the lesson goes on. */

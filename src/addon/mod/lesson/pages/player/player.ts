@@ -14,7 +14,6 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
@@ -272,7 +271,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.changed();
     } else if (!this.isWorking) {
       this.formOptions.patience = this.sitting!.patience;
-      await this.questionForm.save();
+      const isSaved = await this.questionForm.save();
+      const { message } = (!isSaved && this.questionForm.problem) || {};
+      if (message) {
+        this.fail(message);
+      }
     }
   }
 
@@ -452,7 +455,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     const values = question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
     const hasAnswer = !!values && Object.values(values).some((value) => !!value);
     await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
-    await questionForm.discard();
+    if (questionForm.isOpen) {
+      await questionForm.discard();
+    }
   }
 
   private async startReview(pageId: number): Promise<void> {
@@ -533,11 +538,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     await done;
   }
 
-  /** What the site has refused is told by `wasSent`, whenever that was. */
   private fail(error: unknown): void {
-    if (!isRefusal(error) || !this.sitting?.place) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_lesson.erroropen', true);
-    }
+    this.domUtils.showErrorModalDefault(error, 'addon.mod_lesson.erroropen', true);
   }
 
   private async wasSent(): Promise<void> {
@@ -546,8 +548,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     const refused = own.find(({ isRefused }) => isRefused);
     if (refused && !this.forceLeave) {
       // What was answered stands beside the lesson, with the site's reason.
-      this.domUtils.showErrorModal(refused.problem?.message);
-      await this.questionForm.discard();
       this.leave();
     } else if (!own.length && this.eolData?.offline) {
       this.eolData = { ...this.eolData, offline: undefined };
