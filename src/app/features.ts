@@ -32,6 +32,7 @@ import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
+import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
@@ -95,6 +96,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
+  AddonModFeedbackModule,
   AddonModFolderModule,
   AddonModImscpModule,
   AddonModLtiModule,
