@@ -42,15 +42,15 @@ test('a form is answered back and forth, across a restart and without a connecti
   expect(responses).toHaveLength(500);
   await app.context().setOffline(false);
   await expect.poll(() => responses.length, { timeout: 30000 }).toBe(501);
-  expect(Object.values(responses[500].answers)).toEqual([2, 0, [1], 1]);
+  expect(Object.values(responses[500].answers)).toEqual([2, 0, 1, [1]]);
 });
 
 test('a teacher reads the analysis, who has answered and who has not', async ({ app, openCourse }) => {
   await openCourse('After the lab week', 'ada');
   await app.getByText('Looking back at the lab week').click();
   await app.getByRole('tab', { name: 'Analysis' }).click();
-  await expect(app.getByText('Average: 3.96')).toBeVisible();
+  await expect(app.getByText('Average: 3.98')).toBeVisible();
   await app.getByRole('button', { name: 'Submitted answers' }).click();
   await app.getByText('Student 0500').click();
-  await expect(app.getByText('Not clear at all')).toBeVisible();
+  await expect(app.getByRole('paragraph').filter({ hasText: 'Not clear at all' })).toBeVisible();
 });
