@@ -32,6 +32,7 @@ import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
+import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
@@ -94,6 +95,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModLabelModule,
   AddonModBookModule,
   AddonModFolderModule,
+  AddonModGlossaryModule,
   AddonModImscpModule,
   AddonModLtiModule,
   AddonModResourceModule,
