@@ -319,7 +319,7 @@ export default definePractice({
   },
 
   content(world) {
-    const { id } = world.addCourse({ fullname: 'Words about cells' });
+    const { id } = world.addCourse({ fullname: 'Cells, word by word' });
     const categories = ['Membranes', 'Water'].map((name) => ({ id: world.nextId(), name }));
     const [membranes, water] = categories;
     const cmid = addGlossary(

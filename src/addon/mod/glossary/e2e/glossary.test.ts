@@ -5,12 +5,12 @@ test('an entry is written without a connection, refused, renamed and found by ot
   site,
   openCourse,
 }) => {
-  await openCourse('Words about cells');
-  await app.getByText('Words about cells', { exact: true }).last().click();
+  await openCourse('Cells, word by word');
+  await app.getByText('Words about cells', { exact: true }).click();
   await expect(app.getByText('Osmosis')).toBeVisible();
   await app.context().setOffline(true);
   await app.getByRole('button', { name: 'Add entry' }).click();
-  await app.getByRole('textbox', { name: 'Word' }).fill('Plasmolysis');
+  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Plasmolysis');
   await app.locator('[contenteditable]').last().click();
   await app.keyboard.type('The cell shrinks.');
   await app.getByRole('button', { name: 'Save' }).click();
@@ -25,11 +25,11 @@ test('an entry is written without a connection, refused, renamed and found by ot
     options: { aliases: '', categories: '' },
   });
   await app.context().setOffline(false);
-  const row = app.getByRole('button').filter({ hasText: 'Plasmolysis' }).first();
-  await expect(row).toContainText('is there already', { timeout: 30000 });
-  await app.getByRole('button', { name: 'Close' }).last().click();
+  const row = app.locator('ion-item').filter({ hasText: 'Plasmolysis' }).first();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await expect(row).toContainText('is there already');
   await row.click();
-  await app.getByRole('textbox', { name: 'Word' }).fill('Wilting');
+  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
   await app.getByRole('button', { name: 'Save' }).click();
   await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();
 
@@ -46,10 +46,10 @@ test('an entry is written without a connection, refused, renamed and found by ot
 });
 
 test('a word in a text opens its entry, which others rate and comment', async ({ app, openCourse }) => {
-  await openCourse('Words about cells');
+  await openCourse('Cells, word by word');
   await app.getByText('What a cell drinks').click();
   await app.getByRole('link', { name: 'osmosis' }).click();
-  await expect(app.getByRole('heading', { name: 'Osmosis', level: 1 })).toBeVisible();
+  await expect(app.locator('article').getByRole('heading', { name: 'Osmosis' })).toBeVisible();
   await expect(app.getByText('equally strong')).toBeVisible();
   await expect(app.getByText(/Comments/)).toBeVisible();
 });

@@ -24,7 +24,7 @@ export interface AddonModGlossaryBrowseMode {
 @Component({
   selector: 'addon-mod-glossary-mode-picker-popover',
   imports: [CorePipesModule],
-  template: `<fieldset class="core-choices core-padding">
+  template: `<fieldset class="core-choices">
     <legend class="core-sr-only">{{ 'addon.mod_glossary.browsemode' | translate }}</legend>
     @for (mode of modes; track mode.key) {
       <label class="core-choice">
@@ -33,6 +33,12 @@ export interface AddonModGlossaryBrowseMode {
       </label>
     }
   </fieldset>`,
+  styles: `
+    :host {
+      display: block;
+      padding: var(--space-2) var(--space-4);
+    }
+  `,
 })
 export class AddonModGlossaryModePickerPopoverComponent {
   private readonly params = inject(CoreNavParams<'AddonModGlossaryModePickerPopoverComponent'>).data;
