@@ -47,6 +47,9 @@ type Functions = {
   ) => ServerFunctions[N]['answer'] | Promise<ServerFunctions[N]['answer']>;
 };
 
+/** Whether somebody who is in the course has it there. */
+export type PracticeOption = (course: PracticeCourse, context: PracticeContext) => boolean;
+
 /** What a feature adds to the practice site, from the `practice.ts` in its folder. */
 export interface Practice {
   functions?: Functions;
@@ -66,6 +69,10 @@ export interface Practice {
   laterFunctions?: (keyof ServerFunctions)[];
   /** Who may do what in a course, by names such as "forum:reply". Administrators may do everything. */
   rights?: Record<string, PracticeRole[]>;
+  /** What the user finds in a course, by the names of its navigation options. */
+  navigationOptions?: Record<string, PracticeOption>;
+  /** What the user may do for others in a course, by the names of its administration options. */
+  administrationOptions?: Record<string, PracticeOption>;
   /** Pages that a browser opens, by their path below the site's address. */
   pages?: Record<
     string,

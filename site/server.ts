@@ -12,7 +12,7 @@ import core from './core';
 import { PracticeDrafts } from './drafts';
 import { PracticeKeys } from './keys';
 import { PracticePasswords } from './passwords';
-import { type Practice, type PracticeContext, PracticeError, enterModule } from './practice';
+import { type Practice, type PracticeContext, PracticeError, type PracticeOption, enterModule } from './practice';
 import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld } from './world';
 
 /** How the site misbehaves when a function is called. */
@@ -82,6 +82,11 @@ export class PracticeSite {
   readonly faults = new Map<string, PracticeFault>();
   /** Who may do what: see `Practice.rights`. */
   readonly rights = new Map<string, PracticeRole[]>();
+  /** See `Practice.navigationOptions` and `Practice.administrationOptions`. */
+  readonly courseOptions = {
+    navigation: new Map<string, PracticeOption>(),
+    administration: new Map<string, PracticeOption>(),
+  };
   /** What the site publishes about itself, where it differs from the usual. */
   readonly publicConfig: Partial<CoreSitePublicConfigRecord> = {};
   /** Names of the functions called so far, in order. */
@@ -215,12 +220,15 @@ export class PracticeSite {
     }
 
     this.practices.push(core, ...features.map(({ practice }) => practice));
-    for (const { publicFunctions, laterFunctions, rights } of this.practices) {
+    for (const { publicFunctions, laterFunctions, rights, ...options } of this.practices) {
       if (this.isOlder) {
         laterFunctions?.forEach((name) => this.missingFunctions.add(name));
       }
       publicFunctions?.forEach((name) => this.publicFunctions.add(name));
       Object.entries(rights ?? {}).forEach(([name, roles]) => this.rights.set(name, roles));
+      const { navigation, administration } = this.courseOptions;
+      Object.entries(options.navigationOptions ?? {}).forEach(([name, option]) => navigation.set(name, option));
+      Object.entries(options.administrationOptions ?? {}).forEach(([name, option]) => administration.set(name, option));
     }
     this.practices.forEach(({ setup }) => setup?.(this.world, this));
     features

@@ -1,3 +1,5 @@
+import type { PracticeCourseCompletion } from './completion';
+
 /** What a practice site knows. Features add fields and content of their own from their `practice.ts`. */
 export interface PracticeUser {
   id: number;
@@ -112,6 +114,8 @@ export interface PracticeCourse {
   guestAccess?: boolean;
   /** Users may enrol themselves, with the key where there is one. */
   selfEnrolment?: { key?: string; maximum?: number };
+  /** What students have to reach to complete the course. */
+  completion?: PracticeCourseCompletion;
 }
 
 /** What a course is made from. Everything but its name has a usual value. */

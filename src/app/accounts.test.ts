@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
@@ -123,6 +124,13 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const saved = await calendar.submitEvent(undefined, { ...event, description: { text: '', format: 1 } });
     await services.get(AddonCalendarHelperProvider).getPeriod(1900000000, 1900086400, siteId, {});
     await calendar.deleteEvent(saved.event.id, false, siteId);
+  },
+  'a course is completed': async ({ services, siteId }) => {
+    const said = new Map<number, number>();
+    const criteria = [{ title: '', criteria: 'S', requirement: '', metAt: (id: number) => said.get(id) ?? 0 }];
+    own.world.getCourse(COURSE)!.completion = { criteria, said, completed: new Map() };
+    await services.get(CoreCoursesProvider).getUserCourses();
+    await services.get(AddonCourseCompletionProvider).completeCourse(COURSE, siteId);
   },
   'courses are sorted': async ({ services, siteId }) => {
     const courses = services.get(CoreCoursesProvider);

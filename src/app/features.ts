@@ -1,3 +1,4 @@
+import { AddonBadgesModule } from '@addon/badges/badges.module';
 import { AddonBlockActivityModulesModule } from '@addon/block/activitymodules/activitymodules.module';
 import { AddonBlockCourseListModule } from '@addon/block/courselist/courselist.module';
 import { AddonBlockHtmlModule } from '@addon/block/html/html.module';
@@ -10,6 +11,8 @@ import { AddonBlockTimelineModule } from '@addon/block/timeline/timeline.module'
 import { AddonBlogModule } from '@addon/blog/blog.module';
 import { CoreBlockModule } from '@core/block/block.module';
 import { CoreSiteHomeModule } from '@core/sitehome/sitehome.module';
+import { AddonCompetencyModule } from '@addon/competency/competency.module';
+import { AddonCourseCompletionModule } from '@addon/coursecompletion/coursecompletion.module';
 import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonFilesModule } from '@addon/files/files.module';
@@ -52,6 +55,7 @@ import type { CoreFeature } from '@providers/features';
 
 /** Every feature of the application, a line each. Without its line and its folder a feature is gone. */
 export const FEATURES: CoreFeature[] = [
+  AddonBadgesModule,
   AddonBlockActivityModulesModule,
   AddonBlockCourseListModule,
   AddonBlockHtmlModule,
@@ -62,6 +66,8 @@ export const FEATURES: CoreFeature[] = [
   AddonBlockStarredCoursesModule,
   AddonBlockTimelineModule,
   AddonBlogModule,
+  AddonCompetencyModule,
+  AddonCourseCompletionModule,
   CoreBlockModule,
   CoreSiteHomeModule,
   CoreCommentsModule,

@@ -1,12 +1,15 @@
 import type { Injector } from '@angular/core';
 import { afterAll, afterEach, beforeAll, it } from 'vitest';
 
+import { AddonBadgesProvider } from '@addon/badges/providers/badges';
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
 import { addEntry } from '@addon/blog/practice';
 import { AddonBlogProvider } from '@addon/blog/providers/blog';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
+import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
+import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
@@ -57,6 +60,13 @@ const READS: Record<string, Read> = {
       services.get(CoreTagProvider).getTagIndexPerArea(tagId, '', collectionid, 0, 0, 0, true, 0, 20, siteId, preSets),
     ]);
   },
+  'badges, competencies and completion': (services, _, siteId, preSets) =>
+    Promise.all([
+      services.get(AddonBadgesProvider).getIssuedBadges(COURSE, USER, siteId, preSets),
+      services.get(AddonCompetencyProvider).getLearningPlans(USER, siteId, preSets),
+      services.get(AddonCompetencyProvider).getCourseCompetencies(COURSE, USER, siteId, preSets),
+      services.get(AddonCourseCompletionProvider).getCompletion(COURSE, USER, siteId, preSets),
+    ]),
   'private files': (services, _, siteId, preSets) =>
     Promise.all([
       services.get(AddonFilesProvider).getFiles({ area: 'private', path: '/' }, siteId, preSets),

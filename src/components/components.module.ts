@@ -32,12 +32,14 @@ import { CoreRichTextEditorComponent } from './rich-text-editor/rich-text-editor
 import { CoreSearchBoxComponent } from './search-box/search-box';
 import { CoreSendMessageFormComponent } from './send-message-form/send-message-form';
 import { CoreShowPasswordComponent } from './show-password/show-password';
+import { CoreSiteListComponent } from './site-list/site-list';
 import { CoreSitePickerComponent } from './site-picker/site-picker';
 import { CoreSplitViewComponent } from './split-view/split-view';
 import { CoreStyleComponent } from './style/style';
 import { CoreTabComponent } from './tabs/tab';
 import { CoreTabsComponent } from './tabs/tabs';
 import { CoreTimerComponent } from './timer/timer';
+import { CoreUnsentComponent } from './unsent/unsent';
 
 /** The shared components, for the `imports` of a screen. A build keeps only those that its template uses. */
 export const CoreComponentsModule = [
@@ -75,10 +77,12 @@ export const CoreComponentsModule = [
   CoreSearchBoxComponent,
   CoreSendMessageFormComponent,
   CoreShowPasswordComponent,
+  CoreSiteListComponent,
   CoreSitePickerComponent,
   CoreSplitViewComponent,
   CoreStyleComponent,
   CoreTabComponent,
   CoreTabsComponent,
   CoreTimerComponent,
+  CoreUnsentComponent,
 ] as const;

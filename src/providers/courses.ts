@@ -273,6 +273,16 @@ export class CoreCoursesProvider {
     }
   }
 
+  /** The user has completed a course: every list shows it at once. */
+  async courseCompleted(courseId: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    const courses = await this.getUserCourses(site.getId(), { lastKnown: true });
+    const course = courses.find(({ id }) => id === courseId);
+    if (course && !course.completed) {
+      await this.showUpdate(site, course, { completed: true, progress: 100 });
+    }
+  }
+
   /** What the user sees done is still so after a reload, with or without a connection. */
   private async showUpdate(site: CoreSite, course: CoreCourseRecord, change: Partial<CoreCourseRecord>): Promise<void> {
     // The user may be on another account by now.

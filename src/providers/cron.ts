@@ -177,15 +177,17 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
     clearTimeout(patience);
   }
 
-  /** The same task never runs twice at once: who comes later waits for the first run to end. */
+  /** The same task never runs twice at once for a site: who comes later waits for the first run to end. */
   private async run(task: CoreCronHandler, siteId?: string): Promise<void> {
     const { name } = task;
-    while (this.running.has(name)) {
-      await this.running.get(name)!.catch(() => undefined);
+    // A silent site keeps nobody from sending what belongs to another.
+    const key = [name, siteId].join(' ').trim();
+    while (this.running.has(key)) {
+      await this.running.get(key)!.catch(() => undefined);
     }
 
     const run = (async () => task.execute(siteId))();
-    this.running.set(name, run);
+    this.running.set(key, run);
 
     try {
       await run;
@@ -197,7 +199,7 @@ export class CoreCronDelegate extends CoreDelegate<CoreCronHandler> {
       this.failedAt.set(name, Date.now());
       throw error;
     } finally {
-      this.running.delete(name);
+      this.running.delete(key);
     }
   }
 }

@@ -51,6 +51,7 @@ function own(noteid: number, context: PracticeContext): PracticeNote | undefined
 
 export default definePractice({
   rights: { 'notes:manage': ['assistant', 'teacher'] },
+  navigationOptions: { notes: (course, context) => may('notes:manage', { course }, context) },
 
   functions: {
     core_notes_get_notes: ({ courseid, publishstate, userid }, context) => {

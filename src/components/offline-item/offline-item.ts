@@ -5,11 +5,13 @@ import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { type Flag, flag } from '@classes/flag';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreAnnouncer } from '@providers/nav/announcer';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreModalRef, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -44,9 +46,12 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
+  private readonly links = inject(CoreContentLinksHelperProvider);
+  private readonly modal = inject(CoreModalRef, { optional: true });
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -71,6 +76,13 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   protected async goOn(): Promise<void> {
     const { name, params } = this.item.draft!.page!;
     await this.navigator.openModalByName(name, { ...params, localId: this.item.localId });
+  }
+
+  /** Shows the work where it belongs. */
+  protected async goToPlace(): Promise<void> {
+    const site = await this.sites.getSite(this.item.siteId);
+    await this.modal?.dismiss();
+    await this.links.handleLink(`${site.getURL()}${this.description.link}`);
   }
 
   protected async tryAgain(): Promise<void> {

@@ -24,7 +24,7 @@ import { CoreIconComponent } from '../icon/icon';
       </button>
     }
     <core-context-menu>
-      @if (by.loaded && !offline.waiting.length) {
+      @if (by.loaded && !offline.hasWaiting) {
         <core-context-menu-item
           iconAction="refresh"
           [priority]="100"
@@ -32,7 +32,7 @@ import { CoreIconComponent } from '../icon/icon';
           (action)="by.refresh()"
         />
       }
-      @if (by.loaded && offline.waiting.length) {
+      @if (by.loaded && offline.hasWaiting) {
         <core-context-menu-item
           [priority]="100"
           [closeOnClick]="false"

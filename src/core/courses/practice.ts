@@ -1,9 +1,10 @@
+import { completedAt } from '@site/completion';
 import { PracticeError, type PracticeContext, definePractice, may } from '@site/practice';
 import type { PracticeCourse, PracticeUser, PracticeWorld } from '@site/world';
 
 import type { CoreBlockRecord } from '../block/server';
 import { escape, page } from '../login/practice';
-import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord } from './server';
+import type { CoreCourseEnrolmentMethodRecord, CoreCourseRecord, CoreCourseUserOptionsRecord } from './server';
 
 const DAY = 86400;
 /** Somebody who has been on the site for a long time. */
@@ -122,12 +123,8 @@ export default definePractice({
         return {
           courseid,
           options: [
-            ...['participants', 'badges', 'competencies', 'blogs', 'calendar', 'tags'].map((name) => ({
-              name,
-              available,
-            })),
-            { name: 'grades', available: may('grades:view', { course }, context) },
-            { name: 'notes', available: may('notes:manage', { course }, context) },
+            ...['participants', 'blogs', 'calendar', 'tags'].map((name) => ({ name, available })),
+            ...optionsOf('navigation', course, context),
           ],
         };
       }),
@@ -142,7 +139,7 @@ export default definePractice({
           courseid,
           options: [
             ...['update', 'reports', 'editcompletion'].map((name) => ({ name, available })),
-            { name: 'gradebook', available: may('grades:viewall', { course }, context) },
+            ...optionsOf('administration', course, context),
           ],
         };
       }),
@@ -328,6 +325,15 @@ function addCollector(world: PracticeWorld): void {
   }
 }
 
+/** Those that features bring. */
+function optionsOf(
+  kind: keyof PracticeContext['site']['courseOptions'],
+  course: PracticeCourse,
+  context: PracticeContext,
+): CoreCourseUserOptionsRecord['options'] {
+  return [...context.site.courseOptions[kind]].map(([name, option]) => ({ name, available: option(course, context) }));
+}
+
 function find(id: number, context: PracticeContext): PracticeCourse {
   const course = context.world.getCourse(Number(id));
   if (!course || !maySee(course, context)) {
@@ -451,11 +457,14 @@ function ownRecord(course: PracticeCourse, context: PracticeContext): CoreCourse
   const key = `${context.user.id}:${course.id}`;
   const enrolment = course.participants.get(context.user.id)!;
   const isTeacher = enrolment.role !== 'student';
+  const completed = !isTeacher && !!completedAt(course, context.user.id);
 
   return {
     ...record(course, context),
     completionusertracked: !isTeacher,
-    progress: isTeacher ? null : context.world.getProgress(context.user.id, course),
+    completed,
+    // Whoever has completed the course is done, also with what was left out.
+    progress: isTeacher ? null : completed ? 100 : context.world.getProgress(context.user.id, course),
     isfavourite: choicesOf(context.world).favourites.has(key),
     hidden: choicesOf(context.world).hidden.has(key),
     lastaccess: enrolment.lastaccess ?? context.world.now - course.id * 60,

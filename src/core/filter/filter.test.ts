@@ -104,15 +104,16 @@ describe('filters', () => {
     expect(await format('https://a.example', 'module', 9)).toBe('https://a.example');
   });
 
-  it('gives plain text on one line, without filters when they are off', async () => {
+  it('gives plain text on one line, and chooses a language also when the filters are off', async () => {
     const options = { clean: true, singleLine: true, filter: false };
     expect(
       await services
         .get(CoreFilterProvider)
         .formatText('<p>Fish &amp;\n chips</p><p>5 &lt; 6</p>', options, ['multilang']),
     ).toBe('Fish & chips 5 < 6');
-    expect(await format(GREETING, 'course', 2, options)).toBe('Good day Guten Tag, Mina');
-    expect(read).not.toHaveBeenCalled();
+    expect(await format(`${GREETING} https://a.example`, 'course', 2, { ...options, wsNotFiltered: true })).toBe(
+      'Good day, Mina https://a.example',
+    );
   });
 
   it('leaves a text as it is when a filter fails', async () => {

@@ -43,6 +43,8 @@ const ALL_COLUMNS: CoreGradesValueName[] = [
 
 export default definePractice({
   rights: { 'grades:view': ['student'], 'grades:viewall': ['assistant', 'teacher'] },
+  navigationOptions: { grades: (course, context) => may('grades:view', { course }, context) },
+  administrationOptions: { gradebook: (course, context) => may('grades:viewall', { course }, context) },
 
   functions: {
     core_grades_get_course_grades: (_, context) => ({

@@ -39,7 +39,7 @@ test('refused work can be reached without the screen that it was written on', as
   await open('Offline work');
   await expect(app.getByText('Could not be sent')).toHaveCount(4);
   await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByRole('button', { name: 'Not sent yet 2' }).click();
+  await app.getByRole('button', { name: 'Could not be sent 2' }).click();
   const page = app.locator('page-core-mainmenu-unsent');
   await expect(page.getByRole('article')).toHaveCount(4);
   await page.getByRole('button', { name: 'Send now' }).click();
@@ -49,5 +49,5 @@ test('refused work can be reached without the screen that it was written on', as
   await app.getByRole('alertdialog').getByRole('button', { name: 'Discard' }).click();
   await expect(page.getByRole('article')).toHaveCount(3);
   await page.getByRole('button', { name: 'Close' }).click();
-  await expect(app.getByRole('button', { name: 'Not sent yet 1' })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Could not be sent 1' })).toBeVisible();
 });

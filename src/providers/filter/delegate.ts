@@ -7,7 +7,7 @@ export interface CoreFilterOptions {
   clean?: boolean;
   /** Together with `clean`: it has no line breaks. */
   singleLine?: boolean;
-  /** False: the site's filters leave the text alone. */
+  /** False: the site's filters leave the text alone. One of its languages is chosen all the same. */
   filter?: boolean;
   /** The server has not run the site's filters on the text. */
   wsNotFiltered?: boolean;
@@ -18,6 +18,8 @@ export interface CoreFilterOptions {
 export interface CoreFilterHandler extends CoreDelegateHandler {
   /** Whether the text holds anything for the filter. It is asked for every text, so it has to be quick. */
   concerns(text: string, options: CoreFilterOptions): boolean;
+  /** The text would stand there several times without it. */
+  isAlwaysOn?: boolean;
   filter?(text: string, options: CoreFilterOptions): string | Promise<string>;
   /** Works on a text that stands on the screen. */
   handleElement?(element: HTMLElement): void | Promise<void>;
@@ -43,6 +45,13 @@ export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
 
   /** The enabled handlers that have something to do in a text. */
   getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
-    return Object.values(this.getEnabledHandlers()).filter((handler) => handler.concerns(text, options));
+    return Object.values(this.getEnabledHandlers()).filter(
+      (handler) => isWanted(handler, options) && handler.concerns(text, options),
+    );
   }
+}
+
+/** Whether the filter is to work on a text with these options. */
+export function isWanted({ isAlwaysOn }: CoreFilterHandler, { filter }: CoreFilterOptions): boolean {
+  return filter !== false || !!isAlwaysOn;
 }

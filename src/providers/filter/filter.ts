@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreLoggerProvider } from '../logger';
 import { CoreTextUtilsProvider } from '../utils/text';
-import { CoreFilterDelegate, type CoreFilterOptions } from './delegate';
+import { CoreFilterDelegate, type CoreFilterOptions, isWanted } from './delegate';
 
 /** Formats texts of a site with given filters. */
 @Injectable({ providedIn: 'root' })
@@ -20,9 +20,12 @@ export class CoreFilterProvider {
   ): Promise<string> {
     let result = text ?? '';
 
-    for (const name of options.filter === false ? [] : filters) {
+    for (const name of filters) {
+      const handler = this.delegate.getEnabledHandler(name);
       try {
-        result = (await this.delegate.getEnabledHandler(name)?.filter?.(result, options)) ?? result;
+        if (handler && isWanted(handler, options)) {
+          result = (await handler.filter?.(result, options)) ?? result;
+        }
       } catch (error) {
         // The user still has to see the text.
         this.logger.warn(`The filter "${name}" failed`, error);

@@ -76,7 +76,7 @@ export class CoreFilterHelperProvider {
     options: CoreFilterOptions = {},
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<string[]> {
-    if (!text || options.filter === false) {
+    if (!text) {
       return [];
     }
     if (!this.delegate.areHandlersLoaded()) {

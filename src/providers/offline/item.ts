@@ -62,6 +62,8 @@ export interface CoreOfflineProblem {
   name?: string;
   /** What the user has written, to be copied. */
   text?: string;
+  /** Where it belongs, below the site's address. */
+  link?: string;
   /** What is wrong with each field, and what somebody else has made of it meanwhile. */
   fields?: Record<string, string>;
   theirs?: Record<string, unknown>;

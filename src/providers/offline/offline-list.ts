@@ -5,6 +5,7 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreTextUtilsProvider } from '../utils/text';
+import { isWaiting } from './item';
 import type { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineChange, type CoreOfflineItem, CoreOfflineQueue } from './queue';
 import type { CoreSyncBaseProvider } from './sync-base';
@@ -55,6 +56,14 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   /** All that belongs to what is shown. */
   get waiting(): CoreOfflineItem<Work>[] {
     return this.items.filter(({ work }) => this.options.isShown?.(work) ?? true);
+  }
+
+  get hasWaiting(): boolean {
+    return this.waiting.some(isWaiting);
+  }
+
+  get hasRefused(): boolean {
+    return this.waiting.some(({ isRefused }) => isRefused);
   }
 
   /** New entries. */

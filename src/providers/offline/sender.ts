@@ -224,14 +224,14 @@ export class CoreOfflineSender {
 
       return 'refused';
     }
-    const { name, text } = await this.store.describe({ ...item, problem: undefined });
+    const { name, text, link } = await this.store.describe({ ...item, problem: undefined });
     if (isRefused && !name) {
       // Nobody knows of it, such as that something was looked at.
       await rows.drop(row.callid);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       const since = item.problem?.since ?? Date.now();
-      await rows.fail(row.callid, { message, name, text, fields, theirs, since }, isRefused);
+      await rows.fail(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
         return error instanceof CoreWSError && Date.now() - since < PATIENCE ? 'failed' : 'faulty';
       }

@@ -7,7 +7,7 @@ import { CoreSyncProvider } from '../sync';
 import { CoreTranslateProvider } from '../translate';
 import { CoreTimeUtilsProvider } from '../utils/time';
 import { type CoreOfflineBaseProvider } from './offline-base';
-import type { CoreOfflineFormat, CoreOfflineSending } from './item';
+import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineSending, isWaiting } from './item';
 import { CoreOfflineQueue } from './queue';
 
 /** What became of an item's offline work. */
@@ -24,6 +24,8 @@ export interface CoreOfflineDescription {
   name?: string;
   /** What the user has written. With it, or with files, refused work stays until its writer has removed it. */
   text?: string;
+  /** Where it stands, or would stand: an address below the site's own that a link handler knows. */
+  link?: string;
 }
 
 /** How a feature's offline work is sent: base of the services called `…SyncProvider`. */
@@ -89,9 +91,14 @@ export abstract class CoreSyncBaseProvider<Work extends object, Id extends numbe
     return this.offline;
   }
 
-  /** Whether anything of an item is not on the site yet. */
+  /** What of an item is not on the site yet. */
+  getItems(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
+    return this.offline.getItems(id, siteId);
+  }
+
+  /** Whether anything of an item is going to be sent. */
   async hasWork(id: Id, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    return !!(await this.offline.getItems(id, siteId)).length;
+    return (await this.getItems(id, siteId)).some(isWaiting);
   }
 
   /** When the item was last synchronised, as a text for the user; empty for never. */

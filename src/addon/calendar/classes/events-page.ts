@@ -6,6 +6,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { AddonCalendarProvider } from '../providers/calendar';
@@ -17,6 +18,7 @@ interface Options {
   courses: CoreCourseRecord[];
   canCreate: boolean;
   hasWork: boolean;
+  hasRefused: boolean;
 }
 
 /** What the pages with many events have in common: the filter, new events, and sending what waits. */
@@ -38,7 +40,12 @@ export abstract class AddonCalendarEventsPage implements OnInit {
         this.offline.getItems(undefined, siteId),
       ]);
 
-      return { courses, canCreate: !!access?.types.length, hasWork: waiting.length > 0 };
+      return {
+        courses,
+        canCreate: !!access?.types.length,
+        hasWork: waiting.some(isWaiting),
+        hasRefused: waiting.some(({ isRefused }) => isRefused),
+      };
     },
     invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
     reloadOn: [CoreOfflineQueue.CHANGED],
@@ -58,6 +65,10 @@ export abstract class AddonCalendarEventsPage implements OnInit {
   /** What the page shows is not on the site as it stands there. */
   get hasOffline(): boolean {
     return !!this.options.value?.hasWork;
+  }
+
+  get hasRefused(): boolean {
+    return !!this.options.value?.hasRefused;
   }
 
   get isOnline(): boolean {

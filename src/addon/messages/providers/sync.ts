@@ -60,7 +60,13 @@ export class AddonMessagesSyncProvider extends CoreSyncBaseProvider<AddonMessage
   }
 
   async describe(work: AddonMessagesWork, siteId: string): Promise<CoreOfflineDescription> {
-    return { name: await this.messages.getName(placeOf(work), siteId), text: textOf(work) };
+    const place = placeOf(work);
+
+    return {
+      name: await this.messages.getName(place, siteId),
+      text: textOf(work),
+      link: 'userid' in place ? `/message?userid=${place.userid}` : `/message?id=${place.conversationid}`,
+    };
   }
 
   override autoSynced(syncId: string, siteId: string): void {

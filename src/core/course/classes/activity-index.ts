@@ -2,6 +2,7 @@ import { Directive, Injector, Input, type OnDestroy, type OnInit, inject } from 
 
 import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
 import type { CoreEventObserver } from '@providers/events';
+import { isWaiting } from '@providers/offline/item';
 import { type CoreOfflineChange, CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreSyncBaseProvider, CoreSyncResult } from '@providers/offline/sync-base';
 
@@ -20,6 +21,8 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   /** The activity has work that has not been sent yet. */
   hasOffline = false;
+  /** The site won't take some of the work. */
+  hasRefused = false;
   syncIcon = 'sync';
   /** The type's name in the user's language. */
   moduleName = '';
@@ -68,10 +71,11 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
     return this.module.instance!;
   }
 
-  /** Finds out `hasOffline`. */
+  /** Finds out `hasOffline` and `hasRefused`. */
   protected async checkOffline(): Promise<void> {
-    const answers = await Promise.all(this.getWork().map(([sync, id]) => sync.hasWork(id, this.siteId)));
-    this.hasOffline = answers.some(Boolean);
+    const items = await Promise.all(this.getWork().map(([sync, id]) => sync.getItems(id, this.siteId)));
+    this.hasOffline = items.flat().some(isWaiting);
+    this.hasRefused = items.flat().some(({ isRefused }) => isRefused);
   }
 
   /** Sends the offline work. */

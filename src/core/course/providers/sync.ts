@@ -44,7 +44,7 @@ export class CoreCourseSyncProvider extends CoreSyncBaseProvider<CoreCourseOffli
     const sections = await this.course.getSections(courseid, false, true, siteId, { lastKnown: true }).catch(() => []);
     const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === cmid);
 
-    return { name: module?.name ?? String(cmid) };
+    return { name: module?.name ?? String(cmid), link: `/course?id=${courseid}` };
   }
 
   override autoSynced(courseId: number, siteId: string): void {

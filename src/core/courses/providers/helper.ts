@@ -141,6 +141,7 @@ export class CoreCoursesHelperProvider {
   takeOver(changed: CoreCourseRecord, courses: CoreCourseRecord[]): boolean {
     const own = courses.find(({ id }) => id === changed.id);
     if (own) {
+      own.completed = changed.completed ?? own.completed;
       own.hidden = changed.hidden ?? own.hidden;
       own.isfavourite = changed.isfavourite ?? own.isfavourite;
       own.lastaccess = changed.lastaccess ?? own.lastaccess;

@@ -20,6 +20,7 @@ interface Version {
 @Injectable({ providedIn: 'root' })
 export class CoreFilterMultilangHandler implements CoreFilterHandler {
   readonly name = 'multilang';
+  readonly isAlwaysOn = true;
 
   private readonly translate = inject(CoreTranslateProvider);
 

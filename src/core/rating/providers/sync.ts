@@ -25,7 +25,10 @@ export class CoreRatingSyncProvider extends CoreSyncBaseProvider<CoreRatingWork,
     return this.offline.syncIdOf({ contextlevel: 'module', instanceid: moduleId });
   }
 
-  async describe({ userid, courseid }: CoreRatingWork, siteId: string): Promise<CoreOfflineDescription> {
+  async describe(
+    { userid, courseid, contextlevel, instanceid }: CoreRatingWork,
+    siteId: string,
+  ): Promise<CoreOfflineDescription> {
     const author = userid
       ? await this.users.getProfile(userid, courseid, true, siteId).catch(() => undefined)
       : undefined;
@@ -34,6 +37,7 @@ export class CoreRatingSyncProvider extends CoreSyncBaseProvider<CoreRatingWork,
       name: author
         ? this.translate.instant('core.rating.ratingof', { $a: author.fullname })
         : this.translate.instant('core.rating.rating'),
+      link: contextlevel === 'module' ? `/module?id=${instanceid}` : undefined,
     };
   }
 }

@@ -1,9 +1,11 @@
 import { Injectable, inject } from '@angular/core';
 import { Observable, Subject, type Subscriber, startWith, switchMap } from 'rxjs';
 
+import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreCourseUserOptions } from '@core/courses/server';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+import type { CoreLoad } from '@providers/loader/loader';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 
 import type { CoreUserRecord } from '../server';
@@ -30,12 +32,15 @@ export interface CoreUserProfileHandler extends CoreDelegateHandler {
    * @param courseId Missing on the profile outside any course.
    * @param navOptions What the current user may reach in the course.
    * @param admOptions What the current user may do to the course.
+   * @param load For a handler that asks the site whether there is anything to open: what is stored decides at once, and
+   * what is newer again.
    */
   isEnabledForUser(
     user: CoreUserRecord,
     courseId?: number,
     navOptions?: CoreCourseUserOptions,
     admOptions?: CoreCourseUserOptions,
+    load?: Omit<CoreLoad, 'by'>,
   ): boolean | Promise<boolean>;
   getDisplayData(user: CoreUserRecord, courseId?: number): CoreUserProfileHandlerData;
 }
@@ -107,12 +112,13 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
     publish();
 
     await this.handlersLoaded();
-    const options = await this.getCourseOptions(courseId, siteId, () => entries.closed || this.changes.next());
+    const preSets = { onNewer: () => entries.closed || this.changes.next() };
+    const [navOptions, admOptions] = await this.getCourseOptions(courseId, siteId, preSets);
     await Promise.all(
       Object.values(this.getEnabledHandlers()).map(async (handler) => {
         const { name, type, priority = 0 } = handler;
         try {
-          if (await handler.isEnabledForUser(user, courseId, ...options)) {
+          if (await handler.isEnabledForUser(user, courseId, navOptions, admOptions, { siteId, preSets })) {
             found.push({ type, priority, data: handler.getDisplayData(user, courseId) });
             publish();
           }
@@ -131,12 +137,11 @@ export class CoreUserDelegate extends CoreDelegate<CoreUserProfileHandler> {
   private async getCourseOptions(
     courseId: number | undefined,
     siteId: string,
-    onNewer: () => void,
+    preSets: CoreSiteWSPreSets,
   ): Promise<(CoreCourseUserOptions | undefined)[]> {
     if (!courseId) {
       return [];
     }
-    const preSets = { onNewer };
     const options = await Promise.all([
       this.courses.getUserNavigationOptions([courseId], siteId, preSets).catch(() => undefined),
       this.courses.getUserAdministrationOptions([courseId], siteId, preSets).catch(() => undefined),

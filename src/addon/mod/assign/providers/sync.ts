@@ -48,15 +48,16 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
       .getAssignmentById(work.courseid, work.assignid, siteId, { lastKnown: true })
       .catch(() => undefined);
     const name = assign?.name ?? this.translate.instant('addon.mod_assign.submission');
+    const link = assign ? `/module?id=${assign.cmid}` : `/course?id=${work.courseid}`;
     if (work.kind === 'submission') {
-      return { name, text: work.plugindata?.[TEXT_FIELD] as string | undefined };
+      return { name, link, text: work.plugindata?.[TEXT_FIELD] as string | undefined };
     }
     const parts = [
       ...(await this.describeLevels(work, siteId)).map((text) => this.textUtils.escapeHTML(text)),
       String(work.values.plugindata?.[COMMENTS_FIELD] ?? ''),
     ];
 
-    return { name: `${name}: ${work.username}`, text: parts.filter(Boolean).join('<br>') };
+    return { name: `${name}: ${work.username}`, link, text: parts.filter(Boolean).join('<br>') };
   }
 
   /** Grade and outcomes as the grader has seen them: the numbers of levels say nothing to anybody. */

@@ -38,8 +38,12 @@ export class AddonModForumSyncProvider extends CoreSyncBaseProvider<AddonModForu
     return work.kind === 'reply' ? sending.write('mod_forum_delete_post', { postid: answer.id }) : Promise.resolve();
   }
 
-  describe({ subject, message }: AddonModForumWork): CoreOfflineDescription {
-    return { name: toPlainText(subject), text: message };
+  describe(work: AddonModForumWork): CoreOfflineDescription {
+    return {
+      name: toPlainText(work.subject),
+      text: work.message,
+      link: work.kind === 'discussion' ? undefined : `/forum/discussion?id=${work.discussionid}`,
+    };
   }
 
   private async deliver(

@@ -122,13 +122,12 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     },
     errorMessage: 'core.course.errorloadcontents',
   });
-  private readonly progress = new CoreLoader<number | null | undefined>({
-    fetch: async ({ siteId }) =>
-      (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id)?.progress,
+  private readonly progress = new CoreLoader<CoreCourseRecord | undefined>({
+    fetch: async ({ siteId }) => (await this.courses.getUserCourses(siteId)).find(({ id }) => id === this.course.id),
     invalidate: (siteId) => this.courses.invalidateUserCourses(siteId),
-    show: (progress) => {
-      if (progress != null && progress !== this.course.progress) {
-        this.course.progress = progress;
+    show: ({ progress, completed } = this.course) => {
+      if (progress != null && (progress !== this.course.progress || completed !== this.course.completed)) {
+        Object.assign(this.course, { progress, completed });
         this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_UPDATED, { course: this.course }, this.siteId);
       }
     },

@@ -129,8 +129,8 @@ export class CoreMainMenuMorePage implements OnInit, OnDestroy {
 
   private async loadUnsent(): Promise<void> {
     const items = await this.store.getAll(this.sites.getCurrentSiteId());
-    this.unsent = items.length;
     this.refused = items.filter(({ isRefused }) => isRefused).length;
+    this.unsent = items.length - this.refused;
   }
 
   private loadSiteInfo(): void {

@@ -11,6 +11,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreCronDelegate } from '@providers/cron';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
+import { isWaiting } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
@@ -20,6 +21,13 @@ declare module '@classes/pages' {
   interface CorePageParams {
     CoreMainMenuUnsentPage: {};
   }
+}
+
+interface Group {
+  /** Translation key. */
+  title: string;
+  items: CoreOfflineItem[];
+  canSend?: boolean;
 }
 
 /** All work of the account that the site doesn't have, also what belongs to courses and activities that are gone. */
@@ -34,23 +42,26 @@ declare module '@classes/pages' {
     </ion-header>
     <ion-content>
       <div class="core-narrow core-padding">
-        @for (item of items; track item.localId) {
-          <core-offline-item [item]="item" whole="true" [waitingText]="waitingText && (waitingText | translate)" />
+        @for (group of groups; track group.title) {
+          <h2 class="core-heading">{{ group.title | translate }}</h2>
+          @for (item of group.items; track item.localId) {
+            <core-offline-item [item]="item" whole="true" [waitingText]="waitingText && (waitingText | translate)" />
+          }
+          @if (group.canSend) {
+            <ion-button expand="block" [disabled]="isSending" (click)="send()">
+              {{ 'core.settings.synchronizenow' | translate }}
+            </ion-button>
+          }
         }
-        @if (canSend) {
-          <ion-button expand="block" [disabled]="isSending" (click)="send()">
-            {{ 'core.settings.synchronizenow' | translate }}
-          </ion-button>
-        }
-        @if (items && !items.length) {
+        @if (groups && !groups.length) {
           <core-empty-box icon="checkmark-circle" [message]="'core.mainmenu.allsent' | translate" />
         }
       </div>
     </ion-content>`,
 })
 export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
-  /** What the site has refused comes first. */
-  protected items?: CoreOfflineItem[];
+  /** What needs its writer comes first. */
+  protected groups?: Group[];
   protected isSending = false;
   /** Translation key of what the work waits for. */
   protected waitingText = '';
@@ -82,18 +93,10 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     this.observer.off();
   }
 
-  protected get canSend(): boolean {
-    return !!this.items?.some(isWaiting);
-  }
-
   protected async send(): Promise<void> {
     this.isSending = true;
     try {
-      await this.queue.sendAll(this.siteId);
-      if ((await this.store.getAll(this.siteId)).some(isWaiting)) {
-        // What is open in an editor stays.
-        this.domUtils.showErrorModal('core.errorsyncblocked', true);
-      }
+      await this.queue.sendNow(this.siteId);
     } catch (error) {
       this.domUtils.showErrorModal(error);
     } finally {
@@ -120,13 +123,12 @@ export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
     while (this.isOutdated) {
       this.isOutdated = false;
       const items = await this.store.getAll(this.siteId);
-      this.items = items.sort((a, b) => Number(b.isRefused) - Number(a.isRefused));
+      this.groups = [
+        { title: 'core.offline.refused', items: items.filter(({ isRefused }) => isRefused) },
+        { title: 'core.mainmenu.notfinished', items: items.filter(({ isSaved, isRefused }) => !isSaved && !isRefused) },
+        { title: 'core.notsent', items: items.filter(isWaiting), canSend: true },
+      ].filter((group) => group.items.length);
     }
     this.isLoading = false;
   }
-}
-
-/** What was refused is sent again one by one. */
-function isWaiting({ isRefused }: CoreOfflineItem): boolean {
-  return !isRefused;
 }

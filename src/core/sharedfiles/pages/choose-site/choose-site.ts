@@ -2,9 +2,6 @@ import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
@@ -42,18 +39,7 @@ const NOTICE_MS = 8000;
 /** Asks for which account the files are that another program has shared into the application. */
 @Component({
   selector: 'page-core-shared-files-choose-site',
-  imports: [
-    CoreComponentsModule,
-    CoreDirectivesModule,
-    CorePipesModule,
-    IonContent,
-    IonHeader,
-    IonItem,
-    IonLabel,
-    IonList,
-    IonTitle,
-    IonToolbar,
-  ],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   templateUrl: 'choose-site.html',
   styleUrl: 'choose-site.scss',
 })

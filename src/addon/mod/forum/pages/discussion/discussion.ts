@@ -18,6 +18,7 @@ import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
@@ -119,6 +120,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
+  hasRefused = false;
   hasOfflineRatings = false;
   availabilityMessage = '';
   refreshIcon = 'refresh';
@@ -311,7 +313,8 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     this.forumId ??= forum.id;
     this.trackPosts ||= forum.istracked;
     this.ratingInfo = ratinginfo;
-    this.postHasOffline = items.length > 0;
+    this.postHasOffline = items.some(isWaiting);
+    this.hasRefused = items.some(({ isRefused }) => isRefused);
     this.hasOfflineRatings = hasRatings;
     this.availabilityMessage = this.helper.getAvailabilityMessage(forum, this.time.timestamp());
 
