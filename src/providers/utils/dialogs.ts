@@ -2,11 +2,13 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
 import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
-import { CoreHistoryProvider } from '../nav/history';
+import { CoreHistoryProvider, type CoreHistoryStep } from '../nav/history';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
 
+/** Nobody has to stay with what takes longer. Until then, going back once too often leads nowhere. */
+const PATIENCE = 2000;
 /** How long an operation may take before the user sees that it is going on. */
 const LOADING_DELAY = 150;
 const CODE_DELAY = 2000;
@@ -129,15 +131,42 @@ export class CoreDialogs {
     });
   }
 
-  /** Covers the screen until the returned operation is called. */
-  wait(message: string): () => void {
+  /**
+   * Covers the screen until the returned operation is called.
+   *
+   * @param leaveText With it the user need not wait: the screen comes back, and `leave` is called.
+   */
+  wait(message: string, leaveText?: string, leave?: () => void): () => void {
     const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
+    let step: CoreHistoryStep | undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
 
-    return this.cover(async () => {
+    const uncover = this.cover(async () => {
       (await CODE.loading()).defineCustomElement();
+      const dialog = await loadingController.create(options);
+      if (leaveText) {
+        timer = setTimeout(() => {
+          // Before the others, which ignore it while the screen is covered.
+          step = this.history.add(() => (close(), leave?.(), true), undefined, true);
+          const button = Object.assign(document.createElement('button'), {
+            className: 'core-button',
+            textContent: leaveText,
+          });
+          button.addEventListener('click', () => void this.history.back());
+          dialog.querySelector('.loading-wrapper')?.append(button);
+          button.focus();
+        }, PATIENCE);
+      }
 
-      return loadingController.create(options);
+      return dialog;
     });
+    const close = (): void => {
+      clearTimeout(timer);
+      step?.remove();
+      uncover();
+    };
+
+    return close;
   }
 
   /** Covers the screen while something long is going on, says how far it has come, and lets the user cancel it. */

@@ -101,6 +101,9 @@ export class CoreCourseHelperProvider {
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
+      if (loading.isLeft) {
+        return;
+      }
       if (
         module.uservisible === false ||
         !this.modules.getDataForModule(module.modname, module, courseId, undefined, siteId).action
@@ -137,6 +140,9 @@ export class CoreCourseHelperProvider {
           () => false,
         ));
 
+      if (loading.isLeft) {
+        return;
+      }
       if (canEnter) {
         await this.formats.openCourse(stack, course, params);
       } else {

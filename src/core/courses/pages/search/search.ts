@@ -10,10 +10,8 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreListLoader } from '@providers/loader/list-loader';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { CoreCoursesCourseListItemComponent } from '../../components/course-list-item/course-list-item';
-import type { CoreCourseRecord } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -38,15 +36,12 @@ declare module '@classes/pages' {
   templateUrl: 'search.html',
 })
 export class CoreCoursesSearchPage {
-  currentSearch = '';
-
   private readonly coursesProvider = inject(CoreCoursesProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
 
-  /** Nothing until a search has brought something. */
-  readonly courses = new CoreListLoader<CoreCourseRecord>({
-    fetch: async ({ siteId, preSets, page, count }) => {
-      const { courses, total } = await this.coursesProvider.search(this.currentSearch, page, siteId, preSets, count);
+  readonly courses = new CoreListLoader({
+    by: { text: '' },
+    fetch: async ({ siteId, preSets, page, count, by }) => {
+      const { courses, total } = await this.coursesProvider.search(by.text, page, siteId, preSets, count);
 
       return { items: courses, total, canLoadMore: (page + 1) * count < total };
     },
@@ -54,15 +49,4 @@ export class CoreCoursesSearchPage {
     pageSize: CoreCoursesProvider.SEARCH_PER_PAGE,
     errorMessage: 'core.courses.errorsearching',
   });
-
-  async search(text: string): Promise<void> {
-    this.currentSearch = text;
-
-    const loading = this.domUtils.showModalLoading('core.searching', true);
-    await this.courses.restart();
-    loading.dismiss();
-    if (this.courses.error) {
-      this.domUtils.showErrorModalDefault(this.courses.error, this.courses.errorMessage, true);
-    }
-  }
 }
