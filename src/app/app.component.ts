@@ -12,6 +12,7 @@ import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { keepFocus } from '@providers/nav/keep-focus';
+import { clearLowScreens } from '@providers/nav/low-screen';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { unlockScreenBehindOverlays } from '@providers/nav/screen-lock';
@@ -52,7 +53,10 @@ export class TarnelMobileApp implements OnInit {
     defineApp();
     unlockScreenBehindOverlays();
     const announcer = inject(CoreAnnouncer);
-    this.zone.runOutsideAngular(() => keepFocus(announcer));
+    this.zone.runOutsideAngular(() => {
+      keepFocus(announcer);
+      clearLowScreens();
+    });
   }
 
   ngOnInit(): void {

@@ -30,6 +30,8 @@ interface Place<T> {
   scrollTop: number;
 }
 
+/** Takes no room, and can't be seen. */
+const AWAY = 'core-row-away';
 /** In pixels, until a row has been measured. */
 const FIRST_GUESS = 60;
 
@@ -41,8 +43,8 @@ const FIRST_GUESS = 60;
  * Rows may differ in height. Each is one element; two empty ones keep the room of the rows that are not there. What is
  * added or taken away above doesn't move what the user reads.
  *
- * A list that is read again brings new objects. `by` tells which entries are the same, so that their rows stay, and with
- * them the place of whoever reads: `*coreVirtualFor="let person of people; by: idOf"`.
+ * A list that is read again brings new objects. Entries with the same `id` keep their rows, and whoever reads keeps the
+ * place. For entries without one, `by` tells which are the same: `*coreVirtualFor="let file of files; by: nameOf"`.
  */
 @Directive({ selector: '[coreVirtualFor][coreVirtualForOf]' })
 export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
@@ -51,7 +53,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   @Input() coreVirtualForKeep?: T;
   /** The list opens at its end, and whoever is there sees what is added: a conversation. */
   @Input() coreVirtualForFromEnd = false;
-  @Input() coreVirtualForBy: (item: T) => unknown = (item) => item;
+  @Input() coreVirtualForBy: (item: T) => unknown = idOf;
 
   private readonly container = inject(ViewContainerRef);
   private readonly template = inject<TemplateRef<CoreVirtualRow<T>>>(TemplateRef);
@@ -67,6 +69,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private rows: Row<T>[] = [];
   /** Out of sight, and out of the page. */
   private kept?: Row<T>;
+  /** Out of sight, but something plays in them, which would stop outside of the page. */
+  private playing: Row<T>[] = [];
   private first = 0;
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
@@ -253,8 +257,9 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   private render(from: number, to: number): void {
     const items = this.items;
-    const old = new Set(this.kept ? [...this.rows, this.kept] : this.rows);
+    const old = new Set([...this.rows, ...this.playing, ...(this.kept ? [this.kept] : [])]);
     this.kept = undefined;
+    this.playing = [];
 
     this.rows = items.slice(from, to).map((item, position) => {
       const known = [...old].find((row) => this.isSame(row.item, item));
@@ -263,6 +268,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
         return { item, view: this.template.createEmbeddedView(context) };
       }
       old.delete(known);
+      elementOf(known)?.classList.remove(AWAY);
       known.item = item;
       Object.assign(known.view.context, context);
 
@@ -272,9 +278,10 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.count = items.length;
 
     old.forEach((row) => this.takeOut(row));
+    const playingBefore = this.playing.filter(({ item }) => this.indexOf(item) < from).length;
     this.rows.forEach((row, position) => {
-      if (this.container.indexOf(row.view) !== position) {
-        this.container.insert(row.view, position);
+      if (this.container.indexOf(row.view) !== playingBefore + position) {
+        this.container.insert(row.view, playingBefore + position);
       }
       row.view.detectChanges();
       elementOf(row)?.setAttribute('aria-posinset', String(from + position + 1));
@@ -283,7 +290,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     this.setGaps();
   }
 
+  private indexOf(item: T): number {
+    return this.items.findIndex((other) => this.isSame(other, item));
+  }
+
   private takeOut(row: Row<T>): void {
+    if (isPlaying(elementOf(row)) && this.indexOf(row.item) >= 0) {
+      elementOf(row)!.classList.add(AWAY);
+      this.playing.push(row);
+
+      return;
+    }
     const position = this.container.indexOf(row.view);
     if (position >= 0) {
       this.container.detach(position);
@@ -351,4 +368,18 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+/** Ids below 1 stand for something that the site doesn't have yet. */
+function idOf(item: unknown): unknown {
+  const id = (item as { id?: unknown } | undefined)?.id;
+
+  return id && (typeof id === 'string' || Number(id) > 0) ? id : item;
+}
+
+/** Nobody knows of a frame what it does, but whoever has last pressed something in it may be listening. */
+function isPlaying(row?: HTMLElement): boolean {
+  const players = Array.from(row?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []);
+
+  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector('iframe:focus');
 }

@@ -1,5 +1,4 @@
-// What people need who can't see the screen or can't use a mouse. Copy into `src/app/e2e/`, then
-// `npm run e2e -- by-keyboard`. Each test fails as long as its barrier stands.
+// What people need who can't see the screen or can't use a mouse.
 import type { Page } from '@playwright/test';
 
 import { expect, test } from '../../testing/e2e';
@@ -86,6 +85,21 @@ test('after "Check" the keyboard is at the question that was checked', async ({ 
   await expect(app.getByText('The correct answer is: Oxygen')).toBeVisible();
   await app.keyboard.press('Tab');
   await expect(app.getByRole('button', { name: 'Next' })).not.toBeFocused();
+});
+
+test('that a quiz was handed in is heard', async ({ app, openCourse }) => {
+  await openCourse('Exams without fear');
+  await app.getByRole('button', { name: 'For the train', exact: true }).press('Enter');
+  await app.getByRole('button', { name: 'Start the quiz' }).press('Enter');
+  for (const heading of ['Question 1', 'Question 3']) {
+    await expect(app.getByRole('heading', { name: heading, exact: true })).toBeVisible();
+    await app.getByRole('button', { name: 'Next' }).press('Enter');
+  }
+  const heard = await listen(app);
+  await app.getByRole('button', { name: 'Submit all and finish' }).press('Enter');
+  await app.getByRole('button', { name: 'OK' }).press('Enter');
+  await expect(app.getByText('Your grade')).toBeVisible();
+  await expect.poll(heard).toContain('Saved on the site');
 });
 
 test('a marker that the enter key has confirmed stays on the picture', async ({ app, openCourse }) => {

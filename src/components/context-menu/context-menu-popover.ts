@@ -10,7 +10,6 @@ import { CoreNavParams } from '@providers/nav/page-view';
 
 import { CoreIconComponent } from '../icon/icon';
 import type { CoreContextMenuItemComponent } from './context-menu-item';
-import { moveInMenu } from './menu-keys';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -80,7 +79,6 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   }
 
   protected onKey(event: KeyboardEvent): void {
-    moveInMenu(event);
     if (event.key === 'Tab') {
       event.preventDefault();
       this.close();

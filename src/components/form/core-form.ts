@@ -3,7 +3,6 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 import type { CoreAttachment } from '@classes/attachment';
 import type { CoreWSError } from '@classes/errors';
 import { isSame, mergeVersions, replaceAt } from '@classes/versions';
-import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreAppProvider } from '@providers/app';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -79,7 +78,6 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly page = inject(CoreNavParams, { optional: true });
   private readonly queue = inject(CoreOfflineQueue);
-  private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly translate = inject(CoreTranslateProvider);
   private readonly visibility = inject(CorePageVisibility, { optional: true });
   private readonly zone = inject(NgZone);
@@ -291,10 +289,8 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     if (this.modal) {
       void this.modal.dismiss(result);
-    } else if (this.splitView?.isOn()) {
-      this.splitView.emptyDetails();
     } else if (this.visibility?.isShown) {
-      void this.nav?.pop();
+      void this.nav?.remove(this.nav.getActive());
     }
   }
 

@@ -119,6 +119,8 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
       );
       if (!(await this.queue.remove(this.item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+      } else {
+        this.announcer.say('core.deleted', true);
       }
     } catch (error) {
       this.domUtils.showErrorModal(error);

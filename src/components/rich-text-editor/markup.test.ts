@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { describe, expect, it } from 'vitest';
 
-import { cleanPasted, cleanSource, readArea, replaceFrames, textToMarkup, toElements } from './markup';
+import { cleanPasted, readArea, replaceFrames, textToMarkup, toElements } from './markup';
+import { CoreTextSource, cleanSource } from './source';
 
 const WORD_LIST = (level: number, marker: string, text: string): string =>
   `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'>` +
@@ -89,6 +90,43 @@ describe('the edited text', () => {
   it('keeps the colours that its author chose', () => {
     const html = (area.innerHTML = '<p><span style="color: red;">a</span></p>');
     expect(read([area.querySelector('span')!])).toBe(html);
+  });
+});
+
+const TEACHERS = `<!-- week 3 --><p>Read <a href="https://learn.example.org/" target="_blank">this</a> <b>now</b></p>
+<form action="/send"><p>Your name</p><input name="who"></form>
+<style>p { color: red }</style><object data="https://films.example.org/1.swf"></object><p onclick="old()">End<b></b></p>`;
+
+describe('what nobody has touched', () => {
+  const area = document.createElement('div');
+  let source: CoreTextSource;
+  const fill = (html: string): void => {
+    source = new CoreTextSource(html);
+    area.replaceChildren(source.content);
+  };
+  const read = (): string => readArea(area, new WeakSet(area.querySelectorAll('[style], span')), new Map(), source);
+
+  it('stays as it was, though the area shows less of it', () => {
+    fill(TEACHERS);
+    expect(area.innerHTML).not.toMatch(/<(form|style|object)|target=|onclick|<!--/);
+    expect(area.textContent).toContain('films.example.org');
+    expect(read()).toBe(TEACHERS);
+
+    area.querySelector('a')!.textContent = 'that';
+    area.querySelector('p')!.append('!');
+    expect(read()).toBe(TEACHERS.replace('>this<', '>that<').replace('<b>now</b>', '<strong>now</strong>!'));
+  });
+
+  it('goes with the line that is deleted', () => {
+    fill(TEACHERS);
+    area.querySelector('div')!.remove();
+    expect(read()).toBe(TEACHERS.replace(/<form.*<\/form>/, ''));
+  });
+
+  it('is nothing that the source field lets in', () => {
+    const typed = TEACHERS.replace('End', 'End<script>steal()</script>');
+    expect(cleanSource(`${TEACHERS}!`, TEACHERS)).toBe(`${TEACHERS}!`);
+    expect(cleanSource(typed, TEACHERS)).toBe(TEACHERS);
   });
 });
 

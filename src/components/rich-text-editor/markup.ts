@@ -1,5 +1,7 @@
 import { parseMarkup, sanitize } from '@providers/utils/sanitizer';
 
+import type { CoreTextSource } from './source';
+
 /** What a text may hold besides words, so that it is not empty. */
 const MEDIA = 'img, video, audio, iframe, object, embed, hr, table, input, svg, canvas, math';
 const BLOCKS = new Set(
@@ -72,26 +74,25 @@ export function replaceFrames(content: DocumentFragment): void {
   }
 }
 
-/** The same text when it holds nothing that may not be shown, and otherwise without it. */
-export function cleanSource(html: string): string {
-  const container = parseMarkup(html);
-  const before = container.innerHTML;
-  sanitize(container);
-
-  return container.innerHTML === before ? html : container.innerHTML;
-}
-
 /**
- * The text that stands in the editing area, without the traces that editing leaves.
+ * The text that stands in the editing area, without the traces that editing leaves. Blocks that nobody has touched are as
+ * they came.
  *
  * @param authored Elements whose style somebody chose; the browser gives others one when it joins lines.
  * @param addresses What the text says in place of the addresses that its files are shown from.
+ * @param source What the area was filled with.
  */
-export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresses: Map<string, string>): string {
+export function readArea(
+  area: HTMLElement,
+  authored: WeakSet<Element>,
+  addresses: Map<string, string>,
+  source?: CoreTextSource,
+): string {
   if (isEmptyText(area)) {
     return '';
   }
-  const copy = area.cloneNode(true) as HTMLElement;
+  // Nothing runs there of what comes back into the text.
+  const copy = document.implementation.createHTMLDocument('').importNode(area, true);
   const originals = area.querySelectorAll('[style], span, font');
   copy.querySelectorAll('[style], span, font').forEach((element, index) => {
     if (!authored.has(originals[index])) {
@@ -110,12 +111,51 @@ export function readArea(area: HTMLElement, authored: WeakSet<Element>, addresse
       element.setAttribute('src', address);
     }
   });
-  copy.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
-  copy.querySelectorAll('strong:empty, em:empty, u:empty, s:empty').forEach((element) => element.remove());
-  wrapLines(copy);
+  source?.restore(copy);
 
-  // Browsers put fixed spaces where the style changes, at which no line can end.
-  return copy.innerHTML
+  return (
+    source?.matching(copy) ??
+    splitBlocks(copy)
+      .map((nodes) => {
+        const block = copy.ownerDocument.createElement('div');
+        const isUntouched = source?.isUntouched(nodes);
+        block.append(...nodes);
+        if (!isUntouched) {
+          tidy(block);
+        }
+
+        return isUntouched ? block.innerHTML : withoutFixedSpaces(block.innerHTML);
+      })
+      .join('')
+  );
+}
+
+/** Blocks one by one, and the lines between them. */
+function splitBlocks(area: Element): ChildNode[][] {
+  const blocks: ChildNode[][] = [];
+  let isInLine = false;
+  for (const node of area.childNodes) {
+    const isBlock = BLOCKS.has(node.nodeName);
+    if (isInLine && !isBlock) {
+      blocks[blocks.length - 1].push(node);
+    } else {
+      blocks.push([node]);
+    }
+    isInLine = !isBlock;
+  }
+
+  return blocks;
+}
+
+function tidy(block: HTMLElement): void {
+  block.querySelectorAll(Object.keys(TODAY).join()).forEach((element) => rename(element, TODAY[element.tagName]));
+  block.querySelectorAll('strong:empty, em:empty, u:empty, s:empty').forEach((element) => element.remove());
+  wrapLines(block);
+}
+
+/** Browsers put them where the style changes, and no line can end there. */
+function withoutFixedSpaces(html: string): string {
+  return html
     .replace(/([^\s>;])((?:<\/?(?:strong|em|u|s)>)+)&nbsp;(?=[^\s<&])/g, '$1$2 ')
     .replace(/([^\s>;])&nbsp;((?:<\/?(?:strong|em|u|s)>)+)(?=[^\s<&])/g, '$1 $2');
 }

@@ -32,7 +32,8 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { countLetters, findLetter } from './cursor';
 import { type CoreTextFormat, type CoreTextStyle, type CoreTextStyles, STYLED, STYLES } from './formats';
-import { cleanPasted, cleanSource, isEmptyText, readArea, replaceFrames, textToMarkup, toElements } from './markup';
+import { cleanPasted, isEmptyText, readArea, replaceFrames, textToMarkup } from './markup';
+import { CoreTextSource, cleanSource } from './source';
 import { CoreRichTextToolbarComponent } from './toolbar';
 
 /** A text that was typed, and the one that the screen had given before. */
@@ -93,6 +94,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private isDragging = false;
   private authored = new WeakSet<Element>();
   private addresses = new Map<string, string>();
+  private source?: CoreTextSource;
   private selection?: Range;
   private changes?: Subscription;
   private onChange?: (text: string) => void;
@@ -181,7 +183,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   areaChanged(): void {
     const area = this.editor.nativeElement;
     this.isEmpty = isEmptyText(area) && !area.querySelector('li, h1, h2, h3');
-    const text = readArea(area, this.authored, this.addresses);
+    const text = readArea(area, this.authored, this.addresses, this.source);
     this.textarea.nativeElement.value = text;
     this.typed(text);
     this.selectionChanged();
@@ -195,7 +197,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   /** What nobody may see leaves the text when the field is left, and not under the user's fingers. */
   sourceLeft(): void {
     const field = this.textarea.nativeElement;
-    const text = cleanSource(field.value);
+    const text = cleanSource(field.value, this.given);
     if (text !== field.value) {
       field.value = text;
       this.publish(text);
@@ -336,7 +338,8 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
 
   private fillArea(text: string): void {
     const area = this.editor.nativeElement;
-    const content = toElements(this.textUtils.formatHtmlLines(text));
+    this.source = new CoreTextSource(this.textUtils.formatHtmlLines(text), text);
+    const { content } = this.source;
     replaceFrames(content);
     content.querySelectorAll('[src]').forEach((element) => void this.showFile(element));
     area.replaceChildren(content);

@@ -48,3 +48,28 @@ test('a long text shows its beginning and opens whole, and the floating button l
   await app.getByRole('button', { name: 'Close' }).click();
   await expect(text).toBeVisible();
 });
+
+test('on a very low screen the bars make room for what is read', async ({ app, open }) => {
+  await open('Long list');
+  await app.setViewportSize({ width: 320, height: 256 });
+  const title = app.getByRole('heading', { name: 'Long list' });
+  const content = app.locator('page-gallery-long-list ion-content');
+  const scroll = async (way: number): Promise<void> => {
+    await content.hover();
+    // A wheel turns more than once.
+    for (let turn = 0; turn < 5; turn++) {
+      await app.mouse.wheel(0, way);
+      await app.waitForTimeout(100);
+    }
+  };
+  await scroll(100);
+  await expect(title).not.toBeInViewport();
+  await expect.poll(async () => (await content.boundingBox())!.height).toBe(256);
+  await scroll(-50);
+  await expect(title).toBeInViewport();
+  await scroll(100);
+  await expect(title).not.toBeInViewport();
+  // Whoever goes there by keyboard finds them.
+  await app.getByRole('tab').first().focus();
+  await expect(title).toBeInViewport();
+});

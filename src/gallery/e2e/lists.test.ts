@@ -66,3 +66,32 @@ test('ten thousand rows open at once and follow the user to the end', async ({ a
   await expect(app.getByText('Person 10000', { exact: true })).toBeVisible();
   expect(await list.count()).toBeLessThan(100);
 });
+
+test('what plays in a long list is heard while the user scrolls on', async ({ app, open }) => {
+  await open('Long list');
+  const row = app.locator('page-gallery-long-list ion-item', { hasText: /^Person 2$/ });
+  const isPlaying = () => app.evaluate(() => !document.querySelector('video')?.paused);
+  const scroll = (share: number) =>
+    app.locator('page-gallery-long-list ion-content').evaluate(async (content: HTMLIonContentElement, part) => {
+      const scroller = await content.getScrollElement();
+      scroller.scrollTop = part * scroller.scrollHeight;
+    }, share);
+  await row.evaluate((element) => {
+    const film = document.createElement('video');
+    film.muted = true;
+    film.srcObject = document.createElement('canvas').captureStream();
+    element.append(film);
+    // It has no end, and no picture either.
+    void film.play().catch(() => undefined);
+    // Being taken out of the page would stop it.
+    film.addEventListener('pause', () => film.remove());
+  });
+
+  for (const share of [0.5, 1, 0]) {
+    await scroll(share);
+    await expect(row).toBeVisible({ visible: !share });
+    expect(await isPlaying()).toBe(true);
+  }
+  await expect(row).toBeInViewport();
+  await expect(app.locator('page-gallery-long-list ion-item').nth(1)).toHaveText('Person 2');
+});

@@ -55,7 +55,7 @@ const EXAMPLES: Record<string, Example> = {
   Written: { text: templateOf(WRITTEN, { tags: { '[[Count]]': { element: '<i>{{ count }}</i>' } } }) },
   Entries: {
     text: templateOf(LIST, {
-      cssClass: 'gallery-entries',
+      cssClass: 'core-template gallery-entries',
       loop: () => ['@for (entry of entries; track entry.email) {', '}'],
       tags: {
         ...Object.fromEntries(
@@ -115,7 +115,7 @@ export class GallerySiteTemplatesPage {
       post: '{{ 1 + 1 }}',
       less: '<b>5</b>',
       link: name === 'mina' ? 'https://learn.example.org/' : 'javascript:document.title="taken"',
-      picture: 'assets/img/user-avatar.png" onload="document.title=1',
+      picture: `assets/img/user-avatar.png${name === 'mina' ? '' : '" onload="document.title=1'}`,
     })),
   };
 

@@ -23,7 +23,8 @@ export class CoreAnnouncer {
   private lastMove = 0;
 
   constructor() {
-    this.zone.runOutsideAngular(() => addEventListener('pointerdown', () => this.lastMove++, true));
+    const goOn = (): void => void this.lastMove++;
+    this.zone.runOutsideAngular(() => ['pointerdown', 'keydown'].forEach((name) => addEventListener(name, goOn, true)));
   }
 
   /**
@@ -45,25 +46,21 @@ export class CoreAnnouncer {
    * that can take it. Whatever the user does meanwhile counts more, and so does a later call.
    *
    * @param find Asked again until the screen has drawn it.
+   * @param isRescue The focus is lost. Where it has been found again meanwhile, it stays, and so does the screen.
    */
-  async goTo(find: () => HTMLElement | null | undefined, options: { scrolls?: boolean } = {}): Promise<void> {
+  async goTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
     const move = ++this.lastMove;
-    const before = document.activeElement;
 
     await this.zone.runOutsideAngular(async () => {
       for (let frame = 0; frame < FRAMES; frame++) {
         await nextFrame();
-        const focused = document.activeElement;
-        if (move !== this.lastMove || (focused !== before && focused !== document.body)) {
+        if (move !== this.lastMove || (isRescue && hasFocus())) {
           return;
         }
         const target = find();
-        if (target && canTakeFocus(target) && !document.querySelector('ion-loading')) {
-          if (!isCovered(target)) {
-            focusOn(target, options.scrolls ?? true);
-          }
-
-          return;
+        // A dialog that closes gives the focus back to where it was.
+        if (target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading')) {
+          return focusOn(target, !isRescue);
         }
       }
     });
@@ -86,13 +83,19 @@ export class CoreAnnouncer {
   }
 }
 
+function hasFocus(): boolean {
+  const focused = document.activeElement;
+
+  return !!focused && focused !== document.body && !focused.closest(':disabled, [inert]');
+}
+
 function canTakeFocus(element: HTMLElement): boolean {
   return element.getClientRects().length > 0 && !element.closest(':disabled, [inert]');
 }
 
 function focusOn(target: HTMLElement, scrolls: boolean): void {
   target.focus({ preventScroll: true });
-  if (!target.contains(document.activeElement)) {
+  if (!target.matches(':focus-within')) {
     // The tab key passes by a heading or a row.
     target.tabIndex = -1;
     target.addEventListener('blur', () => target.removeAttribute('tabindex'), { once: true });

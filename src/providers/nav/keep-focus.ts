@@ -20,7 +20,7 @@ export function keepFocus(announcer: CoreAnnouncer): void {
 
   const goOn = (element: HTMLElement): void => {
     // The screen may still be drawing what comes in its place.
-    void announcer.goTo(() => (element.isConnected ? element : findNeighbour(gaps)), { scrolls: false });
+    void announcer.goTo(() => (element.isConnected ? element : findNeighbour(gaps)), true);
   };
 
   const changes = new MutationObserver((records) => {

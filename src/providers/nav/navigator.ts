@@ -5,6 +5,7 @@ import { Subject } from 'rxjs';
 import type { CorePageArguments, CorePageName } from '@classes/pages';
 
 import { CoreHistoryProvider } from './history';
+import { moveInMenu } from './menu-keys';
 import type { CoreNavController, CoreNavOptions } from './nav-controller';
 import { type CorePageView, CorePageViewFactory } from './page-view';
 import { CorePagesProvider } from './pages';
@@ -221,6 +222,7 @@ export class CoreNavigatorProvider {
       }
     } else {
       closeWhenTurned(element);
+      element.addEventListener('keydown', moveInMenu);
     }
 
     const entry = { element, close, canLeave };

@@ -1,6 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '../events';
+import { CoreAnnouncer } from '../nav/announcer';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreDomUtilsProvider } from '../utils/dom';
@@ -36,6 +37,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   isDeleting = false;
   isSyncing = false;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
@@ -114,7 +116,10 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   /** Deletes something that the site has, once the user has said yes. */
   async delete(work: Work): Promise<void> {
-    await this.confirmAnd(() => this.options.offline.save(work, {}, this.siteId));
+    await this.confirmAnd(async () => {
+      await this.options.offline.save(work, {}, this.siteId);
+      this.announcer.say('core.deleted', true);
+    });
   }
 
   /** The same for an entry that waits. */
@@ -126,6 +131,7 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
   async undo(item: CoreOfflineItem<Work>): Promise<void> {
     if (await this.options.offline.remove(item)) {
       this.items = this.items.filter(({ localId }) => localId !== item.localId);
+      this.announcer.say('core.deleted', true);
     } else {
       this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
     }

@@ -3,6 +3,7 @@ import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
 import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
 import { CoreHistoryProvider, type CoreHistoryStep } from '../nav/history';
+import { moveInMenu } from '../nav/menu-keys';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
@@ -55,6 +56,8 @@ export class CoreDialogs {
   private readonly zone = inject(NgZone);
   private readonly history = inject(CoreHistoryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
+  /** Out of everything that the user waits for and may leave. */
+  private readonly ways = new Set<() => void>();
 
   constructor() {
     // A dialog that says that the connection is gone can't wait for its code to arrive. The first screen comes before it.
@@ -64,6 +67,7 @@ export class CoreDialogs {
     // The framework opens some sheets by itself: those of its select fields.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;
+      sheet.addEventListener('keydown', moveInMenu);
       const step = this.history.add(() => sheet.dismiss(undefined, 'back'));
       void sheet.onWillDismiss().then(() => step.remove());
     });
@@ -134,9 +138,9 @@ export class CoreDialogs {
   /**
    * Covers the screen until the returned operation is called.
    *
-   * @param leaveText With it the user need not wait: the screen comes back, and `leave` is called.
+   * @param way Out of it after a while, for a user who doesn't want to wait: the button's text, and what it does.
    */
-  wait(message: string, leaveText?: string, leave?: () => void): () => void {
+  wait(message: string, way?: { text: string; leave(): void }): () => void {
     const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
     let step: CoreHistoryStep | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -144,27 +148,35 @@ export class CoreDialogs {
     const uncover = this.cover(async () => {
       (await CODE.loading()).defineCustomElement();
       const dialog = await loadingController.create(options);
-      if (leaveText) {
-        timer = setTimeout(() => {
-          // Before the others, which ignore it while the screen is covered.
-          step = this.history.add(() => (close(), leave?.(), true), undefined, true);
+      timer =
+        way &&
+        setTimeout(() => {
+          // One thing that is waited for may wait for another.
+          step = this.history.add(() => (this.ways.forEach((leave) => leave()), true), undefined, true);
           const button = Object.assign(document.createElement('button'), {
             className: 'core-button',
-            textContent: leaveText,
+            textContent: way.text,
           });
           button.addEventListener('click', () => void this.history.back());
           dialog.querySelector('.loading-wrapper')?.append(button);
           button.focus();
         }, PATIENCE);
-      }
 
       return dialog;
     });
     const close = (): void => {
       clearTimeout(timer);
+      this.ways.delete(leave);
       step?.remove();
       uncover();
     };
+    const leave = (): void => {
+      way!.leave();
+      close();
+    };
+    if (way) {
+      this.ways.add(leave);
+    }
 
     return close;
   }

@@ -177,9 +177,9 @@ export class CoreDomUtilsProvider {
    */
   showModalLoading(text?: string, translate = false): CoreLoadingHandle {
     const message = text && !translate ? text : this.translate.instant(text || 'core.loading');
-    const leaveText = text === 'core.sending' ? undefined : this.translate.instant('core.dontwait');
+    const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isLeft = true) };
     const handle: CoreLoadingHandle = {
-      dismiss: this.dialogs.wait(message, leaveText, () => (handle.isLeft = true)),
+      dismiss: this.dialogs.wait(message, text === 'core.sending' ? undefined : way),
     };
 
     return handle;

@@ -90,7 +90,7 @@ export function* sanitizeInPieces(
 }
 
 /** The element without its content, or whether the content may stay without the element. */
-function sanitizedShell(element: Element): Element | boolean {
+export function sanitizedShell(element: Element): Element | boolean {
   const container = emptyContainer(element);
   const shell = element.cloneNode(false) as Element;
   shell.textContent = '.';

@@ -46,11 +46,10 @@ export class AddonNotificationsListPage implements OnInit {
   private readonly helper = inject(AddonNotificationsHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
 
-  protected readonly idOf = ({ id }: AddonNotificationsNotificationRecord): number => id;
   readonly notifications = new CoreListLoader<AddonNotificationsNotificationRecord, AddonNotificationsListPart>({
     fetch: ({ siteId, preSets, from, count }) => this.helper.getNotifications(from, count, siteId, preSets),
     invalidate: (siteId) => this.provider.invalidateNotificationsList(siteId),
-    id: this.idOf,
+    id: ({ id }) => id,
     pageSize: AddonNotificationsProvider.LIST_LIMIT,
     reloadOn: [AddonNotificationsProvider.CHANGED],
     errorMessage: 'addon.notifications.errorgetnotifications',

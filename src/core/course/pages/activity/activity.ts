@@ -1,4 +1,4 @@
-import { type AfterViewChecked, Component, Injector, ViewChild, inject, signal } from '@angular/core';
+import { type AfterViewChecked, Component, ElementRef, Injector, ViewChild, inject, signal } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -33,7 +33,7 @@ import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      @if (activity?.canBePulled) {
+      @if (hasRefresher()) {
         <core-refresher [enabled]="!!activity?.loaded" (refresh)="activity?.doRefresh($event)" />
       }
       <core-dynamic-component [component]="component()" [data]="$any(params)" />
@@ -44,8 +44,10 @@ export class CoreCourseActivityPage implements AfterViewChecked {
   protected readonly title = signal(this.params.module.name);
   protected readonly component = signal<CoreCourseComponent>(undefined);
 
+  protected readonly hasRefresher = signal(false);
   protected activity?: Partial<CoreCourseResourceIndexBaseComponent> & CorePage;
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   @ViewChild(CoreDynamicComponent) private host?: CoreDynamicComponent;
 
   constructor() {
@@ -59,6 +61,8 @@ export class CoreCourseActivityPage implements AfterViewChecked {
     const activity = this.host?.instance as typeof this.activity;
     if (activity && activity !== this.activity) {
       this.activity = activity;
+      // A list with its entries beside it scrolls by itself, and has its own.
+      this.hasRefresher.set(!!activity.canBePulled && !this.element.querySelector('core-refresher'));
       activity.dataRetrieved?.subscribe((instance) => instance?.name && this.title.set(instance.name));
     }
   }

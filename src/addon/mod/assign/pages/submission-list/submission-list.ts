@@ -15,8 +15,8 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { isCovered } from '@providers/nav/screen-lock';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { inGroup } from '../../classes/participants';
@@ -53,9 +53,6 @@ interface Content {
   participants: AddonModAssignParticipantRecord[];
 }
 
-/** In milliseconds. */
-const FOCUS_DELAY = 50;
-
 /** What the participants of an assignment have handed in, for those who grade it. */
 @Component({
   selector: 'page-addon-mod-assign-submission-list',
@@ -86,6 +83,7 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   selectedSubmissionId?: number;
 
   private readonly assignments = inject(AddonModAssignProvider);
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
@@ -149,15 +147,9 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   private goToNext(): void {
     const row = this.element.querySelector('.core-split-item-selected')?.nextElementSibling;
     const button = row?.shadowRoot?.querySelector<HTMLElement>('button');
-    if (button && this.splitviewCtrl.isOn()) {
-      this.focusWhenFree(button);
+    if (this.splitviewCtrl.isOn()) {
+      void this.announcer.goTo(() => button);
     }
-  }
-
-  /** A dialog that closes gives the focus back to where it was. */
-  private focusWhenFree(button: HTMLElement): void {
-    const isWaiting = isCovered(button) || !!document.querySelector('ion-loading');
-    setTimeout(() => (isWaiting ? this.focusWhenFree(button) : button.focus()), FOCUS_DELAY);
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {

@@ -44,6 +44,9 @@ export class AddonModFolderIndexComponent extends CoreCourseResourceIndexBaseCom
   readonly component = AddonModFolderProvider.COMPONENT;
   contents: AddonModFolderEntry[] = [];
 
+  /** All subfolders have the folder's id. */
+  protected readonly pathOf = (entry: AddonModFolderEntry): string =>
+    `${entry.filepath}${'filename' in entry ? entry.filename : ''}`;
   private readonly folders = inject(AddonModFolderProvider);
 
   readonly content = new CoreLoader<CoreCourseModuleRecord>({

@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { moveInMenu } from '@components/context-menu/menu-keys';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -27,7 +26,6 @@ export class AddonForumDiscussionOptionsMenuComponent {
   readonly discussion = this.params.discussion;
   readonly canPin = this.params.canPin;
 
-  protected readonly moveInMenu = moveInMenu;
   private readonly helper = inject(AddonModForumHelperProvider);
   private readonly popover = inject(CoreModalRef);
 

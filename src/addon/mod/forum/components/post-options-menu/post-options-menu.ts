@@ -1,7 +1,6 @@
 import { Component, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { moveInMenu } from '@components/context-menu/menu-keys';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -29,7 +28,6 @@ export class AddonForumPostOptionsMenuComponent {
   readonly wordCount = this.post.wordcount;
   readonly url = this.post.url;
 
-  protected readonly moveInMenu = moveInMenu;
   private readonly popover = inject(CoreModalRef);
 
   editPost(): void {

@@ -313,8 +313,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       { quizId: this.quizId, attemptId: this.attempt!.id, synced },
       this.siteId,
     );
+    this.announcer.say(synced ? 'core.form.sent' : 'core.form.onitsway', true);
     if (synced) {
-      this.announcer.say('core.form.sent', true);
       this.leave();
     }
   }
