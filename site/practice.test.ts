@@ -11,6 +11,15 @@ const start = async (options?: PracticeOptions): Promise<PracticeSite> => {
 };
 afterEach(() => Promise.all(sites.splice(0).map((site) => site.stop())));
 
+test('a call that arrives while it is withdrawn is carried out or withdrawn, never both', async () => {
+  const site = await start();
+  const user = site.world.getUser('mina')!;
+  const call = { function: 'core_site_get_info', callid: 'a', lasting: true } as const;
+  const withdrawn = site.withdrawCall(user, 'a');
+  const [{ answer }, arrived] = await Promise.all([withdrawn, site.receive(call, user)]);
+  expect('data' in arrived).toBe(answer !== undefined);
+});
+
 describe('the content of features', () => {
   test('leaves the courses alone that the tests of others rely on, and shares no id', async () => {
     const [school, everything] = [await start(), await start({ content: 'all' })];

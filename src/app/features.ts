@@ -17,6 +17,8 @@ import { AddonMessagesModule } from '@addon/messages/messages.module';
 import { AddonCalendarModule } from '@addon/calendar/calendar.module';
 import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
+import { AddonModChatModule } from '@addon/mod/chat/chat.module';
+import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
@@ -33,6 +35,7 @@ import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
+import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
@@ -85,6 +88,8 @@ export const FEATURES: CoreFeature[] = [
   AddonCalendarModule,
   AddonFilesModule,
   AddonModAssignModule,
+  AddonModChatModule,
+  AddonModChoiceModule,
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
@@ -92,6 +97,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModImscpModule,
   AddonModLtiModule,
   AddonModResourceModule,
+  AddonModSurveyModule,
   AddonModUrlModule,
   AddonModPageModule,
   AddonModQuizModule,

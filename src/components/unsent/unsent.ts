@@ -9,6 +9,7 @@ import { CoreIconComponent } from '../icon/icon';
 @Component({
   selector: 'core-unsent',
   imports: [CoreIconComponent, CoreTranslatePipe],
+  host: { '[hidden]': '!waiting && !refused' },
   template: `<div role="status">
     @if (waiting) {
       <button type="button" class="core-notice" (click)="open()">
@@ -24,7 +25,7 @@ import { CoreIconComponent } from '../icon/icon';
     }
   </div>`,
   styles: `
-    :host {
+    :host:not([hidden]) {
       display: block;
     }
 

@@ -1,6 +1,7 @@
 import { Injectable, type Injector, inject } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 
+import { isRefusal } from '@classes/errors';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
@@ -67,6 +68,9 @@ class BoardSync extends CoreSyncBaseProvider<Post> {
   }
 }
 
+/** The site refuses such posts. */
+const isLoud = (text: string): boolean => text.includes('!');
+
 let site: PracticeSite;
 const posts = new Map<number, Post>();
 
@@ -75,7 +79,7 @@ beforeAll(async () => {
   const practice = definePractice({
     functions: {
       test_add_post: (post) => {
-        if (post.text.includes('!')) {
+        if (isLoud(post.text)) {
           throw new PracticeError('loud', 'Speak softly.');
         }
         const id = posts.size + 1;
@@ -111,6 +115,8 @@ test(
       /** Where it was written, and as which one there. */
       place: string;
       localId?: number;
+      /** The site has refused it at some time, so others may come before it. */
+      wasRefused?: boolean;
       /** Nobody changes and removes something in the same moment. */
       isBusy?: boolean;
     }
@@ -129,7 +135,8 @@ test(
         const item = random() < 0.6 ? pick(await offline.getItems(board, siteId)) : undefined;
         const own = written.get(item?.work.text ?? '');
         const before = own?.text ?? '';
-        const text = `Post ${++number}`;
+        // The site refuses some of them.
+        const text = `Post ${++number}${random() < 0.05 ? '!' : ''}`;
         if (own?.isBusy) {
           return;
         }
@@ -142,14 +149,15 @@ test(
         } else if (item && own && random() < 0.5) {
           own.isBusy = true;
           own.text = text;
+          own.wasRefused ||= isLoud(text);
           written.set(text, own);
           // Sent before the application was started: the user is told to open it again.
           await offline
             .save({ ...item.work, text }, { localId: item.localId }, siteId)
-            .catch(() => (own.text = before));
+            .catch((error) => isRefusal(error) || (own.text = before));
           own.isBusy = false;
         } else {
-          const post: Written = { text, parent: own, place: [device, siteId, board].join() };
+          const post: Written = { text, parent: own, place: [device, siteId, board].join(), wasRefused: isLoud(text) };
           written.set(text, post);
           await offline.keep({ board, text }, { after: item?.localId }, siteId).then(
             ({ localId }) => (post.localId = localId),
@@ -169,7 +177,10 @@ test(
     }
 
     const order = [...posts.values()].map(({ text }) => text);
-    const sent = [...new Set(written.values())].filter(({ text, localId }) => text && localId && order.includes(text));
+    const isLate = ({ wasRefused, parent }: Written): boolean => !!wasRefused || (!!parent && isLate(parent));
+    const sent = [...new Set(written.values())].filter(
+      (post) => post.text && post.localId && !isLate(post) && order.includes(post.text),
+    );
     for (const place of new Set(sent.map((post) => post.place))) {
       const begun = sent.filter((post) => post.place === place).sort((a, b) => b.localId! - a.localId!);
       const own = begun.map(({ text }) => text);

@@ -88,10 +88,10 @@ export class CoreOfflineQueue {
     };
   }
 
-  /** Stores work, in place of what it changes. */
+  /** Stores work, in place of what it changes. It is sent soon, with what else waits. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
     const item = toItem(await this.store.keep(siteId, work), siteId, work.format);
-    this.tryAgain(siteId);
+    this.trySoon(siteId, false);
 
     return item;
   }
@@ -272,8 +272,8 @@ export class CoreOfflineQueue {
     }
   }
 
-  private tryAgain(siteId: string): void {
-    this.retries.plan(siteId, () => this.sendBehind(() => this.sendSite(siteId)));
+  private trySoon(siteId: string, hasFailed: boolean): void {
+    this.retries.plan(siteId, () => this.sendBehind(() => this.sendSite(siteId)), hasFailed);
   }
 
   /** One after the other: a site with much waiting for it must not keep the user's own requests waiting. */
@@ -312,7 +312,7 @@ export class CoreOfflineQueue {
       running = this.sendRows(siteId, component, syncid)
         .catch((error) => {
           if (this.app.isOnline() && !needsUser(error)) {
-            this.tryAgain(siteId);
+            this.trySoon(siteId, true);
           }
           throw error;
         })
@@ -328,23 +328,23 @@ export class CoreOfflineQueue {
       throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
     }
     const rows = await this.store.rowsOf(siteId);
-    const feature = await this.features.getSync(component);
     const results = new Set<Sent>();
     const tried = new Set<string>();
-    let row = feature && (await this.findNext(rows, component, syncid, tried));
+    let row = await this.findNext(rows, component, syncid, tried);
+    const feature = row && (await this.features.getSync(component));
 
     try {
       // What waits is looked up before each sending: the user may have changed, added or taken back something.
-      while (row && !this.held.has(`${siteId}${-row.id}`)) {
+      while (row && feature && !this.held.has(`${siteId}${-row.id}`)) {
         const next = row;
         tried.add(next.callid);
-        const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature!));
+        const result = await this.files.whileUsed(next.files, () => this.sender.send(next, rows, siteId, feature));
         results.add(result);
         // What the site has once needs no order.
         if (result === 'failed' && next.key === null) {
           break;
         }
-        row = await this.findNext(rows, component, syncid, tried, next.id);
+        row = await this.findNext(rows, component, syncid, tried, next.id - 1);
       }
     } finally {
       const change = { component, syncId: JSON.parse(syncid) };
@@ -358,14 +358,15 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
     // Once the site takes something, the rest needn't wait for long any more.
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
-    if (wasPlanned || results.has('failed') || results.has('faulty')) {
-      this.tryAgain(siteId);
+    const hasFailed = results.has('failed') || results.has('faulty');
+    if (wasPlanned || hasFailed) {
+      this.trySoon(siteId, hasFailed);
     }
 
     return results.has('sent') || results.has('refused');
   }
 
-  /** Behind the last one, and then what the user has changed before it meanwhile. */
+  /** A newer version of the last one, what stands behind it, and then what the user has changed before it meanwhile. */
   private async findNext(
     rows: OfflineRows,
     component: string,

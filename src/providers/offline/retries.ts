@@ -3,17 +3,19 @@ import { Injectable, NgZone, inject } from '@angular/core';
 /** In seconds. Most connections come back soon. */
 const PAUSES = [5, 15, 30, 60, 120, 300];
 
-/** Tries a site again that has not taken everything: soon at first, then more rarely. */
+/** When a site is tried by itself that doesn't have everything: soon at first, then more rarely. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineRetries {
   private readonly zone = inject(NgZone);
   private readonly plans = new Map<string, { failures: number; timer?: ReturnType<typeof setTimeout> }>();
 
-  plan(siteId: string, send: () => Promise<unknown>): void {
+  /** @param hasFailed The next pause will be longer. */
+  plan(siteId: string, send: () => Promise<unknown>, hasFailed: boolean): void {
     const plan = this.plans.get(siteId) ?? { failures: 0 };
     this.plans.set(siteId, plan);
     if (plan.timer === undefined) {
-      const pause = PAUSES[Math.min(plan.failures++, PAUSES.length - 1)] * 1000;
+      const pause = PAUSES[Math.min(plan.failures, PAUSES.length - 1)] * 1000;
+      plan.failures += Number(hasFailed);
       const go = (): void => {
         plan.timer = undefined;
         void this.zone.run(send);

@@ -21,7 +21,7 @@ import { CoreCourseModuleDescriptionComponent } from '../module-description/modu
   imports: [CoreComponentsModule, CoreCourseModuleDescriptionComponent, CorePipesModule],
   templateUrl: 'index.html',
   styles: `
-    .core-notice {
+    core-unsent {
       margin: var(--space-4) max(var(--space-4), (100% - 45rem) / 2);
     }
   `,

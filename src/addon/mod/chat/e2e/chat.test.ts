@@ -1,0 +1,53 @@
+import { expect, test } from '../../../../testing/e2e';
+
+test('two people talk, also after a gap, a lost answer and the end of a session', async ({ app, site, openCourse }) => {
+  await openCourse('Talk to us');
+  await app.getByText('Each group by itself').click();
+  await app.getByRole('button', { name: 'Enter the chat' }).click();
+  await expect(app.getByText('has entered this chat')).toBeVisible();
+
+  const chat = site.world.getModules('chat').find(({ name }) => name === 'Each group by itself')!;
+  const { chatsid } = await site.callAs('lea', 'mod_chat_login_user', { chatid: chat.instance });
+  const say = (message: string) => site.callAs('lea', 'mod_chat_send_message', { chatsid, message });
+  const field = app.getByRole('textbox', { name: 'New message' });
+  const message = (text: string) => app.getByRole('listitem').filter({ hasText: text });
+  await say('one & <b>one</b>');
+  await say('two');
+  await expect(message('two')).toBeVisible();
+  await expect(message('one & <b>one</b>')).toBeVisible();
+
+  site.faults.set('mod_chat_send_message', { kind: 'drop' });
+  await field.fill('a < b\nsecond line');
+  await app.getByRole('button', { name: 'Send' }).click();
+  await app.getByRole('alertdialog').getByRole('button').click();
+  await expect(field).toHaveValue('a < b\nsecond line');
+  // Now the site gets it, but the answer is lost.
+  site.faults.set('mod_chat_send_message', { kind: 'lost' });
+  await app.getByRole('button', { name: 'Send' }).click();
+  await expect(field).toHaveValue('');
+  await expect(message('a < b')).toHaveCount(1);
+
+  await app.context().setOffline(true);
+  await expect(app.getByText('You have to be online')).toBeVisible();
+  await say('while you were away');
+  // The site no longer waits for the user, who comes back with a session that has ended.
+  chat.data.sessions.clear();
+  await app.context().setOffline(false);
+  await expect(message('while you were away')).toBeVisible();
+  await expect(field).toBeVisible();
+  expect(
+    await app
+      .getByRole('listitem')
+      .filter({ hasText: /two|away/ })
+      .count(),
+  ).toBe(2);
+});
+
+test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {
+  await openCourse('Talk to us', 'ada');
+  await app.getByText('Each group by itself').click();
+  await app.getByRole('button', { name: 'View past sessions' }).click();
+  await expect(app.getByRole('article')).toHaveCount(2);
+  await app.getByRole('article').first().getByRole('button').first().click();
+  await expect(app.getByText('Only the evening knows this.')).toBeVisible();
+});

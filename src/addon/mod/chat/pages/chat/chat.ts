@@ -1,0 +1,274 @@
+import { Component, NgZone, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreNetworkError, type CoreWSError } from '@classes/errors';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreLoggerProvider } from '@providers/logger';
+import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
+
+import { AddonModChatTalkComponent } from '../../components/talk/talk';
+import { type AddonModChatMessageRecord, AddonModChatProvider } from '../../providers/chat';
+import { AddonModChatHelperProvider } from '../../providers/helper';
+import type { AddonModChatUsersResult } from '../users/users';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModChatChatPage: { chatId: number; courseId: number; cmId: number; title: string };
+  }
+}
+
+/** After so many polls without an answer the chat says that it has lost the site. */
+const PATIENCE = 2;
+
+/** A chat that goes on now. */
+@Component({
+  selector: 'page-addon-mod-chat-chat',
+  imports: [
+    AddonModChatTalkComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'chat.html',
+  styleUrl: 'chat.scss',
+})
+export class AddonModChatChatPage implements OnDestroy, OnInit {
+  @ViewChild(AddonModChatTalkComponent) private talk?: AddonModChatTalkComponent;
+
+  private readonly params = inject(CoreNavParams<'AddonModChatChatPage'>).data;
+  readonly chatId = this.params.chatId;
+  readonly courseId = this.params.courseId;
+  readonly cmId = this.params.cmId;
+  readonly title = this.params.title;
+
+  messages: AddonModChatMessageRecord[] = [];
+  newMessage = '';
+  sending = false;
+  /** The first answer has come, or none will. */
+  loaded = false;
+  isOnline = true;
+  /** The site answers, and knows that the user is here. */
+  isConnected = false;
+  isReconnecting = false;
+  /** Why the site doesn't let the user in. */
+  problem = '';
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly app = inject(CoreAppProvider);
+  private readonly chats = inject(AddonModChatProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly helper = inject(AddonModChatHelperProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('AddonModChatChatPage');
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly zone = inject(NgZone);
+  private readonly siteId = this.sites.getCurrentSiteId();
+  private readonly currentUserId = this.sites.getCurrentSiteUserId();
+  private readonly onlineObserver = this.app.onlineChanges.subscribe((isOnline) => {
+    this.isOnline = isOnline;
+    if (isOnline && this.polling) {
+      void this.reconnect();
+    }
+  });
+
+  private sessionId = '';
+  private lastTime = 0;
+  private polling?: ReturnType<typeof setInterval>;
+  private fetching?: Promise<void>;
+  private silentPolls = 0;
+  /** A message that perhaps has arrived. Sent again as it was, it is still the same one. */
+  private unsent?: { key: string; callid: string };
+
+  ngOnInit(): void {
+    this.isOnline = this.app.isOnline();
+    void this.reconnect().finally(() => (this.loaded = true));
+  }
+
+  ngOnDestroy(): void {
+    this.onlineObserver.unsubscribe();
+    this.stopPolling();
+  }
+
+  ionViewDidEnter(): void {
+    this.startPolling();
+  }
+
+  ionViewWillLeave(): void {
+    this.stopPolling();
+  }
+
+  async loginUser(): Promise<void> {
+    this.sessionId = await this.chats.loginUser(this.chatId, this.siteId);
+  }
+
+  /** Brings what was written since the last time. Only one such request is on its way. */
+  async fetchMessages(): Promise<void> {
+    while (this.fetching) {
+      await this.fetching.catch(() => undefined);
+    }
+    this.fetching = this.fetchNow().finally(() => (this.fetching = undefined));
+
+    return this.fetching;
+  }
+
+  async reconnect(): Promise<void> {
+    this.isReconnecting = true;
+    this.problem = '';
+    try {
+      if (!this.sessionId) {
+        await this.loginUser();
+      }
+      await this.fetchMessages();
+    } catch (error) {
+      this.lose(error);
+    } finally {
+      this.isReconnecting = false;
+    }
+  }
+
+  async sendMessage(text: string, beep?: number | string): Promise<void> {
+    const key = JSON.stringify([text, beep]);
+    const { callid } = (this.unsent = this.unsent?.key === key ? this.unsent : { key, callid: crypto.randomUUID() });
+    const send = (): Promise<void> =>
+      this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
+    this.sending = true;
+    try {
+      // Perhaps only the answer got lost.
+      await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
+      this.unsent = undefined;
+      // It stands in the chat with the next poll at the latest.
+      await this.fetchMessages().catch(() => undefined);
+      this.talk?.scrollToEnd();
+    } catch (error) {
+      this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
+      this.domUtils.showErrorModal(error);
+    } finally {
+      this.sending = false;
+    }
+  }
+
+  async showChatUsers(): Promise<void> {
+    const { data } = await this.navigator.openModal(
+      'AddonModChatUsersPage',
+      { sessionId: this.sessionId },
+      {
+        cssClass: 'core-modal-lateral',
+        backdropDismiss: true,
+        enterAnimation: CoreModalLateralTransition.NAME,
+        leaveAnimation: CoreModalLateralTransition.NAME,
+      },
+    );
+    const { talkTo, beepTo } = (data ?? {}) as Partial<AddonModChatUsersResult>;
+    if (talkTo) {
+      this.newMessage = `${talkTo}: ${this.newMessage}`;
+    } else if (beepTo) {
+      await this.sendMessage('', beepTo);
+    }
+  }
+
+  private startPolling(): void {
+    // Most answers are empty and change nothing on the screen.
+    this.polling ??= this.zone.runOutsideAngular(() =>
+      setInterval(() => void this.fetchMessagesInterval().catch(() => undefined), AddonModChatProvider.POLL_INTERVAL),
+    );
+  }
+
+  private stopPolling(): void {
+    if (this.polling) {
+      this.logger.debug('Cancelling polling for messages');
+      clearInterval(this.polling);
+      this.polling = undefined;
+    }
+  }
+
+  private async fetchMessagesInterval(): Promise<void> {
+    if (this.fetching || this.isReconnecting || this.problem || !this.isOnline || document.hidden) {
+      return;
+    }
+    try {
+      await this.fetchMessages();
+    } catch (error) {
+      if (!(error instanceof CoreNetworkError) || ++this.silentPolls >= PATIENCE) {
+        this.zone.run(() => this.lose(error));
+      }
+    }
+  }
+
+  /** The site ends a session that it hasn't heard of for a while, such as when the device has slept. */
+  private async inSession<T>(call: () => Promise<T>): Promise<T> {
+    try {
+      return await call();
+    } catch (error) {
+      if ((error as CoreWSError | undefined)?.errorcode !== 'invalidsession') {
+        throw error;
+      }
+      await this.loginUser();
+
+      return call();
+    }
+  }
+
+  private async fetchNow(): Promise<void> {
+    // Times are whole seconds: something may have been written in the last one after the site had answered.
+    const { messages, chatnewlasttime } = await this.inSession(() =>
+      this.chats.getLatestMessages(this.sessionId, Math.max(0, this.lastTime - 1), this.siteId),
+    );
+    const lastId = this.messages.at(-1)?.id ?? 0;
+    const news = await this.chats.getMessagesUserData(
+      messages.filter(({ id }) => id > lastId),
+      this.courseId,
+      this.siteId,
+    );
+    this.lastTime = chatnewlasttime || this.lastTime;
+    this.silentPolls = 0;
+    if (news.length || !this.isConnected) {
+      this.zone.run(() => this.take(news));
+    }
+  }
+
+  private take(news: AddonModChatMessageRecord[]): void {
+    const isFirst = !this.messages.length;
+    const added = this.helper.prepareMessages(
+      news,
+      this.messages.at(-1),
+      this.currentUserId,
+      this.courseId,
+      this.siteId,
+      () => this.zone.run(() => undefined),
+    );
+    this.isConnected = true;
+    this.messages.push(...added);
+    if (!isFirst) {
+      added
+        .filter(({ userid }) => userid !== this.currentUserId)
+        .forEach(({ notice, userfullname, message }) =>
+          this.announcer.say(notice?.text ?? `${userfullname}: ${toPlainText(message)}`),
+        );
+    }
+  }
+
+  private lose(error: unknown): void {
+    this.isConnected = false;
+    if (!(error instanceof CoreNetworkError)) {
+      this.problem = this.domUtils.getErrorMessage(error) ?? '';
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import { expect, test } from '../../../../testing/e2e';
+
+test('a place that has gone meanwhile is told, and the answer that counts is shown', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Plans for January');
+  await app.getByText('Which evening for the lab?').click();
+  const monday = app.getByRole('radio', { name: 'Monday' });
+  const thursday = app.getByRole('radio', { name: 'Thursday' });
+  await expect(app.getByText('Full')).toBeVisible();
+  await monday.check();
+  await app.getByRole('button', { name: 'Save my choice' }).click();
+  await expect(app.getByRole('heading', { name: 'Responses' })).toBeVisible();
+
+  await app.context().setOffline(true);
+  await thursday.check();
+  await app.getByRole('button', { name: 'Save my choice' }).click();
+  await expect(app.getByText('Your last answer is not among them yet.')).toBeVisible();
+  await expect(thursday).toBeChecked();
+
+  const { id: cmid, data } = site.world.getModules('choice')[0];
+  for (const name of ['omar', 'lea']) {
+    await site.callAs(name, 'mod_choice_answer', { cmid, options: [data.options[2].id] });
+  }
+  await app.context().setOffline(false);
+  await expect(app.getByText(/is full now/).first()).toBeVisible({ timeout: 30000 });
+  await app.getByRole('button', { name: 'Close' }).last().click();
+  await expect(monday).toBeChecked();
+  expect(data.answers.get(site.world.getUser('mina')!.id)).toEqual([data.options[0].id]);
+});

@@ -1,0 +1,26 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreOfflineSending } from '@providers/offline/queue';
+import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
+
+import type { AddonModChoiceRecord } from '../server';
+import { type AddonModChoiceAnswer, AddonModChoiceOfflineProvider } from './offline';
+
+@Injectable({ providedIn: 'root' })
+export class AddonModChoiceSyncProvider extends CoreSyncBaseProvider<AddonModChoiceAnswer> {
+  protected readonly offline = inject(AddonModChoiceOfflineProvider);
+
+  async send(
+    { cmid, options }: AddonModChoiceAnswer,
+    { site, write }: CoreOfflineSending,
+  ): Promise<AddonModChoiceRecord> {
+    const choice = await write('mod_choice_answer', { cmid, options });
+    await site.storeInWsCache('mod_choice_get_choice', { cmid }, choice);
+
+    return choice;
+  }
+
+  describe = ({ name, texts }: AddonModChoiceAnswer): CoreOfflineDescription => ({
+    name: [name, texts.join(', ')].filter(Boolean).join(': '),
+  });
+}

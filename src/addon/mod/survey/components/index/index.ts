@@ -1,0 +1,103 @@
+import { Component, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
+import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import type { CoreOfflineItem } from '@providers/offline/queue';
+
+import { AddonModSurveyHelperProvider, type AddonModSurveyQuestionRecord } from '../../providers/helper';
+import { AddonModSurveyOfflineProvider, type AddonModSurveyWork } from '../../providers/offline';
+import { AddonModSurveyProvider } from '../../providers/survey';
+import { AddonModSurveySyncProvider } from '../../providers/sync';
+import type { AddonModSurveyAnswers, AddonModSurveyRecord } from '../../server';
+
+interface Content {
+  survey: AddonModSurveyRecord;
+  items: CoreOfflineItem<AddonModSurveyWork>[];
+}
+
+/** The questions of a survey, until the user has answered them. */
+@Component({
+  selector: 'addon-mod-survey-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CoreOfflineItemComponent,
+    CorePipesModule,
+    FormsModule,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModSurveyRecord> {
+  readonly component = AddonModSurveyProvider.COMPONENT;
+
+  survey?: AddonModSurveyRecord;
+  questions: AddonModSurveyQuestionRecord[] = [];
+  /** What the site did not take. */
+  refused: CoreOfflineItem<AddonModSurveyWork>[] = [];
+
+  protected override readonly sync = inject(AddonModSurveySyncProvider);
+  private readonly helper = inject(AddonModSurveyHelperProvider);
+  private readonly offline = inject(AddonModSurveyOfflineProvider);
+  private readonly surveys = inject(AddonModSurveyProvider);
+
+  readonly form = new CoreForm<AddonModSurveyWork>({
+    offline: this.offline,
+    saved: () => this.content.reload(),
+  });
+
+  readonly content = new CoreLoader<Content>({
+    fetch: async ({ siteId, preSets }) => {
+      const [survey, items] = await Promise.all([
+        this.surveys.getSurvey(this.module.id, siteId, preSets),
+        this.offline.getItems(this.module.id, siteId),
+      ]);
+
+      return { survey, items };
+    },
+    invalidate: (siteId) => this.surveys.invalidateSurvey(this.module.id, siteId),
+    show: ({ survey, items }) => {
+      this.survey = survey;
+      this.refused = items.filter(({ isRefused }) => isRefused);
+      this.hasOffline = items.length > this.refused.length;
+      this.questions = this.helper.formatQuestions(survey.questions);
+      if (!survey.surveydone && !this.hasOffline) {
+        void this.form.begin({ value: { cmid: this.module.id, name: survey.name, answers: {} } });
+      }
+      this.dataRetrieved.emit(survey);
+    },
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  /** By the names of the questions. What has no answer is not in it. */
+  get answers(): AddonModSurveyAnswers {
+    return this.form.value.answers;
+  }
+
+  isValidResponse(): boolean {
+    return this.questions.every(({ name, required, multiArray }) => multiArray || !required || this.hasAnswer(name));
+  }
+
+  async submit(): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(this.translate.instant('addon.mod_survey.confirmsubmit'));
+      await this.form.save();
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  protected override getSyncId = (): number => this.module.id;
+
+  private hasAnswer(name: string): boolean {
+    return String(this.answers?.[name] ?? '').trim() !== '';
+  }
+}

@@ -1,0 +1,23 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreOfflineSending } from '@providers/offline/queue';
+import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
+
+import { type AddonModSurveyWork, AddonModSurveyOfflineProvider } from './offline';
+
+@Injectable({ providedIn: 'root' })
+export class AddonModSurveySyncProvider extends CoreSyncBaseProvider<AddonModSurveyWork> {
+  protected readonly offline = inject(AddonModSurveyOfflineProvider);
+
+  async send({ cmid, answers }: AddonModSurveyWork, { site, write }: CoreOfflineSending): Promise<void> {
+    await write('mod_survey_submit_answers', { cmid, answers });
+    await site.amendWsCache('mod_survey_get_survey', { cmid }, (survey) => (survey.surveydone = true));
+  }
+
+  describe = ({ name, answers }: AddonModSurveyWork): CoreOfflineDescription => ({
+    name,
+    text: Object.values(answers)
+      .filter((answer) => typeof answer === 'string')
+      .join('\n'),
+  });
+}
