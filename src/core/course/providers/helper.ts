@@ -247,6 +247,12 @@ export class CoreCourseHelperProvider {
         );
         await this.prefetchSummaries([section], courseId, siteId);
         await this.compareCourse(courseId, siteId);
+      } catch (error) {
+        if (error instanceof CoreNetworkError) {
+          await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
+          throw new CoreNetworkError(`${error.message}\n\n${this.translate.instant('core.course.downloadgoeson')}`);
+        }
+        throw error;
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);
