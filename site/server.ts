@@ -4,6 +4,8 @@ import { type IncomingMessage, type Server, type ServerResponse, createServer } 
 import type { AddressInfo } from 'node:net';
 import { dirname, join, relative, sep } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
 
 import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/server';
 import { isSame, mergeVersions } from '@classes/versions';
@@ -19,6 +21,8 @@ import { type PracticeFile, type PracticeRole, type PracticeUser, PracticeWorld 
 export type PracticeFault =
   | { kind: 'late'; ms?: number; until?: Promise<void> }
   | { kind: 'stall' }
+  /** Sends a few bytes now and then, for ever. */
+  | { kind: 'trickle' }
   | { kind: 'drop' }
   /** Does what it is asked to, but the answer gets lost, once. */
   | { kind: 'lost' }
@@ -45,6 +49,9 @@ const ALWAYS_ALLOWED = new Set([
   'tool_mobile_get_config',
 ]);
 const BODY_LIMIT = 1048576;
+/** An answer that fits into one packet gains nothing from being packed. */
+const SMALL = 1000;
+const pack = promisify(gzip);
 /** How many calls the site recognises when a browser sends them again. */
 const CALLS_TO_REMEMBER = 100;
 /** Types in which a script can run. */
@@ -278,8 +285,10 @@ export class PracticeSite {
       this.faults.delete(body.function);
       response.destroy();
     } else {
-      response.writeHead(200, { 'Content-Type': 'application/json' });
-      response.end(text);
+      // Words pack well, and learners may have a slow connection.
+      const isPacked = text.length > SMALL && /\bgzip\b/.test(String(request.headers['accept-encoding']));
+      response.writeHead(200, { 'Content-Type': 'application/json', ...(isPacked && { 'Content-Encoding': 'gzip' }) });
+      response.end(isPacked ? await pack(text) : text);
     }
   }
 
@@ -398,6 +407,13 @@ export class PracticeSite {
         return false;
       case 'stall':
         return true;
+      case 'trickle': {
+        response.writeHead(200, { 'Content-Type': 'text/plain' });
+        const drops = setInterval(() => response.write('.'), 10);
+        response.on('close', () => clearInterval(drops));
+
+        return true;
+      }
       case 'drop':
         response.destroy();
 

@@ -3,6 +3,11 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 
 import { AddonBadgesProvider } from '@addon/badges/providers/badges';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
+import { AddonBadgesModule } from '@addon/badges/badges.module';
+import { AddonCompetencyModule } from '@addon/competency/competency.module';
+import { AddonCourseCompletionModule } from '@addon/coursecompletion/coursecompletion.module';
+import { CoreUserDelegate } from '@core/user/providers/user-delegate';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -13,7 +18,7 @@ let services: Injector;
 let completion: AddonCourseCompletionProvider;
 
 beforeEach(async () => {
-  site = await PracticeSite.start({ content: ['addon/badges', 'addon/coursecompletion'] });
+  site = await PracticeSite.start({ content: ['addon/badges', 'addon/competency', 'addon/coursecompletion'] });
   services = createServices();
   useKeysAsTexts(services);
   completion = services.get(AddonCourseCompletionProvider);
@@ -50,4 +55,39 @@ test('whoever has done the activities of a course has completed it and gets its 
   expect(await completion.getCompletion(id, mina)).toMatchObject({ completed: true, canselfcomplete: false });
   expect(await badges.getIssuedBadges(id, mina)).toHaveLength(1);
   expect(await completion.getCompletion(id)).toMatchObject({ tracked: false });
+});
+
+test.each([
+  { viewer: 'mina', user: 'mina', ways: ['addon.competency.userplans', 'addon.badges.badges'] },
+  { viewer: 'mina', user: 'lea', ways: [] },
+  { viewer: 'omar', user: 'mina', ways: ['addon.badges.badges'] },
+  { viewer: 'ada', user: 'mina', ways: ['addon.competency.userplans', 'addon.badges.badges'] },
+  {
+    viewer: 'ada',
+    user: 'mina',
+    course: 'Rules of the laboratory',
+    ways: ['addon.coursecompletion.coursecompletion', 'addon.competency.userplans'],
+  },
+  { viewer: 'ada', user: 'jonas', course: 'Rules of the laboratory', ways: [] },
+  {
+    viewer: 'ada',
+    user: 'lea',
+    course: 'Working in the laboratory',
+    ways: ['addon.competency.competencies'],
+  },
+  { viewer: 'omar', user: 'lea', course: 'Working in the laboratory', ways: [] },
+])('$viewer finds on the profile of $user (course: $course) only what there is to see: $ways', async (row) => {
+  await signIn(row.viewer);
+  const { id, firstname: fullname } = site.world.getUser(row.user)!;
+  const courseId = site.world.courses.find(({ fullname: name }) => name === row.course)?.id;
+  services.get(CoreFeaturesProvider).add([AddonBadgesModule, AddonCompetencyModule, AddonCourseCompletionModule]);
+  const delegate = services.get(CoreUserDelegate);
+  await delegate.updateEnabledHandlers();
+
+  const ways = await new Promise((resolve) =>
+    delegate
+      .getProfileHandlersFor({ id, fullname }, courseId)
+      .subscribe((entries) => delegate.areHandlersLoaded(id) && resolve(entries.map(({ data }) => data.title))),
+  );
+  expect(ways).toEqual(row.ways);
 });

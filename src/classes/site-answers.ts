@@ -20,6 +20,10 @@ const CONFIG_TEXTS = [
   'sitepolicy',
 ];
 
+/** In characters, of one value and of all. They are read at every start, also those of accounts that nobody opens. */
+const LONGEST = 200000;
+const LONGEST_ANSWER = 1000000;
+
 /**
  * What a site says about an account, or has said when the account was stored. It is read wherever accounts are listed or
  * opened, so values of another type are left out: one of them would lock the user out of all accounts.
@@ -49,7 +53,7 @@ function plainValues(answer: unknown, texts: string[], numbers: string[] = []): 
   if (!answer || typeof answer !== 'object' || Array.isArray(answer)) {
     return undefined;
   }
-  const record: Record<string, unknown> = { ...answer };
+  const record = withinLimits(answer);
   for (const name of [...texts, ...numbers]) {
     const value = record[name];
     const isPlain = typeof value === 'string' || typeof value === 'number';
@@ -61,6 +65,20 @@ function plainValues(answer: unknown, texts: string[], numbers: string[] = []): 
   }
 
   return record;
+}
+
+function withinLimits(answer: object): Record<string, unknown> {
+  let room = LONGEST_ANSWER;
+
+  return Object.fromEntries(
+    Object.entries(answer).filter(([name, value]) => {
+      const length = name.length + (JSON.stringify(value)?.length ?? 0);
+      const fits = length <= LONGEST && length <= room;
+      room -= fits ? length : 0;
+
+      return fits;
+    }),
+  );
 }
 
 function namedRecords(list: unknown): { name: string }[] {

@@ -111,14 +111,11 @@ export class CoreSiteCache {
   async invalidate(name: string, params: object = {}): Promise<void> {
     this.calls.forEach((call) => (call.isStale ||= call.name === name && hasParams(call, params)));
 
-    const rows = await this.findRows<{ id: string }>(name, 'id');
     await this.db.executeBatch(
-      rows
-        .filter(({ id }) => hasParams({ name, id }, params))
-        .map(({ id }) => [
-          `UPDATE ${WS_CACHE_TABLE.name} SET expirationTime = 0 WHERE id = ? AND expirationTime > 0`,
-          [id],
-        ]),
+      (await this.findIds(name, params)).map((id) => [
+        `UPDATE ${WS_CACHE_TABLE.name} SET expirationTime = 0 WHERE id = ? AND expirationTime > 0`,
+        [id],
+      ]),
     );
   }
 
@@ -139,15 +136,25 @@ export class CoreSiteCache {
     ]);
   }
 
-  /** Changes an answer that was stored before. One that is under way doesn't know of the change and won't replace it. */
-  async amend(name: string, params: object, change: (answer: any) => void): Promise<void> {
-    const id = requestId(name, params);
-    const cached = await this.find(id);
-
-    if (cached) {
-      change(cached.data);
-      this.calls.forEach((call) => (call.isOvertaken ||= call.id === id));
-      await this.db.updateRecords(WS_CACHE_TABLE.name, { data: JSON.stringify(cached.data) }, { id });
+  /**
+   * Changes answers that were stored before. One that is under way doesn't know of the change and won't replace them.
+   *
+   * @param params Only the answers to requests that had these parameters, whatever others they had.
+   */
+  async amend(name: string, params: object, change: (answer: any, request: any) => void): Promise<void> {
+    const ids = await this.findIds(name, params);
+    this.calls.forEach((call) => {
+      if (call.name === name && hasParams(call, params)) {
+        // Without an older answer to change, this one is stored, and asked for again.
+        call[ids.includes(call.id) ? 'isOvertaken' : 'isStale'] = true;
+      }
+    });
+    for (const id of ids) {
+      const cached = await this.find(id);
+      if (cached) {
+        change(cached.data, JSON.parse(id.slice(name.length + 1)));
+        await this.db.updateRecords(WS_CACHE_TABLE.name, { data: JSON.stringify(cached.data) }, { id });
+      }
     }
   }
 
@@ -160,6 +167,12 @@ export class CoreSiteCache {
       data: JSON.stringify(answer),
       expirationTime: this.clock.now() + USUAL_FREQUENCY,
     });
+  }
+
+  private async findIds(name: string, params: object): Promise<string[]> {
+    const rows = await this.findRows<{ id: string }>(name, 'id');
+
+    return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
   async getAll(name: string): Promise<any[]> {

@@ -131,6 +131,20 @@ describe('CoreSite', () => {
     expect(server.calls).toEqual([INFO, INFO]);
   });
 
+  it('takes a change into every stored list that holds it', async () => {
+    const PEOPLE = 'core_user_get_participants';
+    const pages = [0, 2].map((from) => ({ courseid: 2, from, count: 3 }));
+    const readAll = () => Promise.all(pages.map((page) => site.read(PEOPLE, page)));
+    const [, { users }] = await readAll();
+    const [{ id }] = users;
+    await site.amendWsCache(PEOPLE, { courseid: 2 }, (answer) =>
+      answer.users.filter((user) => user.id === id).forEach((user) => (user.fullname = 'Another name')),
+    );
+
+    const names = (await readAll()).flatMap((answer) => answer.users).filter((user) => user.id === id);
+    expect(names.map(({ fullname }) => fullname)).toEqual(['Another name', 'Another name']);
+  });
+
   it('asks again for an answer that was on its way when it became stale', async () => {
     server.faults.set(INFO, { kind: 'late', ms: 50 });
     const early = site.read(INFO);

@@ -294,13 +294,17 @@ export class CoreSite {
   }
 
   /**
-   * Takes what the site has accepted into an answer that was stored before, so that the user still sees it when the site
-   * can't be asked again. More may hang on the change, so the answer has to be marked stale as well.
+   * Takes what the site has accepted into the answers that were stored before, so that the user still sees it when the
+   * site can't be asked again. More may hang on the change, so they have to be marked stale as well.
+   *
+   * @param data Only answers to requests that had these parameters; they may have had others too, such as the page, the
+   * order or the group of a list. A change may stand in any of them.
+   * @param amend Also gets the parameters of the request.
    */
   amendWsCache<N extends ServerFunctionName>(
     name: N,
-    data: ServerParams<N>,
-    amend: (answer: ServerAnswer<N>) => void,
+    data: Partial<ServerParams<N>>,
+    amend: (answer: ServerAnswer<N>, request: ServerParams<N>) => void,
   ): Promise<void> {
     return this.cache.amend(name, data, amend);
   }

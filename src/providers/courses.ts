@@ -172,7 +172,7 @@ export class CoreCoursesProvider {
     const { methods } = await site.read(
       'core_courses_get_enrolment_methods',
       { courseid: courseId },
-      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
     );
 
     return methods;
@@ -192,7 +192,7 @@ export class CoreCoursesProvider {
     return site.read(
       'core_courses_get_guest_info',
       { instanceid: instanceId },
-      { updateFrequency: CoreSite.FREQUENCY_RARELY, ...preSets },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
     );
   }
 

@@ -17,6 +17,7 @@ import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
+import { CoreDownloadQueue } from './filepool/queue';
 import { CoreWantedFiles } from './filepool/wanted-files';
 import { CorePluginFileDelegate } from './plugin-file-delegate';
 import { CoreSiteFileOpener } from './site-file-opener';
@@ -72,6 +73,7 @@ describe('CoreFilepoolProvider', () => {
 
   beforeEach(async () => {
     CoreFileFetcher.firstPause = 1;
+    CoreDownloadQueue.patience = 60000;
     CoreWantedFiles.patience = 20000;
     site = await PracticeSite.start();
     services = createServices();
@@ -394,6 +396,21 @@ describe('CoreFilepoolProvider', () => {
     fetch.mockRestore();
   });
 
+  it('lets no file wait for others that trickle for ever, and goes on with those later', async () => {
+    CoreDownloadQueue.patience = 300;
+    site.faults.set('file', { kind: 'trickle' });
+    const slow = [1, 2, 3, 4].map((number) => addFile(`a/${number}.txt`, 'slow'));
+    for (const url of slow) {
+      await pool.addToQueueByUrl(siteId, url);
+    }
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    site.faults.clear();
+    const url = addFile('a/notes.txt', 'notes');
+    expect(await stored((await pool.downloadUrl(siteId, url)) && url)).toBe('notes');
+    // One has made room, and is tried again.
+    await vi.waitFor(async () => expect(await Promise.all(slow.map(state))).toContain(DOWNLOADED));
+  });
+
   it('gives a package its status back when its download fails or the application was closed', async () => {
     await pool.downloadPackage(siteId, 'mod_page', 1, async () => 'kept');
     const gone = { fileurl: site.fileUrl('gone.txt') };
@@ -427,12 +444,21 @@ describe('CoreFilepoolProvider', () => {
     expect(
       new URL(await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true)).searchParams.get('filekey'),
     ).toBeTruthy();
-    await settled(url);
+    await vi.waitFor(async () => expect(await state(url)).toBe(DOWNLOADED), 5000);
     site.faults.set('*', { kind: 'drop' });
     const source = await pool.getSrcByUrl(siteId, url, 'user', 1, 0, true, true);
 
     expect(await file.readFile(source)).toBe('<svg/>');
     expect(await pool.getSrcByUrl(siteId, 'data:,x')).toBe('data:,x');
+  });
+
+  it('asks the database once for the pictures of a hundred people', async () => {
+    const urls = Array.from({ length: 100 }, (_, number) => addFile(`people/${number}.svg`, '<svg/>'));
+    const db = services.get(CoreSitesProvider).getCurrentSite()!.getDb();
+    const one = vi.spyOn(db, 'getRecords');
+    const many = vi.spyOn(db, 'getRecordsList');
+    await Promise.all(urls.map((url) => pool.getSrcByUrl(siteId, url)));
+    expect(one.mock.calls.length + many.mock.calls.length).toBeLessThan(10);
   });
 
   it("opens files with the account's key or its token, and gives neither to other sites", async () => {

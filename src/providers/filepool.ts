@@ -18,6 +18,7 @@ import { fileEventName } from './filepool/identity';
 import { CorePackageStatuses } from './filepool/packages';
 import { CoreFilePools, type Pool, isCurrent } from './filepool/pools';
 import { CoreDownloadQueue } from './filepool/queue';
+import { CoreShownFiles } from './filepool/shown-files';
 import { CoreSingleDownload } from './filepool/single-download';
 import { moveAddresses } from './filepool/style-sheets';
 import { FILES_TABLE, LINKS_TABLE, PACKAGES_TABLE } from './filepool/tables';
@@ -81,6 +82,7 @@ export class CoreFilepoolProvider {
   private readonly pools = inject(CoreFilePools);
   private readonly queue = inject(CoreDownloadQueue);
   private readonly server = inject(StoredFilesServer);
+  private readonly shown = inject(CoreShownFiles);
   private readonly singleDownload = inject(CoreSingleDownload);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -191,7 +193,7 @@ export class CoreFilepoolProvider {
     try {
       const { pool, ...file } = await this.pools.find(siteId, fileUrl);
       site = pool.site;
-      const record = await pool.records.get(file.id);
+      const record = await this.shown.find(pool, file.id);
       // A time that is still to come was written by a clock that was wrong.
       const age = record ? site.now() - record.downloadTime : NaN;
       const isFresh = record && isCurrent(record, { timemodified }) && age >= -TOLERANCE && age < RECHECK_MS;
@@ -206,13 +208,13 @@ export class CoreFilepoolProvider {
         const download = toDownload(pool, file, component, componentId, { timemodified }, DOWNLOAD_PRIORITY.byTheWay);
         download.maxsize = checkSize ? BACKGROUND_UNLIMITED : undefined;
         if (downloadUnknown || !checkSize) {
-          this.queue.add([download]).catch((error) => this.logger.debug('A shown file could not be queued', error));
+          this.shown.download(download).catch((error) => this.logger.debug('A shown file could not be queued', error));
         }
       }
       if (record && (await this.server.ready())) {
         const link = linkOf(component, componentId);
         if (link) {
-          await pool.records.link([file.id], [link]);
+          await this.shown.link(pool, file.id, link);
         }
 
         return (await this.file.getFile(record.path)).toURL();

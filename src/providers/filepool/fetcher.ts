@@ -51,6 +51,8 @@ interface Part {
   tag: string;
 }
 
+/** Why a download is interrupted that goes on later from where it was. */
+export const POSTPONED = 'postponed';
 /** Beside a part lies the tag of the file that it belongs to. */
 const TAG = '.tag';
 const SILENCE_MS = 60000;
@@ -197,7 +199,7 @@ export class CoreFileFetcher {
 
     for (;;) {
       const { done, value } = await reader.read().catch(async (error) => {
-        if (!request.signal.aborted) {
+        if (!request.signal.aborted || request.signal.reason === POSTPONED) {
           await writer.save();
         }
         throw new InterruptedError(String(error));

@@ -6,7 +6,7 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
-import type { CoreDownloadProgress } from './fetcher';
+import { type CoreDownloadProgress, POSTPONED } from './fetcher';
 import { fileEventName } from './identity';
 import type { RenamedFile } from './records';
 import { QUEUE_TABLE } from './tables';
@@ -23,6 +23,8 @@ export class DownloadJob {
   controller = new AbortController();
   readonly waiters = new Set<Waiter>();
   running?: Promise<void>;
+  /** It has kept others waiting for nearly nothing, so they go first. */
+  isSlow = false;
 
   /** @param isBackground It also goes on when nobody waits for it. */
   constructor(
@@ -34,23 +36,34 @@ export class DownloadJob {
     return keyOf(this.download.siteId, this.download.fileId);
   }
 
-  /** Stops it for now: it starts again later. */
-  interrupt(): void {
+  /**
+   * Stops it for now: it starts again later.
+   *
+   * @param reason `POSTPONED` keeps what has arrived.
+   */
+  interrupt(reason?: string): void {
     const { controller } = this;
     this.controller = new AbortController();
-    controller.abort();
+    controller.abort(reason);
   }
 }
 
 type QueueRow = Omit<QueuedDownload, 'links'> & { links: string };
 
-/** Leaves connections to the site for everything else: browsers open six. */
+/** Of one site, so that none waits for another. Leaves connections to it for everything else: browsers open six. */
 const PARALLEL = 4;
+/** Of all sites. */
+const MOST_AT_ONCE = 12;
+/** What brings less than so many bytes a second makes room for others. */
+const SLOWEST = 500;
 const PROGRESS_EVERY_MS = 250;
 
 /** Downloads one file after the other, a few at once. What waits here is still here after a restart. */
 @Injectable({ providedIn: 'root' })
 export class CoreDownloadQueue {
+  /** For how long a download may be slow while others wait, in milliseconds. */
+  static patience = 60000;
+
   private readonly db = inject(CoreAppProvider).getDB();
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreDownloadQueue');
@@ -63,7 +76,8 @@ export class CoreDownloadQueue {
   private forgetting?: Promise<void>;
   /** When a site has last sent something of a file, by origin. */
   private readonly answeredAt = new Map<string, number>();
-  private active = 0;
+  /** How many downloads run, by account. */
+  private readonly active = new Map<string, number>();
   private isElsewhere = false;
   private work?: (
     job: DownloadJob,
@@ -246,13 +260,14 @@ export class CoreDownloadQueue {
     if (!this.work || this.isElsewhere) {
       return;
     }
-    for (let job = this.findNext(); job && this.active < PARALLEL; job = this.findNext()) {
+    for (let job = this.findNext(); job; job = this.findNext()) {
       const started = job;
-      this.active++;
+      const { siteId } = job.download;
+      this.active.set(siteId, this.countActive(siteId) + 1);
       started.running = this.zone
         .runOutsideAngular(() => this.run(started))
         .finally(() => {
-          this.active--;
+          this.active.set(siteId, this.countActive(siteId) - 1);
           started.running = undefined;
           this.next();
         });
@@ -261,9 +276,12 @@ export class CoreDownloadQueue {
 
   private findNext(): DownloadJob | undefined {
     let first: DownloadJob | undefined;
+    if ([...this.active.values()].reduce((sum, count) => sum + count, 0) >= MOST_AT_ONCE) {
+      return undefined;
+    }
     for (const job of this.jobs.values()) {
       // Jobs stand in the order in which they came.
-      if (!job.running && (!first || job.download.priority > first.download.priority)) {
+      if (!job.running && this.countActive(job.download.siteId) < PARALLEL && (!first || isBefore(job, first))) {
         first = job;
       }
     }
@@ -271,18 +289,39 @@ export class CoreDownloadQueue {
     return first;
   }
 
+  private countActive(siteId: string): number {
+    return this.active.get(siteId) ?? 0;
+  }
+
+  /** Whether another download of the site could use the place of this one. */
+  private keepsOthersWaiting({ download: { siteId } }: DownloadJob): boolean {
+    return [...this.jobs.values()].some((job) => !job.running && !job.isSlow && job.download.siteId === siteId);
+  }
+
   private async run(job: DownloadJob): Promise<void> {
     const { controller } = job;
     const { origin } = new URL(job.download.url);
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     let reported = startedAt;
     let last: CoreDownloadProgress | undefined;
+    let measured: { time: number; loaded: number } | undefined;
     const report = (progress: CoreDownloadProgress): void => {
+      const now = performance.now();
       last = progress;
-      this.answeredAt.set(origin, Date.now());
-      if (Date.now() - reported >= PROGRESS_EVERY_MS) {
-        reported = Date.now();
+      this.answeredAt.set(origin, now);
+      if (now - reported >= PROGRESS_EVERY_MS) {
+        reported = now;
         this.notify(job, { action: 'progress', progress });
+      }
+      measured ??= { time: now, loaded: progress.loaded };
+      const duration = now - measured.time;
+      if (duration >= CoreDownloadQueue.patience) {
+        const isSlow = ((progress.loaded - measured.loaded) / duration) * 1000 < SLOWEST;
+        measured = undefined;
+        if (isSlow && controller === job.controller && this.keepsOthersWaiting(job)) {
+          job.isSlow = true;
+          job.interrupt(POSTPONED);
+        }
       }
     };
 
@@ -298,7 +337,7 @@ export class CoreDownloadQueue {
         return;
       }
       // Others may have been answered while this one was tried again and again.
-      const isAlone = (this.answeredAt.get(origin) ?? 0) > (startedAt + Date.now()) / 2;
+      const isAlone = (this.answeredAt.get(origin) ?? 0) > (startedAt + performance.now()) / 2;
       const doomed = [...this.jobs.values()].filter(
         (other) => other !== job && !other.running && isDoomed(other.download, job.download, error, isAlone),
       );
@@ -369,6 +408,10 @@ export class CoreDownloadQueue {
       this.zone.run(() => this.events.trigger(name, data));
     }
   }
+}
+
+function isBefore(job: DownloadJob, other: DownloadJob): boolean {
+  return job.isSlow === other.isSlow ? job.download.priority > other.download.priority : other.isSlow;
 }
 
 /**

@@ -69,6 +69,11 @@ export class StoredFileRecords {
     await this.db.executeBatch(this.linkStatements(fileIds, links));
   }
 
+  /** Links each file to an owner of its own. */
+  async linkEach(files: { id: string; link: CoreFileLink }[]): Promise<void> {
+    await this.db.executeBatch(files.flatMap(({ id, link }) => this.linkStatements([id], [link])));
+  }
+
   async setStale(fileIds: string[]): Promise<void> {
     await this.db.executeBatch(
       fileIds.map((fileId) => [`UPDATE ${FILES_TABLE.name} SET stale = 1 WHERE fileId = ?`, [fileId]]),

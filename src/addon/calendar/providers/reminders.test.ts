@@ -97,6 +97,17 @@ test('of a thousand events in two accounts the device has the next sixty', async
   expect(shown().map((text) => Number(text.split(' ')[2]))).toEqual(Array.from({ length: 60 }, (_, hour) => hour + 1));
 });
 
+test('what one site has sent silences no other account, and leaves it its share', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const [own, other] = [await signIn('mina'), await signIn('omar')];
+  const strange = { ...makeEvent(1, 2), name: { toString: 0 } as never };
+  await reminders.learn([strange, ...Array.from({ length: 200 }, (_, id) => makeEvent(id + 2, 3))], other);
+  await reminders.learn([makeEvent(7, 500)], own);
+
+  expect(device.size).toBe(60);
+  expect(shown().at(-1)).toBe('Event 7 499');
+});
+
 test('a tap on a reminder opens the event in its account', async () => {
   let tap!: (tap: { siteId: string; data: object }) => void;
   const redirect = vi.fn();

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { SQLiteDBStatement } from '@classes/sqlitedb';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { toPlainText } from '@providers/utils/html';
@@ -69,6 +70,7 @@ export class AddonCalendarReminders {
   private readonly notifications = inject(CoreLocalNotificationsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private readonly logger = inject(CoreLoggerProvider).getInstance('AddonCalendarReminders');
   private planning: Promise<void> = Promise.resolve();
 
   constructor() {
@@ -213,36 +215,52 @@ export class AddonCalendarReminders {
       return;
     }
     const siteIds = await this.sites.getSitesIds();
-    const reminders = (await Promise.all(siteIds.map((siteId) => this.getComing(siteId)))).flat();
-    const next = new Set(
-      reminders
-        .filter(({ isComing }) => isComing)
-        .sort((a, b) => a.at - b.at)
-        .slice(0, MAX_SCHEDULED),
+    const accounts = await Promise.all(
+      siteIds.map((siteId) => this.getComing(siteId).catch((error) => this.isLost(error, []))),
     );
+    const next = chooseNext(accounts);
 
     // Room is made first: the device may refuse what is too much.
-    for (const { id, siteId } of reminders.filter((reminder) => reminder.scheduled && !next.has(reminder))) {
-      await this.notifications.cancel(id, COMPONENT, siteId);
-      await this.note(id, '', siteId);
-    }
-    for (const { id, siteId, eventid, at, deviceTime, data, scheduled } of next) {
-      const { name = '', timestart } = data ? (JSON.parse(data) as AddonCalendarServerEvent) : { timestart: at };
-      const wanted = `${eventid} ${deviceTime} ${timestart} ${name}`;
-      if (scheduled !== wanted) {
-        await this.notifications.schedule(
-          {
-            id,
-            title: toPlainText(name),
-            text: this.timeUtils.formatDate(timestart * 1000),
-            at: deviceTime,
-            data: { eventId: eventid },
-          },
-          COMPONENT,
-          siteId,
-        );
-        await this.note(id, wanted, siteId);
+    for (const reminder of accounts.flat().filter(({ scheduled }) => scheduled)) {
+      if (!next.has(reminder)) {
+        await this.cancel(reminder).catch((error) => this.isLost(error));
       }
+    }
+    for (const reminder of next) {
+      await this.hand(reminder).catch((error) => this.isLost(error));
+    }
+  }
+
+  /** What one event or one account has brought with it costs the others nothing. */
+  private isLost<T>(error: unknown, instead?: T): T {
+    this.logger.warn('Some reminders could not be planned', error);
+
+    return instead!;
+  }
+
+  private async cancel({ id, siteId }: PlannedReminder): Promise<void> {
+    await this.notifications.cancel(id, COMPONENT, siteId);
+    await this.note(id, '', siteId);
+  }
+
+  private async hand({ id, siteId, eventid, at, deviceTime, data, scheduled }: PlannedReminder): Promise<void> {
+    const event: Partial<AddonCalendarServerEvent> = data ? JSON.parse(data) : {};
+    const name = typeof event.name === 'string' ? event.name : '';
+    const timestart = Number(event.timestart ?? at);
+    const wanted = `${eventid} ${deviceTime} ${timestart} ${name}`;
+    if (scheduled !== wanted) {
+      await this.notifications.schedule(
+        {
+          id,
+          title: toPlainText(name),
+          text: this.timeUtils.formatDate(timestart * 1000),
+          at: deviceTime,
+          data: { eventId: eventid },
+        },
+        COMPONENT,
+        siteId,
+      );
+      await this.note(id, wanted, siteId);
     }
   }
 
@@ -271,4 +289,15 @@ export class AddonCalendarReminders {
   private async note(id: number, scheduled: string, siteId: string): Promise<void> {
     await (await this.sites.getSiteDb(siteId)).updateRecords(REMINDERS_TABLE.name, { scheduled }, { id });
   }
+}
+
+/** The next ones, of which each account has its share, however many another one has. */
+function chooseNext(accounts: PlannedReminder[][]): Set<PlannedReminder> {
+  const byTime = (a: PlannedReminder, b: PlannedReminder): number => a.at - b.at;
+  const coming = accounts.map((reminders) => reminders.filter(({ isComing }) => isComing).sort(byTime));
+  const share = Math.floor(MAX_SCHEDULED / (2 * accounts.length));
+  const first = coming.flatMap((reminders) => reminders.slice(0, share));
+  const others = coming.flatMap((reminders) => reminders.slice(share)).sort(byTime);
+
+  return new Set([...first, ...others.slice(0, MAX_SCHEDULED - first.length)].sort(byTime));
 }

@@ -80,7 +80,7 @@ test('a plan that has ended keeps its ratings, offline too, and a failure is no 
 test('of 500 competencies only those near the screen are built', async ({ app, openCourse }) => {
   await openCourse('Everything at once');
   await app.getByRole('tab', { name: 'Competencies' }).click();
-  const cards = app.locator('addon-competency-course ion-list');
+  const cards = app.locator('addon-competency-course article');
   await expect(cards.first()).toContainText('CUR-1');
   expect(await cards.count()).toBeLessThan(60);
 });

@@ -8,8 +8,13 @@ test('a learner sees what is missing, ends the course once, and every list knows
   openCourse,
 }) => {
   await openCourse('Birds of the harbour');
-  await app.getByRole('tab', { name: 'Course completion' }).click();
   const report = app.locator('addon-course-completion-report');
+  site.faults.set('core_completion_get_course_status', { kind: 'drop' });
+  await app.getByRole('tab', { name: 'Course completion' }).click();
+  await expect(report.getByRole('alert')).toBeVisible();
+  await expect(report.getByText('is not followed')).toHaveCount(0);
+  site.faults.clear();
+  await report.getByRole('button', { name: 'Try again' }).click();
   // Of the two forms of the criteria, only one is there.
   await expect(report.getByText('Count the gulls').filter({ visible: true })).toHaveCount(1);
   await expect(report.getByText('No', { exact: true }).filter({ visible: true })).toHaveCount(2);

@@ -249,7 +249,7 @@ export class AddonMessagesProvider {
 
   async dropDeleted(messageId: number, place: AddonMessagesPlace, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => {
+    await site.amendWsCache('core_message_get_messages', place, (answer) => {
       answer.messages = answer.messages.filter(({ id }) => id !== messageId);
     });
     await this.conversationChanged(place, site);
@@ -259,19 +259,21 @@ export class AddonMessagesProvider {
   async markRead(place: AddonMessagesPlace, messageid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_message_mark_read', { ...place, messageid });
-    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => (answer.unreadfrom = 0));
+    await site.amendWsCache('core_message_get_messages', place, (answer) => (answer.unreadfrom = 0));
     await this.conversationChanged(place, site);
   }
 
   async setFavourite(conversationid: number, favourite: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_message_set_favourite', { conversationid, favourite });
+    await this.amendConversation(conversationid, { isfavourite: favourite }, site);
     await this.conversationChanged({ conversationid }, site);
   }
 
   async setMuted(conversationid: number, muted: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_message_set_muted', { conversationid, muted });
+    await this.amendConversation(conversationid, { ismuted: muted }, site);
     await this.conversationChanged({ conversationid }, site);
   }
 
@@ -280,7 +282,7 @@ export class AddonMessagesProvider {
     const site = await this.sites.getSite(siteId);
     await site.write('core_message_delete_conversation', { conversationid: id });
     const place = otherUser ? { userid: otherUser.id } : { conversationid: id };
-    await site.amendWsCache('core_message_get_messages', { ...place, ...NEWEST }, (answer) => {
+    await site.amendWsCache('core_message_get_messages', place, (answer) => {
       Object.assign(answer, { messages: [], canloadmore: false });
     });
     await this.conversationChanged(place, site);
@@ -428,6 +430,21 @@ export class AddonMessagesProvider {
     } else {
       await this.invalidateConversation(place, siteId);
     }
+  }
+
+  private async amendConversation(
+    conversationId: number,
+    change: Partial<AddonMessagesConversationRecord>,
+    site: CoreSite,
+  ): Promise<void> {
+    await site.amendWsCache('core_message_get_conversations', {}, ({ conversations }) =>
+      conversations.filter(({ id }) => id === conversationId).forEach((known) => Object.assign(known, change)),
+    );
+    await site.amendWsCache('core_message_get_conversation', {}, ({ conversation }) => {
+      if (conversation?.id === conversationId) {
+        Object.assign(conversation, change);
+      }
+    });
   }
 
   private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {

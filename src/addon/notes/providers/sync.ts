@@ -61,11 +61,11 @@ export class AddonNotesSyncProvider extends CoreSyncBaseProvider<AddonNotesWork>
     site: CoreSite,
     change: (known: AddonNotesNoteRecord[]) => AddonNotesNoteRecord[],
   ): Promise<void> {
-    for (const about of [{}, { userid }]) {
-      await site.amendWsCache('core_notes_get_notes', { courseid, publishstate, ...about }, (answer) => {
+    await site.amendWsCache('core_notes_get_notes', { courseid, publishstate }, (answer, request) => {
+      if (!request.userid || request.userid === userid) {
         answer.notes = change(answer.notes);
-      });
-    }
+      }
+    });
     await this.notes.invalidateNotes(courseid, site.getId());
   }
 }

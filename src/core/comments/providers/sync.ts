@@ -34,9 +34,9 @@ export class CoreCommentsSyncProvider extends CoreSyncBaseProvider<CoreCommentsW
       await this.removeStored(commentid, area, site);
     } else {
       const { comment } = await write('core_comment_add_comment', { ...area, content });
-      await this.amend(area, site, (known) =>
+      await this.amend(area, site, (known, from) =>
         // The answer may come twice.
-        known.some(({ id }) => id === comment.id) ? known : [comment, ...known],
+        from || known.some(({ id }) => id === comment.id) ? known : [comment, ...known],
       );
     }
   }
@@ -92,11 +92,10 @@ export class CoreCommentsSyncProvider extends CoreSyncBaseProvider<CoreCommentsW
   private async amend(
     area: CoreCommentsArea,
     site: CoreSite,
-    change: (known: CoreCommentsCommentRecord[]) => CoreCommentsCommentRecord[],
+    change: (known: CoreCommentsCommentRecord[], from: number) => CoreCommentsCommentRecord[],
   ): Promise<void> {
-    const first = { ...area, from: 0, count: CoreCommentsProvider.COMMENTS_PER_PAGE };
-    await site.amendWsCache('core_comment_get_comments', first, (answer) => {
-      const comments = change(answer.comments);
+    await site.amendWsCache('core_comment_get_comments', area, (answer, { from }) => {
+      const comments = change(answer.comments, from);
       answer.total += comments.length - answer.comments.length;
       answer.comments = comments;
     });

@@ -191,11 +191,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   async removeFiles(): Promise<void> {
     try {
-      await this.domUtils.showConfirm(
-        this.translate.instant('core.course.confirmremovefiles', { $a: this.size }),
-        undefined,
-        this.translate.instant('core.delete'),
-      );
+      await this.courseHelper.confirmRemoveFiles(this.size);
       await this.prefetchDelegate.removeModuleFiles(this.module, this.courseId, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);

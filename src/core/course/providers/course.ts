@@ -347,6 +347,9 @@ export class CoreCourseProvider {
         module.completiondata = { ...module.completiondata, ...completion };
       }
     });
+    await site.amendWsCache('core_course_get_module', { cmid: moduleId }, ({ module }) => {
+      module.completiondata = { ...module.completiondata, ...completion };
+    });
     // Progress and restrictions may hang on it.
     await this.invalidateSections(courseId, site.getId());
     const mark = await this.getWaitingMark(moduleId, courseId, site.getId());

@@ -382,6 +382,24 @@ export class CoreCourseHelperProvider {
     await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
   }
 
+  /**
+   * Asks before something is deleted that was downloaded.
+   *
+   * @param size Ready to be read.
+   */
+  async confirmRemoveFiles(size: string): Promise<void> {
+    await this.domUtils.showConfirm(
+      [
+        this.translate.instant('core.course.confirmremovefiles', { $a: size }),
+        !this.app.isOnline() && this.translate.instant('core.course.removefilesoffline'),
+      ]
+        .filter(Boolean)
+        .join('\n\n'),
+      undefined,
+      this.translate.instant('core.delete'),
+    );
+  }
+
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {
     const startedAt = performance.now();
     // The list itself has to be there offline, as it is now.

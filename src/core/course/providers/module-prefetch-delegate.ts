@@ -9,14 +9,13 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreDownloadProgress, CoreFilepoolProvider, type CorePackageStatusChange } from '@providers/filepool';
-import { CoreFilterHelperProvider } from '@providers/filter/helper';
-import type { CoreSiteTableSchema } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
+import { CoreCourseModuleDownloads } from '../classes/module-downloads';
+import { CoreCourseModuleUpdates, packageKey } from '../classes/module-updates';
 import type { CoreCourseModuleRecord } from '../server';
-import { type CoreCourseContents, CoreCourseProvider, ONLY_FROM_SITE } from './course';
+import { type CoreCourseContents, CoreCourseProvider } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -86,33 +85,6 @@ export interface CoreCourseModuleStatusChange {
   status: CoreDownloadStatus;
 }
 
-interface FailedDownload {
-  module: CoreCourseModuleRecord;
-  error: unknown;
-}
-
-interface CheckRow {
-  courseId: number;
-  /** In milliseconds. */
-  time: number;
-}
-
-const CHECK_UPDATES_TABLE: CoreSiteTableSchema = {
-  name: 'check_updates_times',
-  columns: [
-    { name: 'courseId', type: 'INTEGER', primaryKey: true },
-    { name: 'time', type: 'INTEGER', notNull: true },
-  ],
-};
-
-/** How long the answer to a check of a course holds, in milliseconds. */
-const CHECK_FREQUENCY = 300000;
-const PARALLEL_DOWNLOADS = 4;
-/** Longer lists of what is missing are cut: nobody reads them, and the course shows the same. */
-const MAX_NAMED = 50;
-/** In milliseconds. */
-const REACH_PATIENCE = 10000;
-
 /** The registry of what can be downloaded, and the place to ask for the state of a module's download. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseModulePrefetchHandler> {
@@ -123,10 +95,10 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   private readonly app = inject(CoreAppProvider);
   private readonly course = inject(CoreCourseProvider);
+  private readonly downloads = inject(CoreCourseModuleDownloads);
   private readonly filepool = inject(CoreFilepoolProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly filterHelper = inject(CoreFilterHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly updates = inject(CoreCourseModuleUpdates);
   private readonly utils = inject(CoreUtilsProvider);
   /** Statuses by package, of the site that was asked about last. */
   private statuses?: { siteId: string; byPackage: Promise<Map<string, CoreDownloadStatus>> };
@@ -136,7 +108,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   constructor() {
     super('CoreCourseModulePrefetchDelegate');
-    this.sites.registerSiteTableSchemas([CHECK_UPDATES_TABLE]);
     this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, (change) => void this.packageChanged(change));
     const forget = (): void => (this.statuses = undefined);
     this.events.on(CoreEventsProvider.SITE_STORAGE_DELETED, forget);
@@ -217,45 +188,14 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     if (!this.canCheckUpdates(site) || !this.app.isOnline()) {
       return;
     }
-    const db = site.getDb();
-    const [last] = await db.getRecords<CheckRow>(CHECK_UPDATES_TABLE.name, { courseId });
-    const now = site.now();
-    // A time that is still to come was written by a clock that was wrong, and hides what has changed since.
-    if (!force && last && last.time <= now && now - last.time < CHECK_FREQUENCY) {
-      return;
-    }
-
-    const packages = new Map(
-      (await this.filepool.getPackages(site.getId()))
-        .filter(({ status }) => status === CoreConstants.DOWNLOADED)
-        .map((stored) => [packageKey(stored.component, stored.componentId), stored]),
-    );
     const candidates = modules.flatMap((module) => {
       const handler = this.getHandlerFor(module, courseId, site);
-      const stored = handler && packages.get(packageKey(handler.component, module.id));
 
-      return stored
-        ? [{ module, handler, since: stored.downloadTime <= now ? Math.floor(stored.downloadTime / 1000) : 0 }]
-        : [];
+      return handler ? [{ module, handler }] : [];
     });
-
-    if (candidates.length) {
-      const { modules: changed } = await site.read(
-        'core_course_check_updates',
-        { courseid: courseId, tocheck: candidates.map(({ module, since }) => ({ cmid: module.id, since })) },
-        { ...ONLY_FROM_SITE, saveToCache: false },
-      );
-      const updates = new Map(changed.map((entry) => [entry.cmid, entry.updates]));
-
-      for (const { module, handler } of candidates) {
-        if (updates.get(module.id)?.some(({ name }) => handler.updatesNames?.test(name) ?? true)) {
-          await handler.invalidateContent(module.id, courseId, site.getId());
-          await this.filepool.storePackageStatus(site.getId(), CoreConstants.OUTDATED, handler.component, module.id);
-          await this.course.courseIsIncomplete(courseId, CoreConstants.OUTDATED, site.getId());
-        }
-      }
+    if (await this.updates.check(candidates, courseId, force, site)) {
+      await this.course.courseIsIncomplete(courseId, CoreConstants.OUTDATED, site.getId());
     }
-    await db.insertRecord(CHECK_UPDATES_TABLE.name, { courseId, time: now });
   }
 
   /** A course counts as stored when all is stored that it holds now, however it got there. */
@@ -447,50 +387,17 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     await this.handlersLoaded();
     const isDeleted = ({ id }: CoreCourseModuleRecord): boolean =>
       [siteId, `${siteId}:${id}`].some((key) => (this.deletedAt.get(key) ?? 0) > startedAt);
-    const downloadable = modules.filter((module) => this.getHandlerFor(module, courseId, site));
-    const total = downloadable.length;
-    const failed: FailedDownload[] = [];
-    const waiting = [...downloadable];
-    let count = 0;
-    let isBroken = false;
-    const goesOn = (): boolean => !isBroken && this.app.isOnline() && siteId === this.sites.getCurrentSiteId();
-    onProgress?.(0, total);
 
-    const work = async (): Promise<void> => {
-      while (waiting.length && goesOn()) {
-        const module = waiting.shift()!;
-        try {
-          if (
-            !isDeleted(module) &&
-            (refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED)
-          ) {
-            await this.prefetchModule(module, courseId, false, siteId);
-          }
-        } catch (error) {
-          failed.push({ module, error });
-          // One file may be out of reach; when the site is, hundreds of others needn't be tried.
-          isBroken ||= error instanceof CoreNetworkError && !(await this.isSiteReachable(site));
-        }
-        onProgress?.(++count, total);
-      }
-    };
-    await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, work));
-
-    if (!goesOn() && (failed.length || waiting.length)) {
-      throw siteId === this.sites.getCurrentSiteId()
-        ? new CoreNetworkError(
-            this.translate.instant('core.course.downloadbroken', { count: failed.length + waiting.length, total }),
-          )
-        : new CoreCanceledError();
-    }
-    // Who removes an activity while it is being downloaded knows that it is missing.
-    failed.push(...downloadable.filter(isDeleted).map((module) => ({ module, error: new CoreCanceledError() })));
-    const told = failed.filter(({ error }) => !(error instanceof CoreCanceledError));
-    if (failed.length) {
-      throw told.length && total > 1
-        ? new CoreError(await this.describe(told, courseId, total, siteId))
-        : failed[0].error;
-    }
+    await this.downloads.run({
+      modules: modules.filter((module) => this.getHandlerFor(module, courseId, site)),
+      courseId,
+      site,
+      isDeleted,
+      isNeeded: async (module) =>
+        refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED,
+      download: (module) => this.prefetchModule(module, courseId, false, siteId),
+      onProgress,
+    });
   }
 
   /** The end of the connection has kept them from being downloaded: `resumeDownloads` goes on with what is missing. */
@@ -542,16 +449,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       : CoreConstants.NOT_DOWNLOADABLE;
   }
 
-  private async isSiteReachable(site: CoreSite): Promise<boolean> {
-    try {
-      await site.write('core_site_get_info', {}, { timeout: REACH_PATIENCE });
-
-      return true;
-    } catch (error) {
-      return !(error instanceof CoreNetworkError);
-    }
-  }
-
   private async startDownload(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -571,35 +468,6 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       throw new CoreError(this.translate.instant('core.networkerrormsg'));
     }
     await handler.prefetch(module, courseId, single, undefined, siteId);
-  }
-
-  /** Says which modules are missing, by what kept them. */
-  private async describe(failed: FailedDownload[], courseId: number, total: number, siteId: string): Promise<string> {
-    const byReason = new Map<string, string[]>();
-    for (const { module, error } of failed) {
-      const reason = this.domUtils.getErrorMessage(error) ?? '';
-      const options = { clean: true, singleLine: true, courseId };
-      const name = await this.filterHelper.formatTextInContext(module.name, 'module', module.id, options, siteId);
-      byReason.set(reason, [...(byReason.get(reason) ?? []), `• ${name}`]);
-    }
-
-    return [
-      this.translate.instant(failed.length < total ? 'core.course.downloadfailed' : 'core.course.downloadfailedall', {
-        count: failed.length,
-        total,
-      }),
-      ...Array.from(byReason, ([reason, names]) => {
-        const rest = names.length - MAX_NAMED;
-
-        return [
-          reason,
-          ...names.slice(0, MAX_NAMED),
-          rest > 0 && this.translate.instant('core.course.andmore', { $a: rest }),
-        ]
-          .filter(Boolean)
-          .join('\n');
-      }),
-    ].join('\n\n');
   }
 
   /** All packages of the site are read at once: a course page asks for hundreds of them. */
@@ -637,8 +505,4 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       this.events.trigger(CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED, change, siteId);
     }
   }
-}
-
-function packageKey(component: string, componentId: string | number): string {
-  return `${component}:${componentId}`;
 }

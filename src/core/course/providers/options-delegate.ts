@@ -3,6 +3,7 @@ import { Injectable, type Injector, type Type, inject } from '@angular/core';
 import { CoreError } from '@classes/errors';
 import type { CorePageTarget } from '@classes/pages';
 import type { CoreCourseRecord, CoreCourseUserOptions } from '@core/courses/server';
+import type { CoreSiteEvent } from '@classes/events';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
@@ -74,6 +75,9 @@ export interface CoreCourseOptionsMenuItem {
 /** The registry through which features add tabs and menu items to the course page. */
 @Injectable({ providedIn: 'root' })
 export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHandler> {
+  /** The site offers something else in a course than was shown. */
+  static readonly CHANGED = 'course_options_changed' as CoreSiteEvent<{ courseId: number }>;
+
   private readonly courses = inject(CoreCoursesProvider);
   /** The handlers of each course, by site and course: two sites may have courses of the same id. */
   private readonly decisions = new Map<string, Promise<CoreCourseOptionsHandler[]>>();
@@ -172,7 +176,11 @@ export class CoreCourseOptionsDelegate extends CoreDelegate<CoreCourseOptionsHan
       return [];
     }
     const key = decisionKey(courseId, siteId);
-    const preSets = this.refreshed.has(key) ? {} : { onNewer: () => void this.decisions.delete(key) };
+    const onNewer = (): void => {
+      this.decisions.delete(key);
+      this.events.trigger(CoreCourseOptionsDelegate.CHANGED, { courseId }, siteId);
+    };
+    const preSets = this.refreshed.has(key) ? {} : { onNewer };
     // A handler may do without them, so a site that doesn't give them keeps the others. The next look asks again.
     const doWithout = (): undefined => void this.decisions.delete(key);
     const [navigation, administration, isEnrolled] = await Promise.all([

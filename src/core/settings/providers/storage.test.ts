@@ -74,6 +74,8 @@ test('what can not be deleted is still known, and its activity counts as incompl
   vi.spyOn(file, 'removeDir').mockRejectedValue(busy);
   vi.spyOn(file, 'removeFile').mockRejectedValue(busy);
 
+  await expect(pool.removeFilesByComponent(siteId, 'mod_page', 1)).rejects.toBe(busy);
+  expect(await pool.getFilesSizeByComponent(siteId, 'mod_page', 1)).toBe(6);
   await expect(storage.deleteSiteStorage(siteId)).rejects.toBe(busy);
   expect(await storage.getUsage(siteId)).toEqual({ spaceUsage: 6, cacheEntries: 0 });
   expect(await pool.getFileStateByUrl(siteId, site.fileUrl('a.txt'))).toBe('downloaded');

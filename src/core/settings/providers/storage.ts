@@ -2,8 +2,10 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
+import { INBOX_FOLDER } from '@platform/files/addresses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -27,6 +29,9 @@ export interface CoreSiteStorageUsage {
   cacheEntries: number;
 }
 
+/** Beside the folders of the sites. */
+const OWN_FOLDERS = ['sharedfiles', INBOX_FOLDER, 'offline', 'drafts'];
+
 /** Measures and deletes what is stored of the sites. */
 @Injectable({ providedIn: 'root' })
 export class CoreSettingsStorageProvider {
@@ -34,6 +39,7 @@ export class CoreSettingsStorageProvider {
   private readonly downloads = inject(CoreCourseModulePrefetchDelegate);
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreFeaturesProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly sites = inject(CoreSitesProvider);
 
@@ -45,6 +51,13 @@ export class CoreSettingsStorageProvider {
     ]);
 
     return { spaceUsage, cacheEntries: entries.reduce((sum, count) => sum + count, 0) };
+  }
+
+  /** What exists nowhere else takes up, in bytes: shared files, and what has not been sent. */
+  async getOwnUsage(): Promise<number> {
+    const sizes = await Promise.all(OWN_FOLDERS.map((folder) => this.file.getFolderSize(folder).catch(() => 0)));
+
+    return sizes.reduce((sum, size) => sum + size, 0);
   }
 
   /** What the user is in the middle of, and could not go on with if the site's answers were missing. */

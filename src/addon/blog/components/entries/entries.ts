@@ -13,7 +13,7 @@ import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreListLoader } from '@providers/loader/list-loader';
+import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { type AddonBlogEntryRecord, AddonBlogProvider } from '../../providers/blog';
@@ -50,14 +50,15 @@ export class AddonBlogEntriesComponent implements OnInit {
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
   readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
   readonly currentUserId = inject(CoreSitesProvider).getCurrentSiteUserId();
-  onlyMyEntries = false;
   /** Where the texts belong. */
   contextLevel = 'system';
   contextInstanceId = 0;
 
   private readonly blog = inject(AddonBlogProvider);
 
-  readonly list = new CoreListLoader<AddonBlogEntryRecord>({
+  readonly list = new CoreListLoader<AddonBlogEntryRecord, CoreListPart<AddonBlogEntryRecord>, { onlyMine: boolean }>({
+    // The site has many more entries than the user has written, so it is asked for these alone.
+    by: { onlyMine: false },
     fetch: ({ siteId, preSets, from, count }) => this.blog.getEntries(this.filter, from, count, siteId, preSets),
     invalidate: (siteId) => this.blog.invalidateEntries(this.filter, siteId),
     id: ({ id }) => id,
@@ -72,7 +73,7 @@ export class AddonBlogEntriesComponent implements OnInit {
   private get filter(): AddonBlogFilter {
     const { userId, courseId, cmId, entryId, groupId, tagId } = this;
     const given = {
-      userid: this.onlyMyEntries ? this.currentUserId : userId,
+      userid: this.list.by.onlyMine ? this.currentUserId : userId,
       courseid: courseId,
       cmid: cmId,
       entryid: entryId,
@@ -90,10 +91,5 @@ export class AddonBlogEntriesComponent implements OnInit {
     this.contextLevel = level;
     this.contextInstanceId = Number(id);
     void this.list.load();
-  }
-
-  /** The site has many more entries than the user has written, so it is asked for these alone. */
-  onlyMyEntriesToggleChanged(_enabled: boolean): void {
-    void this.list.restart();
   }
 }

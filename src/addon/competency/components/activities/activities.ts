@@ -37,6 +37,9 @@ import type { AddonCompetencyModuleRecord } from '../../server';
       gap: var(--space-3);
       min-height: 44px;
     }
+    core-format-text {
+      text-align: match-parent;
+    }
     img {
       flex: none;
       width: 24px;

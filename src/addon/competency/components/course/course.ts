@@ -2,7 +2,6 @@ import { Component, Input, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
-import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
@@ -35,7 +34,6 @@ import { AddonCompetencyRatingComponent } from '../rating/rating';
     IonContent,
     IonItem,
     IonLabel,
-    IonList,
   ],
   templateUrl: 'course.html',
   styleUrl: 'course.scss',

@@ -21,11 +21,10 @@ const MOST_RESULTS = 100;
 export class AddonMessagesContactsComponent extends AddonMessagesOlderList implements OnInit {
   readonly searchType = 'search';
   readonly contactTypes = [this.searchType, 'contacts', 'strangers'];
-  searchString = '';
 
-  readonly people = new CoreLoader<People>({
-    fetch: async ({ siteId, preSets }) => {
-      const { searchString } = this;
+  readonly people = new CoreLoader<People, { searchString: string }>({
+    by: { searchString: '' },
+    fetch: async ({ siteId, preSets, by: { searchString } }) => {
       if (!searchString) {
         return this.messages.getContactLists(siteId, preSets);
       }
@@ -41,6 +40,10 @@ export class AddonMessagesContactsComponent extends AddonMessagesOlderList imple
     reloadOn: [AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
     errorMessage: 'addon.messages.errorloadusers',
   });
+
+  get searchString(): string {
+    return this.people.by.searchString;
+  }
 
   get contacts(): People {
     return this.people.value ?? {};
@@ -58,9 +61,8 @@ export class AddonMessagesContactsComponent extends AddonMessagesOlderList imple
     await this.people.refresh(refresher);
   }
 
-  search(query: string): void {
-    this.searchString = query;
-    void this.people.restart();
+  search(searchString: string): void {
+    void this.people.choose({ searchString });
   }
 
   clearSearch(): void {

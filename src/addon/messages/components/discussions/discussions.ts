@@ -2,6 +2,7 @@ import { Component, type OnInit, inject } from '@angular/core';
 
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonMessagesOlderList } from '../../classes/older-list';
 import { AddonMessagesProvider } from '../../providers/messages';
@@ -19,6 +20,8 @@ const MOST_RESULTS = 100;
   styleUrl: '../../rows.scss',
 })
 export class AddonMessagesDiscussionsComponent extends AddonMessagesOlderList implements OnInit {
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+
   readonly list = new CoreLoader<AddonMessagesDiscussionRecord[]>({
     fetch: ({ siteId, preSets }) => this.messages.getDiscussions(siteId, preSets),
     invalidate: (siteId) => this.messages.invalidateConversations(siteId),
@@ -50,9 +53,15 @@ export class AddonMessagesDiscussionsComponent extends AddonMessagesOlderList im
     await (this.search.showResults ? this.results : this.list).refresh(refresher);
   }
 
-  searchMessage(query: string): void {
-    Object.assign(this.search, { query, showResults: true });
-    void this.results.restart();
+  async searchMessage(query: string): Promise<void> {
+    this.search.query = query;
+    this.search.showResults = true;
+    await this.results.restart();
+    if (this.results.error) {
+      // The discussions can still be read.
+      this.domUtils.showErrorModalDefault(this.results.error, this.results.errorMessage, true);
+      this.search.showResults = false;
+    }
   }
 
   clearSearch(): void {

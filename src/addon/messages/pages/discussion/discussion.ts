@@ -8,7 +8,6 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreRefusedError } from '@classes/errors';
-import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreTalkComponent } from '@core/user/components/talk/talk';
@@ -27,17 +26,11 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
-import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonMessagesMessageList, type AddonMessagesShownMessage } from '../../classes/message-list';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
 import { AddonMessagesProvider } from '../../providers/messages';
-import {
-  type AddonMessagesOfflineMessage,
-  AddonMessagesOfflineProvider,
-  syncIdOf,
-  textOf,
-} from '../../providers/offline';
+import { AddonMessagesOfflineProvider, syncIdOf } from '../../providers/offline';
 import { AddonMessagesSyncProvider } from '../../providers/sync';
 import type {
   AddonMessagesConversationMemberRecord,
@@ -46,6 +39,8 @@ import type {
   AddonMessagesMessagesRecord,
   AddonMessagesPlace,
 } from '../../server';
+import { AddonMessagesActions } from './actions';
+import { type AddonMessagesInfo, type AddonMessagesNewest, AddonMessagesReader } from './reader';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -53,32 +48,14 @@ declare module '@classes/pages' {
     AddonMessagesDiscussionPage: {
       conversationId?: number;
       userId?: number;
+      /** The conversation is one of several people. */
+      isGroup?: boolean;
       /** A message that was found. */
       message?: number;
       showKeyboard?: boolean;
     };
   }
 }
-
-interface Info {
-  conversation?: AddonMessagesConversationRecord;
-  otherMember?: AddonMessagesConversationMemberRecord;
-  title: string;
-}
-
-interface Messages extends AddonMessagesMessagesRecord {
-  place: AddonMessagesPlace;
-  waiting: AddonMessagesShownMessage[];
-}
-
-/** What stands at the foot: the form, or why there is none and what can be done about it. */
-type FooterType = 'message' | 'blocked' | 'requestReceived' | 'requestSent' | 'requiresContact' | 'unable';
-
-/** How many messages are asked for on the way to one that was found. */
-const LONG_PAGE = 500;
-
-/** How many pages of messages that came meanwhile are put in front of the newest one. */
-const MOST_PAGES = 3;
 
 /** A conversation with a user, a group or oneself. */
 @Component({
@@ -103,11 +80,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   @ViewChild(CoreTalkComponent) private talk?: CoreTalkComponent<AddonMessagesShownMessage>;
 
   private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
-  conversationId = this.params.conversationId;
-  userId = this.params.userId;
   readonly showKeyboard = !!this.params.showKeyboard;
-  /** The message that was found. */
-  readonly foundId = this.params.message ?? 0;
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
@@ -119,7 +92,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
   readonly siteId = this.site.getId();
   readonly currentUserId = this.site.getUserId();
@@ -129,10 +101,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   /** Whoever came from the profile of the other user isn't led there again. */
   readonly showInfo = this.nav.getPrevious()?.name !== 'CoreUserProfilePage';
 
-  conversation?: AddonMessagesConversationRecord;
-  /** Of an individual conversation. */
-  otherMember?: AddonMessagesConversationMemberRecord;
-  title = '';
   /** Who has written, by their ids. */
   readonly members: Record<number, AddonMessagesConversationMemberRecord> = {};
   readonly list = new AddonMessagesMessageList(
@@ -143,34 +111,26 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   unreadMessageFrom = 0;
   showDelete = false;
   messagesBeingSent = 0;
-  isChangingFavourite = false;
-  isChangingMute = false;
   /** What stands in the form. */
   text = '';
 
-  readonly info = new CoreLoader<Info>({
-    fetch: ({ siteId, preSets }) => this.fetchInfo(siteId, preSets),
+  private readonly reader = new AddonMessagesReader(this.params);
+  readonly info = new CoreLoader<AddonMessagesInfo>({
+    fetch: (load) => this.reader.readInfo(load),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateConversation(this.place, siteId),
-    show: ({ conversation, otherMember, title }) => {
-      this.conversation = conversation;
-      this.conversationId ??= conversation?.id;
-      this.otherMember = conversation?.otherUser ?? otherMember;
-      this.title = title;
-    },
+    show: ({ conversation }) => (this.reader.conversationId ??= conversation?.id),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
   });
-  readonly content = new CoreLoader<Messages>({
-    fetch: ({ siteId, preSets }) => this.fetchNewest(siteId, preSets),
+  readonly content = new CoreLoader<AddonMessagesNewest>({
+    fetch: (load) => this.reader.readNewest(load, this.list.newestId),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateMessages(this.place, siteId),
     show: (messages) => this.show(messages),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
   });
+  protected readonly actions = new AddonMessagesActions(this.info);
 
-  /** Where the messages are, once that is known. */
-  private place?: AddonMessagesPlace;
   private polling?: ReturnType<typeof setInterval>;
   private lastRead = 0;
-  private hasShownFound = !this.foundId;
   private readonly observers = [
     // It is stored before it is sent, so what the user has written shows at once.
     this.events.on(
@@ -197,6 +157,30 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     ),
   ];
 
+  get conversationId(): number | undefined {
+    return this.reader.conversationId;
+  }
+
+  get userId(): number | undefined {
+    return this.reader.userId;
+  }
+
+  get conversation(): AddonMessagesConversationRecord | undefined {
+    return this.info.value?.conversation;
+  }
+
+  get otherMember(): AddonMessagesConversationMemberRecord | undefined {
+    return this.actions.otherMember;
+  }
+
+  get title(): string {
+    return this.info.value?.title ?? '';
+  }
+
+  private get place(): AddonMessagesPlace | undefined {
+    return this.reader.place;
+  }
+
   get isGroup(): boolean {
     return this.conversation ? !this.conversation.otherUser : !!this.place && 'conversationid' in this.place;
   }
@@ -209,47 +193,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     const [first] = this.list.messages;
 
     return !!first && !this.isSending(first);
-  }
-
-  get favouriteIcon(): string {
-    return this.isChangingFavourite ? 'spinner' : 'fa-star';
-  }
-
-  get muteIcon(): string {
-    if (this.isChangingMute) {
-      return 'spinner';
-    }
-
-    return this.conversation?.ismuted ? 'volume-high' : 'volume-off';
-  }
-
-  get requestContactSent(): boolean {
-    return !!this.otherMember?.contactrequestsent;
-  }
-
-  get requestContactReceived(): boolean {
-    return !!this.otherMember?.contactrequestreceived;
-  }
-
-  get footerType(): FooterType {
-    const { otherMember } = this;
-    if (!otherMember) {
-      return 'message';
-    }
-    if (otherMember.isblocked) {
-      return 'blocked';
-    }
-    if (this.requestContactReceived) {
-      return 'requestReceived';
-    }
-    if (otherMember.canmessage) {
-      return 'message';
-    }
-    if (this.requestContactSent) {
-      return 'requestSent';
-    }
-
-    return otherMember.requirescontact ? 'requiresContact' : 'unable';
   }
 
   ngOnInit(): void {
@@ -301,7 +244,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
 
     return message.pending && !this.isSending(message)
       ? 'waits'
-      : message.id && message.id === this.foundId
+      : message.id && message.id === this.reader.foundId
         ? 'found'
         : undefined;
   }
@@ -310,7 +253,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.hideUnreadLabel();
     this.messagesBeingSent++;
     try {
-      const place = this.place ?? (await this.findPlace(this.siteId, { lastKnown: true }));
+      const place = this.place ?? (await this.reader.findPlace(this.siteId, { lastKnown: true }));
       this.talk?.scrollToEnd();
       const sent = await this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
       if (sent && !this.conversation) {
@@ -370,54 +313,8 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   }
 
-  async blockUser(): Promise<void> {
-    const { id, fullname } = this.otherMember!;
-    await this.act(() => this.messagesProvider.blockUser(id, this.siteId), 'addon.messages.blockuserconfirm', fullname);
-  }
-
-  async unblockUser(): Promise<void> {
-    await this.act(() => this.messagesProvider.unblockUser(this.otherMember!.id, this.siteId));
-  }
-
-  async createContactRequest(): Promise<void> {
-    await this.act(() => this.messagesProvider.createContactRequest(this.otherMember!.id, this.siteId));
-  }
-
-  async confirmContactRequest(): Promise<void> {
-    await this.act(() => this.messagesProvider.answerContactRequest(this.otherMember!.id, true, this.siteId));
-  }
-
-  async declineContactRequest(): Promise<void> {
-    await this.act(() => this.messagesProvider.answerContactRequest(this.otherMember!.id, false, this.siteId));
-  }
-
-  async removeContact(): Promise<void> {
-    const { id, fullname } = this.otherMember!;
-    await this.act(
-      () => this.messagesProvider.removeContact(id, this.siteId),
-      'addon.messages.removecontactconfirm',
-      fullname,
-    );
-  }
-
-  async changeFavourite(done?: () => void): Promise<void> {
-    const { id, isfavourite } = this.conversation!;
-    this.isChangingFavourite = true;
-    await this.change(() => this.messagesProvider.setFavourite(id, !isfavourite, this.siteId));
-    this.isChangingFavourite = false;
-    done?.();
-  }
-
-  async changeMute(done?: () => void): Promise<void> {
-    const { id, ismuted } = this.conversation!;
-    this.isChangingMute = true;
-    await this.change(() => this.messagesProvider.setMuted(id, !ismuted, this.siteId));
-    this.isChangingMute = false;
-    done?.();
-  }
-
   async deleteConversation(): Promise<void> {
-    const isDeleted = await this.act(
+    const isDeleted = await this.actions.act(
       () => this.messagesProvider.deleteConversation(this.conversation!, this.siteId),
       'addon.messages.deleteconversationconfirm',
     );
@@ -433,42 +330,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   hideUnreadLabel(): void {
     if (this.unreadMessageFrom > 0) {
       this.unreadMessageFrom = -1;
-    }
-  }
-
-  /**
-   * Does what changes the way to the other user, once the user has agreed.
-   *
-   * @param question Translation key.
-   * @returns Whether it is done.
-   */
-  private async act(action: () => Promise<void>, question?: string, name?: string): Promise<boolean> {
-    try {
-      if (question) {
-        await this.domUtils.showConfirm(this.translate.instant(question, { $a: name }));
-      }
-    } catch {
-      return false;
-    }
-    const loading = this.domUtils.showModalLoading('core.sending', true);
-    const isDone = await this.change(action);
-    loading.dismiss();
-
-    return isDone;
-  }
-
-  private async change(action: () => Promise<void>): Promise<boolean> {
-    try {
-      await action();
-
-      return true;
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.messages.errorchange', true);
-
-      return false;
-    } finally {
-      // After a refusal, too, something may be other than the user knows.
-      await this.info.reload(true);
     }
   }
 
@@ -494,84 +355,13 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     }
   };
 
-  private async fetchInfo(siteId: string, preSets: CoreSiteWSPreSets): Promise<Info> {
-    const { userId, conversationId } = this;
-    if (!this.groupMessagingEnabled) {
-      const { fullname } = await this.messagesProvider.getUser(userId!, siteId, preSets);
-
-      return { title: this.textUtils.escapeHTML(fullname) };
-    }
-    const place = conversationId ? { conversationid: conversationId } : { userid: userId! };
-    const conversation = await this.messagesProvider.getConversation(place, siteId, preSets);
-    const otherMember = conversation ? undefined : await this.messagesProvider.getUser(userId!, siteId, preSets);
-
-    return { conversation, otherMember, title: conversation?.name ?? this.textUtils.escapeHTML(otherMember!.fullname) };
-  }
-
-  /** Messages of two users are found by the other one, whether there is a conversation yet or not. */
-  private async findPlace(siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonMessagesPlace> {
-    const { conversationId, userId } = this;
-    if (this.place || userId) {
-      return this.place ?? { userid: userId! };
-    }
-    const place = { conversationid: conversationId! };
-    const conversation = await this.messagesProvider.getConversation(place, siteId, preSets);
-
-    return conversation?.otherUser ? { userid: conversation.otherUser.id } : place;
-  }
-
-  private async fetchNewest(siteId: string, preSets: CoreSiteWSPreSets): Promise<Messages> {
-    const place = await this.findPlace(siteId, preSets);
-    const items = await this.offline.getMessages(place, siteId);
-    const { newestId } = this.list;
-    const answer: AddonMessagesMessagesRecord = await this.messagesProvider
-      .getMessages(place, 0, siteId, preSets)
-      .catch((error) => {
-        if (newestId || !items.length || error instanceof CoreRefusedError) {
-          throw error;
-        }
-
-        // Written without a connection, in a conversation that was never opened with one.
-        return { messages: [], members: [], canloadmore: false, unreadfrom: 0 };
-      });
-    const addSince = async (id: number, mostPages: number, count?: number): Promise<void> => {
-      for (let page = 0; page < mostPages && answer.canloadmore && answer.messages[0].id > id; page++) {
-        const { id: before } = answer.messages[0];
-        const older = await this.messagesProvider.getMessages(place, before, siteId, preSets, count);
-        answer.messages.unshift(...older.messages);
-        answer.members.push(...older.members);
-        answer.canloadmore = older.canloadmore;
-      }
-    };
-    if (!this.hasShownFound) {
-      // Without a connection the conversation opens at its end.
-      await addSince(this.foundId, Infinity, LONG_PAGE).catch(() => undefined);
-    } else if (newestId) {
-      // More may have come than one answer holds. Whoever was away for long begins at the newest.
-      await addSince(newestId, MOST_PAGES);
-    }
-
-    return { ...answer, place, waiting: items.map((item) => this.toMessage(item)) };
-  }
-
-  private toMessage(item: AddonMessagesOfflineMessage): AddonMessagesShownMessage {
-    return {
-      item,
-      pending: true,
-      clientid: item.work.clientid,
-      useridfrom: this.currentUserId,
-      timecreated: item.time,
-      text: this.textUtils.typedToHtml(textOf(item.work)),
-    };
-  }
-
-  private show(answer: Messages): void {
+  private show(answer: AddonMessagesNewest): void {
     const { newestId } = this.list;
     const other = this.otherMember && this.members[this.otherMember.id];
     const isFirst = !this.place;
-    this.place = answer.place;
+    this.reader.place = answer.place;
     if ('userid' in answer.place) {
-      this.userId = answer.place.userid;
+      this.reader.userId = answer.place.userid;
     }
     this.takeMembers(answer);
     this.list.update(answer, answer.waiting);
@@ -581,9 +371,9 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       this.scrollTo(this.unreadMessageFrom);
     }
     // What is stored may be older than the message.
-    if (!this.hasShownFound && this.list.newestId >= this.foundId) {
-      this.hasShownFound = true;
-      this.scrollTo(this.foundId);
+    if (!this.reader.hasShownFound && this.list.newestId >= this.reader.foundId) {
+      this.reader.hasShownFound = true;
+      this.scrollTo(this.reader.foundId);
     }
     if (isFirst) {
       void this.restoreText();
@@ -622,7 +412,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       );
   }
 
-  private async markRead({ messages, unreadfrom, place }: Messages): Promise<void> {
+  private async markRead({ messages, unreadfrom, place }: AddonMessagesNewest): Promise<void> {
     const last = messages.at(-1)?.id ?? 0;
     if (unreadfrom && last > this.lastRead && !document.hidden) {
       const before = this.lastRead;

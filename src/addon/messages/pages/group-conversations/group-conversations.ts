@@ -161,7 +161,13 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
 
   async gotoConversation({ id, userid }: AddonMessagesListedConversation): Promise<void> {
     // The user may stay with what is being written in another one.
-    if (await this.splitView?.push('AddonMessagesDiscussionPage', { conversationId: id, userId: userid })) {
+    if (
+      await this.splitView?.push('AddonMessagesDiscussionPage', {
+        conversationId: id,
+        userId: userid,
+        isGroup: !userid,
+      })
+    ) {
       this.selectedConversationId = id;
       this.selectedUserId = userid;
     }

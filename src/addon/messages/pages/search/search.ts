@@ -15,7 +15,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreListLoader, type CoreListLoaderOptions } from '@providers/loader/list-loader';
+import { CoreListLoader, type CoreListLoaderOptions, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
@@ -32,10 +32,14 @@ declare module '@classes/pages' {
 type Result = Pick<AddonMessagesFoundUserRecord, 'id' | 'fullname' | 'isblocked'> &
   Partial<AddonMessagesFoundUserRecord & AddonMessagesMessageSearchResultRecord>;
 
+interface Search {
+  query: string;
+}
+
 interface Section {
   type: 'contacts' | 'noncontacts' | 'messages';
   titleString: string;
-  list: CoreListLoader<Result>;
+  list: CoreListLoader<Result, CoreListPart<Result>, Search>;
   loadingMore: boolean;
 }
 
@@ -70,16 +74,20 @@ export class AddonMessagesSearchPage implements OnDestroy {
   /** Type and id: each search brings new records. */
   selectedResult = '';
 
-  readonly contacts = this.createSection('contacts', 'addon.messages.contacts', ({ siteId, preSets, from, count }) =>
-    this.provider.searchUsers(this.query, true, from, count, siteId, preSets),
+  readonly contacts = this.createSection(
+    'contacts',
+    'addon.messages.contacts',
+    ({ siteId, preSets, from, count, by }) => this.provider.searchUsers(by.query, true, from, count, siteId, preSets),
   );
   readonly nonContacts = this.createSection(
     'noncontacts',
     'addon.messages.noncontacts',
-    ({ siteId, preSets, from, count }) => this.provider.searchUsers(this.query, false, from, count, siteId, preSets),
+    ({ siteId, preSets, from, count, by }) => this.provider.searchUsers(by.query, false, from, count, siteId, preSets),
   );
-  readonly messages = this.createSection('messages', 'addon.messages.messages', ({ siteId, preSets, from, count }) =>
-    this.provider.searchMessages(this.query, from, count, siteId, preSets),
+  readonly messages = this.createSection(
+    'messages',
+    'addon.messages.messages',
+    ({ siteId, preSets, from, count, by }) => this.provider.searchMessages(by.query, from, count, siteId, preSets),
   );
   readonly sections = [this.contacts, this.nonContacts, this.messages];
 
@@ -112,10 +120,12 @@ export class AddonMessagesSearchPage implements OnDestroy {
     this.observer.off();
   }
 
-  search(query: string): void {
+  async search(query: string): Promise<void> {
     this.query = query;
     this.selectedResult = '';
-    this.sections.forEach(({ list }) => void list.restart());
+    await Promise.all(this.sections.map(({ list }) => list.choose({ query })));
+    // Without an answer the results of the search before stand there again.
+    this.query &&= this.contacts.list.by.query;
   }
 
   clearSearch(): void {
@@ -145,9 +155,10 @@ export class AddonMessagesSearchPage implements OnDestroy {
   private createSection(
     type: Section['type'],
     titleString: string,
-    fetch: CoreListLoaderOptions<Result>['fetch'],
+    fetch: CoreListLoaderOptions<Result, CoreListPart<Result>, Search>['fetch'],
   ): Section {
-    const list = new CoreListLoader<Result>({
+    const list = new CoreListLoader<Result, CoreListPart<Result>, Search>({
+      by: { query: '' },
       fetch,
       id: ({ id }) => id,
       pageSize: AddonMessagesProvider.USERS_PER_PAGE,

@@ -90,7 +90,12 @@ export class AddonModAssignProvider {
     const site = await this.site(siteId);
     const userid = userId === site.getUserId() ? 0 : userId;
 
-    return site.read('mod_assign_get_submission_status', { assignid, userid }, preSets);
+    // Whether something can be handed in depends on the hour.
+    return site.read(
+      'mod_assign_get_submission_status',
+      { assignid, userid },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async invalidateSubmissionStatus(assignid: number, siteId?: string): Promise<void> {

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreConfigProvider } from '@providers/config';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -72,7 +72,12 @@ export class AddonModForumProvider {
     siteId?: string,
     preSets: CoreSiteWSPreSets = {},
   ): Promise<{ forum: AddonModForumRecord; access: AddonModForumAccessInfoRecord }> {
-    return (await this.sites.getSite(siteId)).read('mod_forum_get_forum', { cmid: cmId }, preSets);
+    return (await this.sites.getSite(siteId)).read(
+      'mod_forum_get_forum',
+      { cmid: cmId },
+      // Whether the user may write depends on the hour.
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
   }
 
   async getDiscussions(
@@ -173,6 +178,7 @@ export class AddonModForumProvider {
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) =>
       Object.assign(stored.discussion, changes),
     );
+    await amendLists(forum, discussion, site, (listed) => [Object.assign(listed, changes)]);
     await this.invalidateDiscussion(forum, discussion, siteId);
     this.tell({ forumId: forum, discussionId: discussion, changes }, siteId);
   }
@@ -203,6 +209,9 @@ export class AddonModForumProvider {
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });
+    if (!parent) {
+      await amendLists(forum, discussion, site, () => []);
+    }
     await this.invalidateDiscussion(forum, discussion, siteId);
     this.tell({ forumId: forum, discussionId: discussion, changes: {}, isGone: !parent }, siteId);
   }
@@ -281,5 +290,23 @@ export async function amendPost(site: CoreSite, discussionId: number, post: Addo
     } else {
       posts.push(post);
     }
+  });
+}
+
+/**
+ * Changes a discussion in every list that is stored, whatever its order.
+ *
+ * @param change Gives nothing for one that is gone.
+ */
+export function amendLists(
+  forumid: number,
+  discussionId: number,
+  site: CoreSite,
+  change: (listed: AddonModForumDiscussionRecord) => AddonModForumDiscussionRecord[],
+): Promise<void> {
+  return site.amendWsCache('mod_forum_get_discussions', { forumid }, (answer) => {
+    answer.discussions = answer.discussions.flatMap((listed) =>
+      listed.discussion === discussionId ? change(listed) : [listed],
+    );
   });
 }

@@ -6,7 +6,7 @@ import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonModForumPostRecord } from '../server';
-import { AddonModForumProvider, amendPost } from './forum';
+import { AddonModForumProvider, amendLists, amendPost } from './forum';
 import {
   AddonModForumOfflineProvider,
   type AddonModForumViewWork,
@@ -110,6 +110,7 @@ export class AddonModForumViewsSyncProvider extends CoreSyncBaseProvider<AddonMo
       [discussion, ...posts].forEach((post) => (post.postread ||= post.id! <= lastpostid));
       discussion.numunread = posts.filter(({ postread }) => !postread).length;
     });
+    await amendLists(forumid, discussionid, site, (listed) => [{ ...listed, numunread: 0 }]);
     await site.invalidate('mod_forum_get_discussions', { forumid });
   }
 

@@ -58,8 +58,6 @@ export class AddonNotesListComponent implements OnInit {
   @Input() courseId!: number;
   @Input() userId?: number;
 
-  type: AddonNotesType = 'course';
-
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly notes = inject(AddonNotesProvider);
   protected readonly textUtils = inject(CoreTextUtilsProvider);
@@ -68,8 +66,9 @@ export class AddonNotesListComponent implements OnInit {
   /** In the middle of a sentence, where German keeps its capitals. */
   protected readonly listName = inject(CoreTranslateProvider).inSentence('addon.notes.notes');
 
-  readonly content = new CoreLoader<Notes>({
-    fetch: ({ siteId, preSets }) => this.notes.getNotes(this.courseId, this.type, this.userId, siteId, preSets),
+  readonly content = new CoreLoader<Notes, { type: AddonNotesType }>({
+    by: { type: 'course' },
+    fetch: ({ siteId, preSets, by }) => this.notes.getNotes(this.courseId, by.type, this.userId, siteId, preSets),
     invalidate: (siteId) => this.notes.invalidateNotes(this.courseId, siteId),
     isEmpty: ({ notes }) => !notes.length,
     errorMessage: 'addon.notes.errorload',
@@ -88,6 +87,10 @@ export class AddonNotesListComponent implements OnInit {
   /** Those whom unsent notes are about, and the one whom all notes are about. */
   protected readonly people = new Map<number, CoreUserRecord>();
 
+  get type(): AddonNotesType {
+    return this.content.by.type;
+  }
+
   get user(): CoreUserRecord | undefined {
     return this.people.get(this.userId!);
   }
@@ -101,8 +104,7 @@ export class AddonNotesListComponent implements OnInit {
   }
 
   typeChanged(type: AddonNotesType): void {
-    this.type = type;
-    void this.content.restart();
+    void this.content.choose({ type });
   }
 
   /** Personal notes belong to their author. */

@@ -16,11 +16,9 @@ import type { CoreCourseModuleRecord } from '@core/course/server';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreAppProvider } from '@providers/app';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
@@ -72,14 +70,12 @@ interface CourseStorage {
 export class AddonStorageManagerCourseStoragePage implements OnInit {
   readonly course: CoreCourseRecord = inject(CoreNavParams<'AddonStorageManagerCourseStoragePage'>).get('course');
 
-  private readonly app = inject(CoreAppProvider);
   private readonly courseProvider = inject(CoreCourseProvider);
   private readonly courseHelper = inject(CoreCourseHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly textUtils = inject(CoreTextUtilsProvider);
-  private readonly translate = inject(CoreTranslateProvider);
 
   readonly storage = new CoreLoader<CourseStorage>({
     fetch: async ({ siteId, preSets }) => {
@@ -134,16 +130,7 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
   ): Promise<void> {
     const { siteId } = this.storage;
     try {
-      await this.domUtils.showConfirm(
-        [
-          this.translate.instant('core.course.confirmremovefiles', { $a: this.textUtils.bytesToSize(size) }),
-          !this.app.isOnline() && this.translate.instant('addon.storagemanager.offline'),
-        ]
-          .filter(Boolean)
-          .join('\n\n'),
-        undefined,
-        this.translate.instant('core.delete'),
-      );
+      await this.courseHelper.confirmRemoveFiles(this.textUtils.bytesToSize(size));
     } catch {
       return;
     }

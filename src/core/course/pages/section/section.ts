@@ -4,6 +4,7 @@ import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreSite } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -96,7 +97,11 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   readonly contents = new CoreLoader<CoreCourseSectionRecord[]>({
     fetch: async ({ siteId, preSets }) => {
       const [sections] = await Promise.all([
-        this.courseProvider.getSections(this.course.id, false, false, siteId, preSets),
+        // Sections and activities open at a certain hour.
+        this.courseProvider.getSections(this.course.id, false, false, siteId, {
+          updateFrequency: CoreSite.FREQUENCY_ALWAYS,
+          ...preSets,
+        }),
         this.formats.handlersLoaded(),
       ]);
 
@@ -116,6 +121,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
         this.options.getMenuItemsForCourse(this.injector, this.course),
       ]),
     invalidate: () => this.options.clearAndInvalidateCoursesOptions(this.course.id),
+    reloadOn: [CoreCourseOptionsDelegate.CHANGED],
     show: ([tabs, items]) => {
       this.courseHandlers = tabs;
       this.courseMenuHandlers = items;

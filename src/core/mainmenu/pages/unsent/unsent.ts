@@ -58,6 +58,11 @@ interface Group {
         }
       </div>
     </ion-content>`,
+  styles: `
+    h2:first-child {
+      margin-block-start: 0;
+    }
+  `,
 })
 export class CoreMainMenuUnsentPage implements OnInit, OnDestroy {
   /** What needs its writer comes first. */

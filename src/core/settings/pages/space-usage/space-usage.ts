@@ -59,6 +59,8 @@ type SiteRow = CoreStoredSiteRecord & Partial<CoreSiteStorageUsage>;
 })
 export class CoreSettingsSpaceUsagePage implements OnInit {
   readonly currentSiteId = inject(CoreSitesProvider).getCurrentSiteId();
+  /** Of what is not deleted here, in bytes. */
+  ownUsage = 0;
 
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -76,6 +78,7 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
           ...(await this.storage.getUsage(site.id).catch(() => undefined)),
         })),
       ),
+    show: () => void this.storage.getOwnUsage().then((size) => (this.ownUsage = size)),
     errorMessage: 'core.settings.errormeasure',
   });
 

@@ -8,7 +8,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreListLoader } from '@providers/loader/list-loader';
+import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
@@ -39,9 +39,15 @@ export class CoreUserParticipantsComponent implements OnInit {
   private readonly users = inject(CoreUserProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
 
-  readonly participants = new CoreListLoader<CoreUserParticipantRecord>({
-    fetch: ({ siteId, preSets, from, count }) =>
-      this.users.getParticipants(this.courseId, from, count, this.searchQuery, siteId, preSets),
+  readonly participants = new CoreListLoader<
+    CoreUserParticipantRecord,
+    CoreListPart<CoreUserParticipantRecord>,
+    { query: string }
+  >({
+    // Without a query the list shows everybody.
+    by: { query: '' },
+    fetch: ({ siteId, preSets, from, count, by }) =>
+      this.users.getParticipants(this.courseId, from, count, by.query, siteId, preSets),
     invalidate: (siteId) => this.users.invalidateParticipants(this.courseId, siteId),
     id: ({ id }) => id,
     pageSize: CoreUserProvider.PARTICIPANTS_PER_PAGE,
@@ -50,10 +56,12 @@ export class CoreUserParticipantsComponent implements OnInit {
 
   readonly canSearch = this.users.canSearchParticipantsInSite(inject(CoreSitesProvider).getCurrentSite()!);
   showSearchBox = false;
-  /** Empty while the list shows everybody. */
-  searchQuery = '';
   /** The participant who was opened last. */
   participantId?: number;
+
+  get searchQuery(): string {
+    return this.participants.by.query;
+  }
 
   get displaySearchResults(): boolean {
     return !!this.searchQuery;
@@ -70,9 +78,8 @@ export class CoreUserParticipantsComponent implements OnInit {
     }
   }
 
-  search(text: string): void {
-    this.searchQuery = text;
-    void this.participants.restart();
+  search(query: string): void {
+    void this.participants.choose({ query });
   }
 
   clearSearch(): void {

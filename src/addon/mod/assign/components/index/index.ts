@@ -48,8 +48,6 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
   @ViewChild(AddonModAssignSubmissionComponent) private submission?: AddonModAssignSubmissionComponent;
 
   readonly component = AddonModAssignProvider.COMPONENT;
-  assign?: AddonModAssignAssignRecord;
-  groupInfo?: CoreGroupInfoRecord;
   override group = 0;
   summary?: AddonModAssignGradingSummaryRecord;
   /** Of the graders' rows. */
@@ -75,16 +73,24 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
         this.assignments.invalidateSubmissions(this.getSyncId(), siteId),
       ]),
     show: (content) => {
-      const { assign, groupInfo, group } = content;
-      Object.assign(this, { assign, groupInfo, group });
+      this.group = content.group;
       this.count(content);
       this.description = content.assign.intro || this.description;
       this.describeDates(content.assign);
       this.dataRetrieved.emit(content.assign);
     },
+    changesAt: ({ assign: { duedate, cutoffdate } }) => [duedate, cutoffdate],
     reloadOn: [AddonModAssignProvider.GRADED_EVENT],
     errorMessage: 'core.course.erroropenmodule',
   });
+
+  get assign(): AddonModAssignAssignRecord | undefined {
+    return this.content.value?.assign;
+  }
+
+  get groupInfo(): CoreGroupInfoRecord | undefined {
+    return this.content.value?.groupInfo;
+  }
 
   get canViewAllSubmissions(): boolean {
     return !!this.assign?.canviewallsubmissions;

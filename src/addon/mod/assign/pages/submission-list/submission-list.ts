@@ -77,7 +77,6 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
 
   private readonly params = inject(CoreNavParams<'AddonModAssignSubmissionListPage'>).data;
   groupId = this.params.groupId ?? 0;
-  groupInfo?: CoreGroupInfoRecord;
   entries: AddonModAssignSubmissionListEntryRecord[] = [];
   /** The row whose submission is open. */
   selectedSubmissionId?: number;
@@ -100,8 +99,8 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
         assign && this.assignments.invalidateSubmissions(assign.id, siteId),
       ]);
     },
-    show: ({ groupId, groupInfo }) => {
-      Object.assign(this, { groupId, groupInfo });
+    show: ({ groupId }) => {
+      this.groupId = groupId;
       this.list();
     },
     isEmpty: () => !this.entries.length,
@@ -113,6 +112,10 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
     ({ assignmentId }) => assignmentId === this.content.value?.assign.id && this.goToNext(),
     this.content.siteId,
   );
+
+  get groupInfo(): CoreGroupInfoRecord | undefined {
+    return this.content.value?.groupInfo;
+  }
 
   ngOnInit(): void {
     void this.content.load();

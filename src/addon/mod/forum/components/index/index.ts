@@ -25,6 +25,7 @@ interface Part extends CoreListPart<AddonModForumDiscussionRecord> {
   forum: AddonModForumRecord;
   access: AddonModForumAccessInfoRecord;
   unsent: AddonModForumOfflineDiscussionRecord[];
+  order: AddonModForumSortOrder;
 }
 
 /** The discussions of a forum, with the open one beside them. */
@@ -58,7 +59,6 @@ export class AddonModForumIndexComponent
   readonly addDiscussionText = this.translate.instant('addon.mod_forum.addanewdiscussion');
   canPin = false;
   availabilityMessage = '';
-  selectedSortOrder?: AddonModForumSortOrder;
   sortOrderSelectorExpanded = false;
   /** The entry that stands beside the list: a discussion, or the `localId` of an unsent one; 0 for none. */
   selectedDiscussion = 0;
@@ -72,17 +72,20 @@ export class AddonModForumIndexComponent
   private readonly offline = inject(AddonModForumOfflineProvider);
   readonly author = this.helper.getAuthor();
 
-  readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part>({
-    fetch: async ({ siteId, preSets, from, count }) => {
-      const { forum, access } = await this.forums.getForum(this.module.id, siteId, preSets);
-      this.selectedSortOrder ??= await this.forums.getSelectedSortOrder();
-      const [{ discussions, canloadmore }, unsent] = await Promise.all([
-        this.forums.getDiscussions(forum.id, this.selectedSortOrder.value, from, count, siteId, preSets),
-        this.offline.getNewDiscussions(forum.id, siteId),
+  readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part, { order?: AddonModForumSortOrder }>({
+    by: {},
+    fetch: async ({ siteId, preSets, from, count, by }) => {
+      const id = this.module.instance!;
+      const order = by.order ?? (await this.forums.getSelectedSortOrder());
+      const [{ forum, access }, { discussions, canloadmore }, unsent] = await Promise.all([
+        this.forums.getForum(this.module.id, siteId, preSets),
+        this.forums.getDiscussions(id, order.value, from, count, siteId, preSets),
+        this.offline.getNewDiscussions(id, siteId),
       ]);
 
-      return { items: discussions, canLoadMore: canloadmore, forum, access, unsent };
+      return { items: discussions, canLoadMore: canloadmore, forum, access, unsent, order };
     },
+    changesAt: ({ forum }) => [forum.duedate, forum.cutoffdate],
     invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),
     show: ({ forum, access, unsent, items }) => {
       const isFirst = !this.forum;
@@ -145,6 +148,10 @@ export class AddonModForumIndexComponent
     ),
   ];
 
+  get selectedSortOrder(): AddonModForumSortOrder | undefined {
+    return this.content.value?.order;
+  }
+
   get discussions(): AddonModForumDiscussionRecord[] {
     return this.content.items;
   }
@@ -194,9 +201,10 @@ export class AddonModForumIndexComponent
     });
     this.sortOrderSelectorExpanded = false;
     if (data && data.value !== this.selectedSortOrder?.value) {
-      this.selectedSortOrder = data;
-      void this.forums.setSelectedSortOrder(data).catch(() => undefined);
-      await this.content.restart();
+      await this.content.choose({ order: data });
+      if (this.selectedSortOrder === data) {
+        void this.forums.setSelectedSortOrder(data).catch(() => undefined);
+      }
     }
   }
 

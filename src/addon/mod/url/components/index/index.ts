@@ -41,48 +41,33 @@ import type { AddonModUrlRecord } from '../../server';
 export class AddonModUrlIndexComponent extends CoreCourseResourceIndexBaseComponent<AddonModUrlRecord> {
   readonly component = AddonModUrlProvider.COMPONENT;
 
-  url = '';
-  name = '';
-  mimetype = '';
-  shouldIframe = false;
-  shouldEmbed = false;
-  isImage = false;
-  isVideo = false;
-  isAudio = false;
-  isOther = false;
-  displayDescription = false;
-
   private readonly helper = inject(AddonModUrlHelperProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly urls = inject(AddonModUrlProvider);
 
-  readonly content = new CoreLoader<AddonModUrlRecord>({
-    fetch: ({ siteId, preSets }) => this.urls.getUrl(this.module.id, siteId, preSets),
+  readonly content = new CoreLoader({
+    fetch: async ({ siteId, preSets }) => {
+      const record = await this.urls.getUrl(this.module.id, siteId, preSets);
+
+      return { record, ...this.helper.getView(record, this.site) };
+    },
     invalidate: (siteId) => this.urls.invalidateUrl(this.module.id, siteId),
-    show: (record) => this.show(record),
+    show: ({ record }) => {
+      this.description = record.intro || this.description;
+      this.dataRetrieved.emit(record);
+    },
     errorMessage: 'core.course.erroropenmodule',
   });
 
+  get displayDescription(): boolean {
+    return !!+(this.content.value?.record.displaydescription ?? 0);
+  }
+
   async go(): Promise<void> {
     try {
-      await this.helper.open(this.url, this.navCtrl);
+      await this.helper.open(this.content.value!.record.externalurl, this.navCtrl);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.course.erroropenmodule', true);
     }
-  }
-
-  private show(record: AddonModUrlRecord): void {
-    const { kind, ...view } = this.helper.getView(record, this.site);
-    Object.assign(this, view, {
-      url: record.externalurl,
-      name: record.name,
-      description: record.intro || this.description,
-      displayDescription: !!+(record.displaydescription ?? 0),
-      isImage: kind === 'image',
-      isVideo: kind === 'video',
-      isAudio: kind === 'audio',
-      isOther: !kind,
-    });
-    this.dataRetrieved.emit(record);
   }
 }

@@ -1,4 +1,0 @@
-import { AddonCompetencyCourseComponent } from './course/course';
-
-/** What other features show competencies with. */
-export const AddonCompetencyComponentsModule = [AddonCompetencyCourseComponent] as const;
