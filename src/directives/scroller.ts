@@ -4,22 +4,10 @@ export async function findScroller(element: HTMLElement): Promise<HTMLElement> {
     if (parent.localName === 'ion-content') {
       return (parent as HTMLIonContentElement).getScrollElement();
     }
-    if (/auto|scroll/.test(getComputedStyle(parent).overflowY) && !growsWithContent(parent)) {
+    if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) {
       return parent;
     }
   }
 
   return document.documentElement;
-}
-
-/** Such an element never scrolls, whatever its style says: something around it does. */
-function growsWithContent(element: HTMLElement): boolean {
-  const height = element.clientHeight;
-  const probe = document.createElement('div');
-  probe.style.cssText = `flex: none; height: ${height + innerHeight}px`;
-  element.append(probe);
-  const grows = element.clientHeight > height;
-  probe.remove();
-
-  return grows;
 }

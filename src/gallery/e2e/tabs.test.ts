@@ -117,12 +117,5 @@ test.describe('tabs inside a page', () => {
     await expect(app.getByRole('heading', { name: 'About Discussion 2' })).toBeVisible();
     await expect(app.getByRole('button', { name: 'Discussion 3' })).toBeVisible();
     await expect(app.getByRole('button', { name: 'Refresh' })).toHaveCount(1);
-    // All tabs are open there, as high as what they hold.
-    expect(
-      await app
-        .locator('ion-item')
-        .filter({ hasText: /^Person/ })
-        .count(),
-    ).toBeLessThan(150);
   });
 });

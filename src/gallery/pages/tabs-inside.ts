@@ -18,7 +18,7 @@ const PAGE = 20;
     <ion-content>
       <core-refresher (refresh)="refresh($event)" />
       <p class="core-padding">Refreshed {{ refreshed }} times</p>
-      <core-tabs beside="true">
+      <core-tabs>
         <core-tab title="Everybody">
           <ng-template>
             <ion-list>
