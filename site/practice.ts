@@ -56,12 +56,13 @@ export interface Practice {
   /**
    * What the parameters of a function that changes something would be by now if it changed nothing, `undefined` for files.
    * With it, nobody overwrites what others have written meanwhile. Files that the caller has left alone are left out then.
+   * What callers go by stands there too, such as the version of a text that is graded.
    */
   current?: {
     [N in keyof ServerFunctions]?: (
       params: ServerFunctions[N]['params'],
       context: PracticeContext,
-    ) => Partial<ServerFunctions[N]['params']>;
+    ) => Partial<ServerFunctions[N]['params']> & Record<string, unknown>;
   };
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];

@@ -4,12 +4,14 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } fr
 import { join } from 'node:path';
 
 import { build } from './build';
-import { ROOT, WWW, filesBelow } from './files';
+import { ROOT, WWW, filesBelow, packagesOf } from './files';
 import { installPackages } from './install.mjs';
 
 const PROJECTS = join(ROOT, 'dist/phone');
 /** The application as it lies in the project for Android, with the plugins' scripts. */
 export const ANDROID_WWW = join(PROJECTS, 'platforms/android/app/src/main/assets/www');
+const ANDROID = join(PROJECTS, 'platforms/android');
+const BRIDGE_OF_ANDROID = 'CordovaLib/src/org/apache/cordova/CordovaBridge.java';
 const IOS = join(PROJECTS, 'platforms/ios');
 const BRIDGE_OF_IOS = 'packages/cordova-ios/CordovaLib/Classes/Private/Plugins/CDVWebViewEngine/CDVWebViewEngine.m';
 
@@ -33,8 +35,21 @@ export async function makePhoneProjects(platforms: string[] = []): Promise<void>
     env: { ...process.env, npm_config_ignore_scripts: 'true', npm_config_audit: 'false' },
   });
 
+  // Pages that others have made stand in frames, and the bridge would take orders from them.
+  if (existsSync(ANDROID)) {
+    change(join(ANDROID, BRIDGE_OF_ANDROID), [
+      [
+        /(String promptOnJsPrompt\([^)]*\) \{\n)( *if \(!pluginManager[^}]*\}\n)?/,
+        '$1        if (!pluginManager.shouldAllowBridgeAccess(origin)) {\n            return null;\n        }\n',
+      ],
+      // Whoever guesses would cut the application off. Slowly they need a year.
+      [
+        /(possibly from malicious code\.[^;]*;\n)[^}]*\}/,
+        '$1            android.os.SystemClock.sleep(10);\n            return false;\n        }',
+      ],
+    ]);
+  }
   if (existsSync(IOS)) {
-    // Pages that others have made stand in frames, and the bridge would take orders from them.
     change(join(IOS, BRIDGE_OF_IOS), [
       [
         /if \((!message\.frameInfo\.isMainFrame \|\| )?(!\[message\.name isEqualToString:CDV_BRIDGE_NAME\])\)/,
@@ -72,8 +87,10 @@ function takeConfiguration(): void {
 
 function takeApplication(): void {
   const www = join(PROJECTS, 'www');
+  const filter = (path: string): boolean => !ONLY_FOR_BROWSERS.test(path);
   rmSync(www, { recursive: true, force: true });
-  cpSync(WWW, www, { recursive: true, filter: (path) => !ONLY_FOR_BROWSERS.test(path) });
+  cpSync(WWW, www, { recursive: true, filter });
+  cpSync(packagesOf(WWW), join(www, 'packages'), { recursive: true, filter });
   change(join(www, 'index.html'), [
     [/<title>[^<]*/, '<title>Calvenor'],
     [/<link rel="manifest"[^>]*>/, ''],

@@ -136,4 +136,14 @@ test('the camera and the microphone work, and packages run on an origin of their
   await expect(guide.getByText('Pages of the first edition')).toBeVisible();
   const origins = app.frames().map((frame) => new URL(frame.url()).origin);
   expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.packages\.calvenor\.localhost/);
+
+  // What a page of others saves may be anything: only its folder opens.
+  const save = (): void => {
+    const file = new Blob(['text'], { type: 'application/msword' });
+    Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: 'Invoice.doc' }).click();
+  };
+  await app.frames().at(-1)!.evaluate(save);
+  await expect.poll(() => desktop.opened).toEqual(['~/Downloads']);
+  await app.evaluate(save);
+  await expect.poll(() => desktop.opened.at(-1)).toMatch(/^~\/Downloads\/Invoice.*\.doc$/);
 });

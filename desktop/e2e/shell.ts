@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -50,6 +50,13 @@ export class Desktop {
     return { shell, app, browser };
   }
 
+  /** What the system was told to open: files and folders, by their paths from the user's home, and pages. */
+  get opened(): string[] {
+    const list = join(this.home, 'opened');
+
+    return existsSync(list) ? readFileSync(list, 'utf8').replaceAll(this.home, '~').trim().split('\n') : [];
+  }
+
   /** Ids of the programs that still work with the user's data. */
   get running(): string[] {
     const { stdout } = spawnSync('pgrep', ['-f', this.home], { encoding: 'utf8' });
@@ -74,10 +81,15 @@ export class Desktop {
   }
 
   start(env: NodeJS.ProcessEnv = {}, options: string[] = []): ChildProcess {
+    const programs = join(this.home, 'programs');
+    mkdirSync(programs, { recursive: true });
+    writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${this.home}/opened'\n`, { mode: 0o755 });
     const shell = spawn(process.execPath, [join(SHELL, 'main.mjs'), ...options], {
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {
         ...process.env,
+        HOME: this.home,
+        PATH: `${programs}:${process.env['PATH']}`,
         CALVENOR_HOME: this.home,
         CHROMIUM: findChromium(),
         BROWSER_FLAGS: FLAGS.join(' '),

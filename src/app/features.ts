@@ -37,6 +37,7 @@ import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
+import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -99,6 +100,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModResourceModule,
   AddonModSurveyModule,
   AddonModUrlModule,
+  AddonModWikiModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,

@@ -1,3 +1,4 @@
+import { allowComments } from '@core/comments/practice';
 import { addRating, allowRatings, ratingInfoOf } from '@core/rating/practice';
 import { PracticeError, definePractice } from '@site/practice';
 
@@ -54,7 +55,8 @@ export default definePractice({
       answers: ANSWERS.map(({ id, author, text }) => {
         const { id: userid, firstname, lastname } = context.world.getUser(author)!;
 
-        return { id, text, userid, userfullname: `${firstname} ${lastname}` };
+        // The site would count none: the number comes with the list.
+        return { id, text, userid, userfullname: `${firstname} ${lastname}`, commentscount: 7 };
       }),
       ratinginfo: ratingInfoOf(
         BOARD,
@@ -72,6 +74,7 @@ export default definePractice({
       viewAggregate: true,
       viewAll: true,
     }));
+    allowComments(BOARD.component, BOARD.area, () => ({ post: true, moderate: false }));
     for (const { id, ratings } of ANSWERS) {
       Object.entries(ratings).forEach(([name, rating]) =>
         addRating(world, { ...BOARD, itemid: id }, world.getUser(name)!.id, rating),

@@ -2,10 +2,11 @@ import { Injectable, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
 import { CoreEventsProvider } from './events';
+import { lazyService } from './features';
 import { CoreFileProvider } from './file';
 import { CoreSitesProvider, type CoreSiteTableSchema } from './sites';
 
-const DRAFTS_TABLE: CoreSiteTableSchema = {
+export const DRAFTS_TABLE: CoreSiteTableSchema = {
   name: 'form_drafts',
   columns: [
     { name: 'id', type: 'TEXT', primaryKey: true },
@@ -28,9 +29,12 @@ export class CoreDraftsProvider {
 
   constructor() {
     this.sites.registerSiteTableSchemas([DRAFTS_TABLE]);
-    inject(CoreEventsProvider).on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
+    const events = inject(CoreEventsProvider);
+    events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
       void this.file.removeDir(asideFolder(siteId)).catch(() => undefined);
     });
+    const getOldDrafts = lazyService(() => import('./offline/old-drafts').then((m) => m.CoreOldDrafts));
+    events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void getOldDrafts().then((drafts) => drafts.show(siteId)));
   }
 
   async get<T>(siteId: string, id: string): Promise<T | undefined> {

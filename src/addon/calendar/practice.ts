@@ -5,6 +5,7 @@ import utc from 'dayjs/plugin/utc.js';
 import { type PracticeContext, PracticeError, definePractice, may } from '@site/practice';
 import type { PracticeCourse, PracticeGroup, PracticeWorld } from '@site/world';
 
+import { toFormData, toSubmitData } from './classes/form';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from './server';
 
 dayjs.extend(utc);
@@ -241,6 +242,11 @@ export default definePractice({
   rights: {
     'calendar:see': ['student', 'assistant', 'teacher'],
     'calendar:manage': ['teacher'],
+  },
+
+  current: {
+    core_calendar_save_event: ({ eventid }, context) =>
+      eventid ? { event: toSubmitData(toFormData(show(findEvent(eventid, context), context))) } : {},
   },
 
   functions: {

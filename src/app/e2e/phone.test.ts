@@ -1,11 +1,18 @@
-import type { Locator } from '@playwright/test';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import type { Locator, Page } from '@playwright/test';
 
 import { addEvent } from '@addon/calendar/practice';
 import { submissionsAt } from '@addon/mod/assign/practice/assignments';
 
+import { ANDROID_WWW } from '../../../tools/phone';
 import { expect } from '../../testing/e2e';
+import { startBrowser } from '../../testing/own-browser';
 import { phoneTest as test } from '../../testing/phone/e2e';
-import type { PhoneNotification } from '../../testing/phone/phone';
+import { Phone, type PhoneNotification } from '../../testing/phone/phone';
+import { signInByHand } from '../../testing/sessions';
 
 test.use({ content: ['addon/mod/assign', 'addon/mod/resource'] });
 
@@ -157,3 +164,76 @@ test('a reminder waits in the phone, and its tap leads to the event', async ({ p
   await phone.tapNotification(getReminder()!.id);
   await expect(page.locator('page-addon-calendar-event').getByText('Choir').first()).toBeVisible();
 });
+
+test('a package runs its scripts on a host of its own, and finds nothing else from there', async ({ site }) => {
+  const profile = mkdtempSync(join(tmpdir(), 'phone-'));
+  // Private windows, in which the other tests run, refuse storage to frames of other hosts.
+  const browser = await startBrowser(profile);
+  const { page } = browser;
+  const phone = await Phone.start(page, ANDROID_WWW);
+  await phone.open();
+  await signInByHand(page, site, 'mina');
+  await page.getByRole('article').getByRole('button', { name: 'A shelf for everything', exact: true }).first().click();
+  await page
+    .locator('page-core-course-section ion-header')
+    .getByRole('button', { name: 'More options' })
+    .first()
+    .click();
+  await page.getByRole('menuitem', { name: 'Download course' }).click();
+  await expect(page.getByRole('menuitem')).toHaveCount(0);
+  await page.getByRole('button', { name: 'Guide to the island', exact: true }).click();
+  const guide = page.frameLocator('core-iframe iframe').frameLocator('iframe');
+  await expect(guide.getByText('The first guide')).toBeVisible();
+  await expectApart(page);
+
+  browser.kill();
+  await browser.ended;
+  phone.dispose();
+  rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Whatever the scripts of a package try, they find their own files and nothing else. */
+async function expectApart(page: Page): Promise<void> {
+  const scripts = page.frames().find((frame) => frame.url().includes('/package/'))!;
+  expect(new URL(scripts.url()).host).toMatch(/^[0-9a-f]{32}\.localhost$/);
+  const found = await scripts.evaluate(async () => {
+    const application = 'http://localhost/';
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const load = (name: string, src: string): Promise<string> =>
+      new Promise((done) => {
+        const element = Object.assign(document.createElement(name), { src });
+        element.onload = () => done('loaded');
+        element.onerror = () => done('refused');
+        document.body.append(element);
+      });
+    const attempts: Record<string, () => unknown> = {
+      'the application': () => top!.document.title,
+      'its files': async () => (await fetch(`${application}index.html`)).status,
+      'its scripts': () => load('script', `${application}cordova.js`),
+      'the same from an empty frame': async () =>
+        (await (frame.contentWindow as Window & typeof globalThis).fetch(`${application}index.html`)).status,
+      'files beside its own': async () => (await fetch('..%2F..%2Findex.html')).status,
+      'another host': () => load('img', 'http://other.localhost/package/1/a.svg'),
+      'its own': async () => (await fetch('index.html')).status,
+    };
+    const results: Record<string, unknown> = {};
+    for (const [name, attempt] of Object.entries(attempts)) {
+      try {
+        results[name] = await attempt();
+      } catch (error) {
+        results[name] = (error as Error).name;
+      }
+    }
+
+    return results;
+  });
+  expect(found).toEqual({
+    'the application': 'SecurityError',
+    'its files': 'TypeError',
+    'its scripts': 'refused',
+    'the same from an empty frame': 'TypeError',
+    'files beside its own': 404,
+    'another host': 'refused',
+    'its own': 200,
+  });
+}

@@ -139,7 +139,7 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
 
   form.value.answers[3].remark = 'Second page';
-  form.follow();
+  form.notice();
   await vi.waitFor(async () => expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toHaveLength(1));
   const again = makeForm<Step>({ offline: services.get(SurveyOffline) });
   await open(again, 2);
@@ -161,7 +161,8 @@ test('two people change one record, each file finds its field, and what was read
   form.filesOf('photos').push(await file.writeFile('tmp/a.txt', 'a'));
   form.filesOf('notes').push(await file.writeFile('tmp/b.txt', 'b'));
   world.plan.room = 'B';
-  await form.save();
+  // The page reads again when anything is stored.
+  await Promise.all([form.save(), form.begin(start())]);
   expect(world).toMatchObject({
     plan: { title: 'Full choir', room: 'B' },
     files: { photos: ['plan/photos/a.txt'], notes: ['plan/notes/b.txt'] },
@@ -177,11 +178,21 @@ test('two people change one record, each file finds its field, and what was read
   await form.save();
   expect(world.plan.title).toBe('Choir');
 
+  // Who gives up a change gives up nobody else's.
+  world.plan.room = 'C';
+  await form.begin(start());
+  form.value.title = 'Trio';
+  form.notice();
+  await form.discard();
+  expect(form.value).toMatchObject({ title: 'Choir', room: 'C' });
+
   world.read = 2;
   form.value.title = 'Quartet';
   await form.save();
   expect(form.problem?.message).toBe('core.form.seenchanged');
   expect(world.plan.title).toBe('Choir');
+  // The page may still show what was stored before.
+  await form.begin({ ...start(), seen: { read: 1 } });
   await form.save();
   expect(world.plan.title).toBe('Quartet');
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);

@@ -8,38 +8,16 @@ import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
-import {
-  type CoreOfflineBase,
-  type CoreOfflineItem,
-  type CoreOfflineProblem,
-  CoreOfflineQueue,
-} from '@providers/offline/queue';
+import { type CoreOfflineItem, type CoreOfflineProblem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
 
-/** How far what is kept may lag behind what is typed. In milliseconds, like the next one. */
+import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } from './form-record';
+
+/** How far what is kept may lag behind what is typed, in milliseconds. */
 const LAG = 150;
-/** Within it a refusal finds the form still open. */
-const PATIENCE = 2000;
-
-/** What the user begins with. */
-export interface CoreFormStart<Work extends object> {
-  /** What `send` gets, with the user's changes. For a change: what the site has. */
-  value: Work;
-  /** One list, or several by the names of their fields. */
-  files?: CoreAttachment[] | Record<string, CoreAttachment[]>;
-  /** Tells what is new from other new things with the same sync id, such as the person whom a note is about. */
-  about?: unknown;
-  /** Of a waiting item that is changed. */
-  localId?: number;
-  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
-  after?: number;
-  /** The site has the record, and others may change it too. */
-  isOnSite?: boolean;
-  /** What else the user goes by, such as the version of a text that is graded. The site refuses when that has changed. */
-  seen?: Record<string, unknown>;
-}
 
 export interface CoreFormOptions<Work extends object, Answer = any> extends Partial<CoreFormStart<Work>> {
   offline: { inForm(first: Work, about?: unknown, siteId?: string): CoreOfflineFormAccess<any> };
@@ -49,7 +27,9 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
    * In place of closing the page or dialog. Without an answer it is still on its way. The form goes on with what was
    * saved, unless this closes it or begins something else.
    */
-  saved?(answer?: Answer): unknown;
+  saved?(answer: Answer | undefined, work: Work): unknown;
+  /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
+  describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
   patience?: number;
   /** Closing gives up what isn't saved, after a question. Otherwise it is there the next time. */
@@ -82,24 +62,25 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly visibility = inject(CorePageVisibility, { optional: true });
   private readonly zone = inject(NgZone);
 
-  private start?: CoreFormStart<Work>;
-  private access!: CoreOfflineFormAccess<Work>;
+  private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
-  private item?: CoreOfflineItem<Work>;
-  private localId?: number;
-  private base?: CoreOfflineBase;
-  /** As the form showed it first, and as it was kept last. */
+  private beginnings = 0;
+  /** What is unsaved is measured by it. */
   private original = '';
+  /** As it was kept last, or is being kept. */
   private kept = '';
   private isKept = true;
+  /** The user may change it: it isn't saved, and nothing else has taken its place. */
+  private isActive = false;
+  /** It is stored, and the site may answer. */
+  private isSending = false;
   private isGone = false;
   private timer?: ReturnType<typeof setTimeout>;
-  private writing: Promise<void> = Promise.resolve();
   private release?: () => void;
 
   constructor(private readonly options: CoreFormOptions<Work, Answer>) {
     if (options.value) {
-      this.show(options.value, options.files);
+      this.show({ work: options.value, files: flatten(options.files) });
     }
     const write = (): void => {
       void this.write();
@@ -112,7 +93,7 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     };
     const guard = (): Promise<boolean> => this.mayLeave();
-    const changes = this.visibility?.changes.subscribe(() => this.hold());
+    const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.resume() : write()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
       // A phone may end an application that nobody looks at without another word.
@@ -136,11 +117,11 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** It was saved, and the site doesn't have it. */
   get isWaiting(): boolean {
-    return !!this.item?.isSaved;
+    return !!this.record?.item?.isSaved;
   }
 
   get isChanged(): boolean {
-    return this.isOpen && (this.isRecovered || this.describe() !== this.original);
+    return this.isActive && (this.isRecovered || this.state() !== this.original);
   }
 
   filesOf(field: string): CoreAttachment[] {
@@ -149,7 +130,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Called when the fields appear. What the page has filled in until then nobody has written. */
   async open(): Promise<void> {
-    if (!this.start && this.options.value) {
+    if (!this.record && this.options.value) {
       const { value, lists } = this;
       await this.begin({ ...this.options, value, files: lists });
     }
@@ -159,40 +140,42 @@ export class CoreForm<Work extends object, Answer = any> {
    * For what is loaded first, and for each step of several. With what the form shows already it takes over what has
    * changed on the site, and leaves the rest to the user.
    */
-  async begin(first: CoreFormStart<Work>): Promise<void> {
-    // What the user makes of them must not change what it was made from.
-    const start = { ...first, value: structuredClone(first.value), files: flatten(first.files) };
-    const access = this.options.offline.inForm(start.value, start.about, this.siteId);
-    if (this.isOpen && access.key === this.access.key && start.localId === this.start!.localId) {
-      this.start = start;
-      this.takeVersion(toBase(start));
+  async begin(start: CoreFormStart<Work>): Promise<void> {
+    const record = this.toRecord(start);
+    if ((this.isActive || this.isSending) && this.record!.isAbout(record)) {
+      this.follow(start);
 
       return;
     }
+    const beginning = ++this.beginnings;
     await this.leave();
-    this.start = start;
-    Object.assign(this, { access, base: toBase(start), item: undefined, localId: undefined, problem: undefined });
-    this.show(start.value, start.files);
-    this.original = this.kept = this.describe();
-    const item = await access.open(start.localId);
-    if (this.start !== start) {
+    if (beginning !== this.beginnings) {
+      return;
+    }
+    this.record = record;
+    this.problem = undefined;
+    this.show({ work: start.value, files: record.start.files });
+    this.original = this.kept = this.state();
+    const found = await record.read();
+    if (beginning !== this.beginnings) {
       return;
     }
     const typed = this.value;
-    this.takeItem(item, toBase(start));
-    this.kept = this.describe();
-    if (item) {
+    this.take(found);
+    if (found) {
+      this.follow(start);
+      this.kept = this.state();
       // Who types already goes on doing so.
-      this.value = mergeVersions(typed, start.value, this.value).value;
+      this.value = mergeVersions(typed, record.start.value, this.value).value;
     }
-    this.isOpen = true;
+    this.isOpen = this.isActive = true;
     this.hold();
   }
 
   /** Called whenever anything may have changed. */
-  follow(): void {
-    if (this.isOpen && !this.isSaving) {
-      const now = this.describe();
+  notice(): void {
+    if (this.isActive && !this.isSaving) {
+      const now = this.state();
       if (now !== this.kept) {
         this.kept = now;
         this.isKept = false;
@@ -202,39 +185,62 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  async save(): Promise<void> {
-    if (this.isSaving || !this.isOpen) {
-      return;
+  /** @returns False when the form stays, with its `problem`. */
+  async save(): Promise<boolean> {
+    if (this.isSaving || !this.isActive) {
+      return false;
     }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
     if (wrong.length) {
       const fields = wrong.map(([name, text]) => [name, this.translate.instant(text as string)]);
       this.problem = { fields: Object.fromEntries(fields) };
 
-      return;
+      return false;
     }
     this.app.closeKeyboard();
     this.isSaving = true;
+    this.stopTimer();
+    // Nothing is written behind it any more.
+    this.isKept = true;
     try {
-      clearTimeout(this.timer);
-      this.timer = undefined;
-      await this.writing;
-      const { localId, base, start } = this;
-      const item = await this.access.save(this.value, { localId, base, files: this.allFiles(), after: start!.after });
-      this.localId = item.localId;
-      this.isOpen = false;
-      this.isKept = true;
+      const item = await this.record!.save(this.content());
+      this.isActive = false;
+      this.isSending = true;
       this.hold();
       await this.send(item);
+
+      return true;
     } catch (error) {
       await this.refuse(error);
+
+      return false;
     } finally {
       this.isSaving = false;
     }
   }
 
+  /**
+   * For a conversation: saves what was written, and the user goes on with the next in the same moment.
+   *
+   * @returns The site's answer; nothing while it has to wait. Rejects when it can't be stored, or is refused.
+   */
+  async post(work: Work, next: Work): Promise<Answer | undefined> {
+    const { record } = this;
+    const files = this.allFiles();
+    this.stopTimer();
+    this.beginnings++;
+    const saving = record!.save({ work, files });
+    this.record = this.toRecord({ ...record!.start, value: next, files: [], localId: undefined }, saving);
+    this.show({ work: next, files: [] });
+    this.original = this.kept = this.state();
+    this.isRecovered = false;
+    this.isKept = true;
+
+    return this.queue.retry(await saving);
+  }
+
   /** Takes what somebody else has written in place of the user's own. */
-  take(path: string): void {
+  takeTheirs(path: string): void {
     this.value = replaceAt(this.value, path, this.problem!.theirs![path]);
     this.keepMine(path);
   }
@@ -242,27 +248,22 @@ export class CoreForm<Work extends object, Answer = any> {
   keepMine(path: string): void {
     const { [path]: _, ...theirs } = this.problem?.theirs ?? {};
     this.problem = Object.keys(theirs).length ? { ...this.problem, theirs } : undefined;
-    this.hold();
+  }
+
+  describeTheirs(path: string): string {
+    const theirs = this.problem?.theirs?.[path];
+
+    return this.options.describe?.(path, theirs) ?? toPlainText(String(theirs ?? ''));
   }
 
   /** Gives up what was never saved. */
   async discard(): Promise<void> {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    await this.writing;
-    const { item, start, localId, siteId } = this;
-    if (localId) {
-      await this.access.discard(localId);
-    }
-    if (item?.isSaved) {
-      this.takeItem({ ...item, siteId, draft: undefined }, toBase(start!));
-    } else {
-      this.show(start!.value, start!.files);
-      this.item = this.localId = this.problem = undefined;
-    }
-    this.kept = this.describe();
-    this.isRecovered = false;
+    this.stopTimer();
     this.isKept = true;
+    this.show(await this.record!.discard());
+    this.original = this.kept = this.state();
+    this.isRecovered = false;
+    this.problem = this.record!.item?.problem;
     this.hold();
   }
 
@@ -271,15 +272,36 @@ export class CoreForm<Work extends object, Answer = any> {
     try {
       const discard = this.translate.instant('core.discard');
       await this.domUtils.showConfirm(this.translate.instant('core.areyousure'), undefined, discard);
-      this.isOpen = false;
+      this.isActive = false;
       this.isKept = true;
-      if (!(await this.queue.remove(this.item!))) {
+      if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       await this.finish();
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Asks the user, where that is wanted, and gives up what isn't saved. */
+  async mayLeave(): Promise<boolean> {
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
+      try {
+        await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+      } catch {
+        return false;
+      }
+      await this.discard();
+    }
+
+    return true;
+  }
+
+  /** For a form in the middle of a page, which goes on without it. */
+  end(): void {
+    this.isOpen = false;
+    this.beginnings++;
+    void this.leave();
   }
 
   /** Closes the dialog or the page that the form stands on. */
@@ -297,8 +319,9 @@ export class CoreForm<Work extends object, Answer = any> {
   /** What was saved before waits only while its writer changes it: pages may stay open for days. */
   private hold(): void {
     const isSeen = !document.hidden && !this.isGone && (this.visibility?.isShown ?? true);
-    if (isSeen && this.item?.isSaved && this.isChanged) {
-      this.release ??= this.queue.hold(this.item);
+    const item = this.record?.item;
+    if (isSeen && item?.isSaved && this.isChanged) {
+      this.release ??= this.queue.hold(item);
     } else {
       this.release?.();
       this.release = undefined;
@@ -308,197 +331,161 @@ export class CoreForm<Work extends object, Answer = any> {
   /** The form closes when the site has it, or when that takes long: nothing can be lost any more. */
   private async send(item: CoreOfflineItem<Work>): Promise<void> {
     const { patience = PATIENCE } = this.options;
-    let hasLeft = false;
-    const sent: Promise<Answer | undefined> = this.queue.retry(item);
-    sent.catch((error) => hasLeft && this.domUtils.showErrorModalDefault(error, 'core.offline.refused', true));
-    const answer = await Promise.race([
-      sent,
-      ...(patience < Infinity ? [new Promise<undefined>((resolve) => setTimeout(resolve, patience))] : []),
-    ]);
-    hasLeft = true;
+    const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
+    this.isSending = false;
     this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
     await this.finish(answer);
   }
 
   private async finish(answer?: Answer): Promise<void> {
-    const { start, options } = this;
+    const { beginnings, options } = this;
     if (!options.saved) {
       this.close();
 
       return;
     }
-    await options.saved(answer);
-    if (this.start === start && !this.isGone) {
-      this.goOn();
+    await options.saved(answer, this.value);
+    if (beginnings === this.beginnings && !this.isGone) {
+      // The next "Save" changes what was saved just now.
+      this.show({ work: this.value, files: this.record!.resting.files });
+      this.original = this.kept = this.state();
+      this.isRecovered = false;
+      this.problem = undefined;
+      this.isActive = true;
     }
-  }
-
-  /** The next "Save" changes what was saved just now. */
-  private goOn(): void {
-    const { value, lists, start } = this;
-    this.start = { ...start!, value: structuredClone(value), files: flatten(lists) };
-    this.base = toBase(this.start);
-    this.original = this.kept = this.describe();
-    this.isRecovered = false;
-    this.problem = undefined;
-    this.isOpen = true;
   }
 
   private async refuse(error: unknown): Promise<void> {
-    const item = await this.access.open(this.localId).catch(() => undefined);
-    if (item?.problem) {
-      this.takeItem(item);
+    this.isSending = false;
+    const found = await this.record!.read().catch(() => undefined);
+    if (found && this.record!.item?.problem) {
+      // It is kept, so leaving the form gives up nothing.
+      this.take(found);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
-      this.localId = item?.localId;
+      this.isKept = false;
     }
-    this.isOpen = true;
-    this.kept = this.describe();
-  }
-
-  private async mayLeave(): Promise<boolean> {
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
-      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
-      await this.discard();
-    }
-
-    return true;
+    this.isActive = true;
   }
 
   private async write(): Promise<void> {
-    clearTimeout(this.timer);
-    this.timer = undefined;
-    if (!this.isKept) {
-      // One after the other: each brings what stands there by then.
-      this.writing = this.writing.then(() => this.writeNow()).catch(() => undefined);
-    }
-    await this.writing;
-  }
-
-  private async writeNow(): Promise<void> {
-    const { kept, localId, base, page, start } = this;
-    if (this.isKept) {
+    this.stopTimer();
+    const { kept, record } = this;
+    if (this.isKept || !record) {
       return;
     }
-    if (kept === this.original && !this.item?.isSaved && !this.item?.draft) {
-      if (localId) {
-        await this.discard();
-      }
+    if (kept === this.original && !record.item?.isSaved) {
       this.isKept = true;
+      this.isRecovered = false;
+      await record.discard();
 
       return;
     }
-    const before = this.allFiles();
-    const written = await this.access.write(this.value, {
-      localId,
-      files: before,
-      base,
-      after: start?.after,
-      page: page ? { name: page.page, params: page.data } : undefined,
-    });
-    if (start !== this.start) {
+    const content = { work: structuredClone(this.value), files: this.allFiles() };
+    const copies = await record.write(content).catch(() => undefined);
+    if (!copies || record !== this.record) {
       return;
     }
-    this.localId = written.localId;
-    // The copies take the place of the originals, which may be deleted.
-    written.files.forEach((copy, index) => {
+    copies.forEach((copy, index) => {
       const list = this.filesOf(copy.field ?? '');
-      const position = list.findIndex(({ fullPath, name }) => name && fullPath === before[index].fullPath);
+      const position = list.findIndex(({ fullPath, name }) => name && fullPath === content.files[index].fullPath);
       if (position >= 0) {
         list[position] = copy;
       }
     });
     if (kept === this.kept) {
-      this.kept = this.describe();
+      this.kept = this.state();
       this.isKept = true;
     }
   }
 
+  /** The same may have been changed or sent in another tab of the main menu. */
+  private async resume(): Promise<void> {
+    const { record, kept, beginnings } = this;
+    if (this.isActive && this.isKept) {
+      const hadItem = !!record!.localId;
+      const found = await record!.read();
+      const isCurrent = beginnings === this.beginnings && kept === this.state();
+      const content = found ?? (hadItem ? record!.resting : undefined);
+      if (isCurrent && content && !isSame([content.work, content.files], [this.value, this.allFiles()])) {
+        this.take(content);
+      }
+    }
+    this.hold();
+  }
+
   /** Closing loses nothing, so nobody is asked. */
   private async leave(): Promise<void> {
-    const isUnsaved = this.isChanged && (!this.isKept || !!this.localId);
-    await this.write();
-    this.isOpen = false;
+    const { record } = this;
+    const isUnsaved = this.isChanged && (!this.isKept || !!record!.localId);
+    const writing = this.write();
+    this.isActive = false;
     this.hold();
-    if (isUnsaved && (await this.access.open(this.localId))?.draft) {
+    await writing;
+    record?.release();
+    if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }
   }
 
-  /** @param newest What the site has by now, as far as the page knows. */
-  private takeItem(item?: CoreOfflineItem<Work>, newest?: CoreOfflineBase): void {
-    this.item = item;
-    this.localId = item?.localId;
+  private take(content?: CoreFormContent<Work>): void {
+    const { item } = this.record!;
     this.isRecovered = !!item?.draft;
-    if (item) {
-      const { work, files } = item.draft ?? item;
-      this.show(work, files);
-      this.base = item.base ?? this.base;
-      this.takeProblem(item.problem);
-      this.takeVersion(newest);
+    if (content) {
+      this.show(content);
+      this.kept = this.state();
+      this.original = item?.draft ? this.original : this.kept;
+      this.takeProblem(item?.problem);
     }
   }
 
-  /** What the user has left alone follows the site. Where both have changed something, the user sees both. */
-  private takeVersion(newest?: CoreOfflineBase): void {
-    const { base } = this;
-    if (!base || !newest) {
-      return;
+  private follow(start: CoreFormStart<Work>): void {
+    const { theirs, ...content } = this.record!.follow(start, this.content());
+    if (!isSame(content, this.content())) {
+      this.show(content);
     }
-    const { value, theirs } = mergeVersions(this.value, base.work, newest.work);
-    this.value = value;
-    const seen = Object.entries(newest.seen ?? {}).filter(([name, now]) => !isSame(now, base.seen?.[name]));
-    this.base = { ...newest, sent: base.sent };
-    this.takeProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs, ...Object.fromEntries(seen) } });
+    this.takeProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs } });
   }
 
-  /** The next time that it is saved, it was made from what is shown now. */
   private takeProblem(problem: Partial<CoreOfflineProblem> = {}): void {
-    const { base } = this;
-    const theirs = { ...problem.theirs };
-    let { message } = problem;
-    for (const [path, value] of Object.entries((base && theirs) ?? {})) {
-      if (path in (base!.seen ?? {})) {
-        base!.seen = { ...base!.seen, [path]: value };
-        delete theirs[path];
-        message = this.translate.instant('core.form.seenchanged');
-      } else {
-        base!.work = replaceAt(base!.work, path, value);
-      }
-    }
-    const isNone = !message && !problem.fields && !Object.keys(theirs).length;
-    this.problem = isNone ? undefined : { ...problem, message, theirs };
+    const all = Object.entries(problem.theirs ?? {});
+    const written = all.filter(([path, theirs]) => this.record!.acknowledge(path, theirs));
+    const message = written.length < all.length ? this.translate.instant('core.form.seenchanged') : problem.message;
+    const isNone = !message && !problem.fields && !written.length;
+    this.problem = isNone ? undefined : { ...problem, message, theirs: Object.fromEntries(written) };
   }
 
-  private show(value: Work, files: CoreFormStart<Work>['files'] = []): void {
-    this.value = structuredClone(value);
-    const before = this.lists;
-    this.lists = {};
-    flatten(files).forEach((file) => this.filesOf(file.field ?? '').push(file));
+  private show({ work, files }: CoreFormContent<Work>): void {
+    this.value = structuredClone(work);
+    const fields = new Set([...Object.keys(this.lists), ...files.map(({ field = '' }) => field)]);
     // Screens hold the lists themselves.
-    for (const [field, list] of Object.entries(before)) {
-      list.splice(0, Infinity, ...this.filesOf(field));
-      this.lists[field] = list;
-    }
+    fields.forEach((name) => {
+      this.filesOf(name).splice(0, Infinity, ...files.filter(({ field = '' }) => field === name));
+    });
+  }
+
+  private toRecord(start: CoreFormStart<Work>, working?: Promise<unknown>): CoreFormRecord<Work> {
+    const { options, siteId, page } = this;
+    const access = options.offline.inForm(start.value, start.about, siteId);
+
+    return new CoreFormRecord(start, access, page ? { name: page.page, params: page.data } : undefined, working);
+  }
+
+  private stopTimer(): void {
+    clearTimeout(this.timer);
+    this.timer = undefined;
   }
 
   private allFiles(): CoreAttachment[] {
     return flatten(this.lists);
   }
 
-  private describe(): string {
-    return JSON.stringify([this.value, this.allFiles()]);
+  private content(): CoreFormContent<Work> {
+    return { work: this.value, files: this.allFiles() };
   }
-}
 
-/** All lists as one, in which each file names its own. */
-function flatten(files: CoreFormStart<object>['files'] = []): CoreAttachment[] {
-  return Array.isArray(files)
-    ? [...files]
-    : Object.entries(files).flatMap(([field, list]) => (field ? list.map((file) => ({ ...file, field })) : list));
-}
-
-function toBase({ isOnSite, value, files, seen }: CoreFormStart<object>): CoreOfflineBase | undefined {
-  return isOnSite ? { work: value, files: flatten(files), seen } : undefined;
+  private state(): string {
+    return JSON.stringify(this.content());
+  }
 }

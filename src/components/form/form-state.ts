@@ -2,7 +2,6 @@ import { KeyValuePipe } from '@angular/common';
 import { Component, Input } from '@angular/core';
 
 import { CoreTranslatePipe } from '@pipes/translate';
-import { toPlainText } from '@providers/utils/html';
 
 import { CoreIconComponent } from '../icon/icon';
 import type { CoreForm } from './core-form';
@@ -41,8 +40,8 @@ import type { CoreForm } from './core-form';
         <core-icon name="people" />
         <div>
           {{ 'core.form.theirs' | translate }}
-          <blockquote dir="auto">{{ plain(theirs.value) }}</blockquote>
-          <button type="button" class="core-text-button" (click)="form.take(theirs.key)">
+          <blockquote dir="auto">{{ form.describeTheirs(theirs.key) }}</blockquote>
+          <button type="button" class="core-text-button" (click)="form.takeTheirs(theirs.key)">
             {{ 'core.form.take' | translate }}
           </button>
           <button type="button" class="core-text-button" (click)="form.keepMine(theirs.key)">
@@ -57,9 +56,5 @@ export class CoreFormStateComponent {
 
   protected get hasTheirs(): boolean {
     return !!Object.keys(this.form.problem?.theirs ?? {}).length;
-  }
-
-  protected plain(value: unknown): string {
-    return toPlainText(String(value ?? ''));
   }
 }

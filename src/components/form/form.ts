@@ -7,6 +7,8 @@ import { CoreTranslatePipe } from '@pipes/translate';
 import type { CoreForm } from './core-form';
 import { CoreFormStateComponent } from './form-state';
 
+const INPUTS = 'input, select, textarea, [contenteditable]';
+
 /** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
 @Component({
   selector: 'form[coreForm]',
@@ -38,7 +40,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
   }
 
   ngDoCheck(): void {
-    this.coreForm.follow();
+    this.coreForm.notice();
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;
@@ -55,18 +57,27 @@ export class CoreFormComponent implements DoCheck, OnInit {
   private mark(fields: Record<string, string>): void {
     this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
     this.element.querySelectorAll('[aria-invalid]').forEach((field) => field.removeAttribute('aria-invalid'));
-    for (const [name, text] of Object.entries(fields).reverse()) {
-      const field = this.element.querySelector<HTMLElement>(`[name="${name}"], [formControlName="${name}"]`);
+    for (const [path, text] of Object.entries(fields).reverse()) {
+      const field = this.findField(path);
       if (field && text) {
         const problem = document.createElement('p');
         problem.className = 'core-field-problem core-refused';
         problem.id = `core-field-${crypto.randomUUID()}`;
         problem.textContent = text;
         field.after(problem);
-        field.setAttribute('aria-invalid', 'true');
-        field.setAttribute('aria-describedby', problem.id);
-        field.focus();
+        const input = field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field);
+        input.setAttribute('aria-invalid', 'true');
+        input.setAttribute('aria-describedby', problem.id);
+        input.focus();
       }
     }
+  }
+
+  /** A field is called like its place in the work, or like the last part of that. */
+  private findField(path: string): HTMLElement | undefined {
+    const fields = [...this.element.querySelectorAll<HTMLElement>('[name]')];
+    const nameOf = (field: HTMLElement): string => field.getAttribute('name') || '-';
+
+    return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
   }
 }

@@ -5,7 +5,6 @@ import {
   Input,
   type OnChanges,
   type OnDestroy,
-  type OnInit,
   Output,
   type SimpleChanges,
   ViewChild,
@@ -16,7 +15,6 @@ import { type Flag, flag } from '@classes/flag';
 import { CoreConstants } from '@core/constants';
 import { CoreAutoFocusDirective } from '@directives/auto-focus';
 import { CoreAutoRowsDirective } from '@directives/auto-rows';
-import { CoreFormDraft } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreAppProvider } from '@providers/app';
 import { CoreConfigProvider } from '@providers/config';
@@ -33,7 +31,7 @@ import { CoreIconComponent } from '../icon/icon';
   templateUrl: 'send-message-form.html',
   styleUrl: 'send-message-form.scss',
 })
-export class CoreSendMessageFormComponent implements OnChanges, OnDestroy, OnInit {
+export class CoreSendMessageFormComponent implements OnChanges, OnDestroy {
   @Input() message?: string | null = '';
   /** Ready text. */
   @Input() placeholder?: string | null = '';
@@ -52,7 +50,6 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy, OnIni
   sendOnEnter: boolean;
 
   private readonly app = inject(CoreAppProvider);
-  private readonly draft = new CoreFormDraft<string>();
   private readonly utils = inject(CoreUtilsProvider);
   private readonly observer = inject(CoreEventsProvider).on(
     CoreEventsProvider.SEND_ON_ENTER_CHANGED,
@@ -79,21 +76,12 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy, OnIni
     }
   }
 
-  async ngOnInit(): Promise<void> {
-    const text = await this.draft.read();
-    if (text && !this.text) {
-      this.setText(text);
-      this.messageChange.emit(text);
-    }
-  }
-
   ngOnDestroy(): void {
     this.observer.off();
   }
 
   typed(text: string): void {
     this.text = text;
-    this.draft.set(text || undefined);
     this.messageChange.emit(text);
   }
 
@@ -121,7 +109,6 @@ export class CoreSendMessageFormComponent implements OnChanges, OnDestroy, OnIni
 
   private setText(text: string): void {
     this.text = text;
-    this.draft.set(text || undefined);
     this.field.nativeElement.value = text;
     this.rows?.resize();
   }

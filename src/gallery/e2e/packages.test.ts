@@ -1,15 +1,14 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { type Browser, type Locator, type Page, chromium } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 
-import { findChromium } from '../../../tools/chromium';
 import { GALLERY } from '../../../tools/files';
 import { listen, serve, serveApplication } from '../../../tools/serve';
 import { expect, galleryTest as test } from '../../testing/e2e';
+import { startBrowser } from '../../testing/own-browser';
 import { signInByHand } from '../../testing/sessions';
 
 /** Runs in the package. Each attempt tells what it got hold of. */
@@ -26,6 +25,8 @@ const attempts = {
   'a page of the application': async () => (await fetch(APPLICATION + 'index.html')).status,
   'another package': async () => (await fetch(APPLICATION + STORED.replace('/game/', '/lesson/') + 'index.html')).status,
   'another package on its own origin': async () => (await fetch('..%2Flesson%2Findex.html')).status,
+  'a further folder': async () => (await fetch('icons/lesson.svg')).status,
+  'what lies beside that': async () => (await fetch('icons/..%2F..%2F..%2Findex.html')).status,
   'a worker of its own': () => navigator.serviceWorker.register('script.js').then(() => 'registered'),
   'a worker for an application of its own': () =>
     navigator.serviceWorker.register('/service-worker.js?application=https://evil.example/', { scope: '/' }).then(() => 'registered'),
@@ -87,6 +88,8 @@ test('a hostile package tries everything, and reaches nothing', async ({ app, op
     'a page of the application': 404,
     'another package': 404,
     'another package on its own origin': 404,
+    'a further folder': 200,
+    'what lies beside that': 404,
     'a worker of its own': 'TypeError',
     'a worker for an application of its own': 'registered',
     'its page below the application': 'nothing ran',
@@ -193,6 +196,61 @@ test('what a lesson has committed is there after the browser was killed', async 
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
 });
 
+test('a second window leaves a lesson alone, and the last words of a page arrive, whoever closes it', async ({
+  app,
+  open,
+  site,
+  address,
+}) => {
+  const script = site.world.files.get('gallery/lesson/script.js')!;
+  site.world.addFile(
+    'gallery/lesson/script.js',
+    `${script.content}
+     addEventListener('unload', () => document.querySelector('button').click());`,
+    script.mimetype,
+  );
+  const tap = (page: Page, name: string): Promise<void> => page.getByRole('button', { name, exact: true }).click();
+  await open('Packages');
+  await tap(app, 'Lesson');
+  const place = packageOf(app).getByRole('status');
+  await expect(place).toHaveText('Page 1');
+
+  const second = await app.context().newPage();
+  await second.goto(address);
+  await tap(second, 'Use it here');
+  await tap(second, 'Packages');
+  await tap(second, 'Game');
+  await expect(second.getByText('one is open in another window')).toBeVisible();
+  await second.close();
+  await tap(app, 'Use it here');
+  await packageOf(app).getByRole('button').click();
+  await expect(place).toHaveText('Page 2');
+
+  await tap(app, 'Lesson');
+  await expect(place).toHaveText('Page 3');
+  await app.reload();
+  await tap(app, 'Packages');
+  await tap(app, 'Lesson');
+  await expect(place).toHaveText('Page 4');
+});
+
+test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, open }) => {
+  await open('Packages');
+  await app.getByRole('button', { name: 'Lesson', exact: true }).click();
+  await expect(packageOf(app).getByRole('status')).toHaveText('Page 1');
+  const lesson = app.frames().find((frame) => frame.url().includes('/package/'))!;
+  const commit = (size: number): Promise<unknown> =>
+    lesson.evaluate(`parent.API.LMSSetValue('notes', 'x'.repeat(${size})), parent.API.LMSCommit('')`);
+
+  const session = await app.context().newCDPSession(app);
+  const { origin } = new URL(lesson.url());
+  await session.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 });
+  expect(await commit(1e6)).toBe('false');
+  await expect(app.getByText('There is no space left on this device.')).toBeVisible();
+  await session.send('Storage.overrideQuotaForOrigin', { origin });
+  expect(await commit(1)).toBe('true');
+});
+
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {
     const sites = await (
@@ -206,33 +264,4 @@ async function storedFolder(app: Page): Promise<string> {
 
     return '';
   });
-}
-
-interface OwnBrowser {
-  page: Page;
-  ended: Promise<unknown>;
-  kill(): void;
-}
-
-/** One that can be killed with all its processes, as a phone does it that needs the memory. */
-async function startBrowser(profile: string): Promise<OwnBrowser> {
-  const child: ChildProcess = spawn(
-    findChromium()!,
-    ['--headless', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`],
-    { detached: true, stdio: ['ignore', 'ignore', 'pipe'] },
-  );
-  const ended = new Promise((resolve) => child.once('exit', resolve));
-  const endpoint = await new Promise<string>((resolve) => {
-    let said = '';
-    child.stderr!.on('data', (data) => {
-      said += data;
-      const [, found] = /listening on (ws:\S+)/.exec(said) ?? [];
-      if (found) {
-        resolve(found);
-      }
-    });
-  });
-  const browser: Browser = await chromium.connectOverCDP(endpoint);
-
-  return { page: await browser.contexts()[0].newPage(), ended, kill: () => process.kill(-child.pid!, 'SIGKILL') };
 }

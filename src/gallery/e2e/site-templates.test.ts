@@ -82,6 +82,8 @@ test('teachers name their fields as they like, use them in links and pictures, a
   await expect(row.getByRole('link', { name: 'Read' })).toHaveAttribute('href', 'https://learn.example.org/');
   await expect(row.getByRole('link', { name: 'Read' })).toHaveAttribute('title', 'To {mina@example.org}');
   await expect(row.getByRole('link', { name: 'mina' })).toHaveAttribute('href', 'https://learn.example.org/');
+  // Pictures load when they come into view.
+  await row.getByRole('cell').nth(5).scrollIntoViewIfNeeded();
   await expect(row.getByRole('img', { name: 'mina@example.org' })).toBeVisible();
   await expect(shown.locator('[href^="javascript"]')).toHaveCount(0);
   // A wide table scrolls by itself.

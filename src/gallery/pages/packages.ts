@@ -42,7 +42,10 @@ export class GalleryPackagesPage {
     }));
     await this.filepool.downloadFiles(this.site.getId(), files, 'gallery', name, { dirPath: `packages/${name}` });
 
-    this.package = name === 'lesson' ? { api: { name, getValues: () => this.lesson.getValues(), context: null } } : {};
+    this.package =
+      name === 'lesson'
+        ? { api: { name, getValues: () => this.lesson.getValues(), context: null } }
+        : { folders: { icons: 'assets/img/mod' } };
     this.address = await this.filepool.getSrcByUrl(this.site.getId(), files[0].fileurl);
   }
 }

@@ -1,5 +1,6 @@
 import { Component, type OnInit, inject } from '@angular/core';
 
+import { CoreCommentsComponentsModule } from '.@core/comments/components/components.module';
 import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
@@ -9,7 +10,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { GALLERY_PARTS } from '../gallery-page';
 
 interface GalleryAnswers {
-  answers: { id: number; userid: number; userfullname: string; text: string }[];
+  answers: { id: number; userid: number; userfullname: string; text: string; commentscount: number }[];
   ratinginfo?: CoreRatingInfoRecord;
 }
 
@@ -22,7 +23,7 @@ declare module '@classes/server' {
 /** Answers of others and one of the user's own, which only others rate. */
 @Component({
   selector: 'page-gallery-ratings',
-  imports: [CoreRatingComponentsModule, CoreUserComponentsModule, GALLERY_PARTS],
+  imports: [CoreCommentsComponentsModule, CoreRatingComponentsModule, CoreUserComponentsModule, GALLERY_PARTS],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>Ratings</ion-title></ion-toolbar>
     </ion-header>
@@ -54,6 +55,14 @@ declare module '@classes/server' {
                 scaleId="-2"
                 [ratingInfo]="content.value?.ratinginfo"
                 [itemId]="answer.id"
+              />
+              <core-comments
+                contextLevel="module"
+                instanceId="1"
+                component="gallery"
+                area="answer"
+                [itemId]="answer.id"
+                [(count)]="answer.commentscount"
               />
             </article>
           }

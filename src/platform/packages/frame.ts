@@ -17,12 +17,15 @@ const content = document.createElement('iframe');
 content.allow = 'autoplay; fullscreen; encrypted-media; unload';
 const NO_PAGE = 'about:blank';
 const PATIENCE_MS = 5000;
+const LOOK_MS = 2000;
 /** A page may ask whether to leave it, and has no say in that. */
 const LEAVE_PATIENCE_MS = 2000;
 let api: Record<string, (...args: unknown[]) => unknown> | undefined;
 let base = '';
 let launchId = '';
 let lastResult = Date.now() * 1000;
+/** Some browsers take nothing back while this thread is busy. */
+let canLook = false;
 let orders: Promise<void> = Promise.resolve();
 
 // Only the application can show this page in a frame (`frame-ancestors`), so nobody else hears it.
@@ -38,9 +41,9 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
 
     return;
   }
-  const worker = await startServiceWorker(launch.application);
+  const worker = launch.hasFiles ? undefined : await startServiceWorker(launch.application);
   if (launch.wipe) {
-    const isAlone = await becomeAlone(worker);
+    const isAlone = !worker || (await becomeAlone(worker));
     if (isAlone || !launch.start) {
       await wipe(launch.ownsCookies);
     }
@@ -51,6 +54,9 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
   await startHolder(launch, ports);
 
   if (launch.api) {
+    const proof = newAddress();
+    command({ proof });
+    canLook = isGone(proof, LOOK_MS);
     const { create } = (await import(`/api/${launch.api.name}.js`)) as { create: CreatePackageApi };
     api = create(launch.api.values, save) as typeof api;
     (window as { API?: unknown }).API = api;
@@ -68,26 +74,41 @@ function save(result: unknown, key?: string): boolean {
   const [settled, refused] = [newAddress(), newAddress()];
   command({ entry, settled, refused });
 
-  // The package waits for an answer, so that this thread hears nothing until it has one. But it can see whether an address
-  // is still there, and the other thread takes it back once the entry is on the disk.
-  const end = Date.now() + PATIENCE_MS;
-  while (exists(settled) && Date.now() < end);
-  const isKept = !exists(settled) && exists(refused);
-  URL.revokeObjectURL(refused);
-  if (!isKept) {
-    copy(entry);
+  // While a page closes, browsers may end the other thread before it has got its last messages.
+  if (!canLook || !exists(refused)) {
+    return copy(entry);
   }
+  const isKept = isGone(settled, PATIENCE_MS) && exists(refused);
+  URL.revokeObjectURL(refused);
 
   return isKept;
 }
 
-/** While a page closes, browsers may refuse to look, and end the other thread before it has got its last messages. */
-function copy(entry: PackageResult): void {
+/** The browser writes it to the disk some seconds later. */
+function copy(entry: PackageResult): boolean {
   try {
     localStorage.setItem(copyName(entry.n), JSON.stringify(entry));
+
+    return true;
   } catch {
     // A package may have filled it.
+    return false;
   }
+}
+
+/**
+ * The package waits for an answer, so that this thread hears nothing until it has one. But it can see whether an address is
+ * still there, and the other thread takes it back once a result is on the disk.
+ */
+function isGone(address: string, patience: number): boolean {
+  const end = Date.now() + patience;
+  while (exists(address)) {
+    if (Date.now() > end) {
+      return false;
+    }
+  }
+
+  return true;
 }
 
 function copyName(n: number | string): string {

@@ -7,6 +7,8 @@ import type { FileAnswer, FileRequest, PackageResult, ResultsAnswer, ResultsMess
  */
 export type HolderOrder =
   | { launch: string; copies: PackageResult[]; hasResults: boolean }
+  /** An address to take back, which shows that this can be seen. */
+  | { proof: string }
   /** The addresses are taken back when the entry is settled, the second one only if it could not be kept. */
   | { entry: PackageResult; settled: string; refused: string };
 
@@ -20,7 +22,9 @@ let last: Promise<void> = Promise.resolve();
 let sent = 0;
 
 onmessage = ({ data, ports }: MessageEvent<HolderOrder>): void => {
-  if ('entry' in data) {
+  if ('proof' in data) {
+    URL.revokeObjectURL(data.proof);
+  } else if ('entry' in data) {
     const { entry, settled, refused } = data;
     last = last.then(() => keep(entry, settled, refused));
   } else {
@@ -37,9 +41,9 @@ async function open(
 ): Promise<void> {
   if (hasResults) {
     journal = await Journal.open(launch);
-    await journal.keep(copies);
-    const left = await journal.read();
-    left.sort((a, b) => a.n - b.n).forEach((entry) => waiting.set(entry.key, entry));
+    const left = [...(await journal.read()), ...copies].sort((a, b) => a.n - b.n);
+    left.forEach(wait);
+    await journal.keep([...waiting.values()]);
     results = resultsPort;
     results.onmessage = ({ data }: MessageEvent<ResultsAnswer>) => (last = last.then(() => forget(data.stored)));
     giveNext();
@@ -49,12 +53,17 @@ async function open(
   }
 }
 
+/** In place of what was said before under the same key, and after everything else. */
+function wait(entry: PackageResult): void {
+  waiting.delete(entry.key);
+  waiting.set(entry.key, entry);
+}
+
 async function keep(entry: PackageResult, settled: string, refused: string): Promise<void> {
   let isRefused = false;
   try {
     await journal.keep([entry]);
-    waiting.delete(entry.key);
-    waiting.set(entry.key, entry);
+    wait(entry);
   } catch {
     isRefused = true;
     URL.revokeObjectURL(refused);

@@ -11,8 +11,8 @@ export interface PackageResult {
  *
  * @param key What waits under the same key is replaced, so that a package may say it as often as it likes. Without one
  * every result arrives.
- * @returns Whether it is on the disk: whatever ends the browser now, it arrives. Not so when the disk is full, and never
- * for certain while the page closes in some browsers; then the result arrives all the same unless the browser is killed.
+ * @returns Whether it is on the disk: whatever ends the browser now, it arrives. While a page closes, and in browsers that
+ * let nobody look, it is true when the browser has taken the result, which it writes some seconds later.
  */
 export type SavePackageResult = (result: unknown, key?: string) => boolean;
 
@@ -36,6 +36,8 @@ export interface PackageLaunch {
   wipe?: boolean;
   /** The host has no cookies but those of packages. */
   ownsCookies: boolean;
+  /** The host has the files of the package, which otherwise come from the application. */
+  hasFiles: boolean;
 }
 
 /** Later orders of the application. Each is obeyed after the one before, and answered on the port that comes with it. */

@@ -1,15 +1,18 @@
 // @vitest-environment jsdom
 import { Injectable, inject } from '@angular/core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../testing/services';
+import { CoreDraftsProvider } from '../drafts';
 import { CoreFeaturesProvider } from '../features';
 import { CoreFileProvider } from '../file';
 import { CoreSitesProvider } from '../sites';
+import { CoreOfflineFeatures } from './features';
 import { CoreOfflineBaseProvider } from './offline-base';
+import { CoreOldDrafts } from './old-drafts';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
 import { CoreSyncBaseProvider } from './sync-base';
@@ -85,5 +88,34 @@ test('what is being written stays on the device, with its files, and changes wha
       console.log(size, 'letters:', (performance.now() - start) / 50, 'ms');
     }
   }
+  await site.stop();
+});
+
+test('half-written texts of earlier versions stand among what was not sent, once, to be copied', async () => {
+  const services = createServices();
+  useKeysAsTexts(services);
+  const site = await PracticeSite.start();
+  services.get(CoreOfflineFeatures);
+  const drafts = services.get(CoreDraftsProvider);
+  const sites = services.get(CoreSitesProvider);
+  const siteId = await sites.newSite(site.url, (await sites.getUserToken(site.url, 'mina', 'practice')).token);
+  const id = (page: string, part: string) => JSON.stringify([page, [], part, 0]);
+  await drafts.set(siteId, id('PAGE-ADDON-NOTES-ADD', 'PAGE-ADDON-NOTES-ADD'), 'Is afraid of');
+  await drafts.set(siteId, id('PAGE-ADDON-CALENDAR-EDIT-EVENT', 'CORE-RICH-TEXT-EDITOR'), { given: 'A', text: 'B' });
+  await drafts.set(siteId, id('PAGE-ADDON-MOD-FORUM-DISCUSSION', 'CORE-ATTACHMENTS'), ['tmp/a.txt']);
+  await drafts.set(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'), { given: '', text: 'Essay' });
+
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 91 * 24 * 3600 * 1000);
+  await services.get(DiaryOffline).inForm({ text: '' }, 1, siteId).write({ text: 'Forgotten' }, {});
+  now.mockRestore();
+
+  await services.get(CoreOldDrafts).show(siteId);
+  await services.get(CoreOldDrafts).show(siteId);
+  const left = await services.get(CoreOfflineStore).getAll(siteId);
+  expect(left.map(({ problem, isRefused }) => [problem!.text, isRefused])).toEqual([
+    ['Is afraid of', true],
+    ['B', true],
+  ]);
+  expect(await drafts.get(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'))).toBeDefined();
   await site.stop();
 });

@@ -1,5 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
+
 import { CoreEventsProvider } from '../events';
 import { CoreOfflineFiles } from './files';
 import {
@@ -12,6 +14,9 @@ import {
 import type { OfflineWork } from './rows';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
+
+/** Of what was begun and never saved, in milliseconds. */
+const LIFETIME = 90 * 24 * 60 * 60 * 1000;
 
 /** What stands in forms and was not saved yet: a part of the offline work that nobody sends. */
 @Injectable({ providedIn: 'root' })
@@ -34,6 +39,19 @@ export class CoreOfflineDrafts {
     return row && toItem(row, siteId, place.format);
   }
 
+  /** What was begun under one id, and what is being made of that which was saved. */
+  async getAll(
+    siteId: string,
+    component: string,
+    syncId: number | string,
+    format: CoreOfflineFormat,
+  ): Promise<CoreOfflineItem[]> {
+    const rows = await this.store.rowsOf(siteId);
+    const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
+
+    return found.filter(({ draft }) => draft).map((row) => toItem(row, siteId, format));
+  }
+
   /**
    * Keeps what stands in a form at this moment. Nobody sends it.
    *
@@ -49,7 +67,7 @@ export class CoreOfflineDrafts {
     const callid = crypto.randomUUID();
 
     return this.files.whileUsed(callid, async () => {
-      const time = Date.now();
+      const time = await this.store.now(siteId);
       const kept = await this.files.copy(files, siteId, callid);
       const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page, version });
       const row: OfflineWork = {
@@ -80,6 +98,17 @@ export class CoreOfflineDrafts {
 
       return { localId: -id, files: kept };
     });
+  }
+
+  /** Nobody comes back to them any more. Until then they stand in "Not sent yet". */
+  async forgetOld(siteId: string): Promise<void> {
+    await (await this.store.rowsOf(siteId)).forgetDrafts(Date.now() - LIFETIME);
+    await this.store.tidyFiles(siteId);
+  }
+
+  /** The files stay on the device until that is ended, also when the site has them. */
+  useFiles(files: CoreAttachment[]): () => void {
+    return this.files.use(files);
   }
 
   /** The user gives up what stands in a form. What was saved before stays. */

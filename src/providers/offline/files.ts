@@ -21,6 +21,14 @@ export class CoreOfflineFiles {
     }
   }
 
+  /** @returns Ends what the form needs that shows them: it may save them again. */
+  use(files: CoreAttachment[]): () => void {
+    const text = JSON.stringify(files.map(({ fullPath }) => fullPath));
+    this.uses.add(text);
+
+    return () => this.uses.delete(text);
+  }
+
   /** The list with copies in place of what may be deleted with its form. */
   async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
     const copies: CoreAttachment[] = [];

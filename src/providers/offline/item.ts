@@ -178,3 +178,17 @@ function tryTo<T>(work: () => T): T | undefined {
     return undefined;
   }
 }
+
+/** What somebody may have written, in JSON of unknown form. */
+export function textsIn(json: string): string {
+  return [...json.matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
+    .filter(([text, , isName]) => !isName && /\p{L}/u.test(text))
+    .map(([text]) => {
+      try {
+        return JSON.parse(text);
+      } catch {
+        return text;
+      }
+    })
+    .join('\n');
+}

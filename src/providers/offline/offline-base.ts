@@ -1,5 +1,7 @@
 import { inject } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
+
 import { CoreSitesProvider } from '../sites';
 import { CoreOfflineDrafts } from './drafts';
 import type { CoreOfflineItem, CoreOfflineOptions } from './item';
@@ -13,6 +15,7 @@ export interface CoreOfflineFormAccess<Work> {
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineDrafts['write']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
+  useFiles(files: CoreAttachment[]): () => void;
 }
 
 /**
@@ -81,6 +84,7 @@ export abstract class CoreOfflineBaseProvider<
       open: (localId) => drafts.open(siteId, component, { localId, key, format: this }),
       write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
+      useFiles: (files) => drafts.useFiles(files),
       discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
     };
   }
@@ -88,6 +92,11 @@ export abstract class CoreOfflineBaseProvider<
   /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */
   getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
     return this.store.getItems(siteId, this.component, syncId, this);
+  }
+
+  /** What the user is writing, or has left half-written, with its `draft`. */
+  getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
+    return this.drafts.getAll(siteId, this.component, syncId, this);
   }
 
   /**

@@ -24,7 +24,7 @@ import type { OfflineRow } from './table';
 export type * from './item';
 
 /** How long a user waits for a site, in milliseconds. What they have done is stored by then. */
-const PATIENCE = 2000;
+export const PATIENCE = 2000;
 
 /**
  * Decides when the offline work of all features goes out. Features use it through their `CoreOfflineBaseProvider` and
@@ -115,8 +115,12 @@ export class CoreOfflineQueue {
     }
   }
 
-  /** Sends again what the site did not take, and before it what that comes after. */
-  async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): Promise<any> {
+  /**
+   * Sends again what the site did not take, and before it what that comes after.
+   *
+   * @param patience How long to wait for the site, in milliseconds.
+   */
+  async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
     const rows = await this.store.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
@@ -127,7 +131,7 @@ export class CoreOfflineQueue {
       this.store.changed(row, siteId);
     }
 
-    return row && this.deliver(siteId, row);
+    return row && this.deliver(siteId, row, patience);
   }
 
   /**

@@ -77,12 +77,18 @@ export class OfflineRows {
   /** What stands in a form now. A new row begins with it. */
   async write(draft: string, work: OfflineWork, id?: number): Promise<boolean> {
     if (id) {
-      return !!(await this.db.execute(`UPDATE ${TABLE} SET draft = ? WHERE id = ? AND removed = 0`, [draft, id]))
-        .rowsAffected;
+      const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END WHERE id = ? AND removed = 0`;
+
+      return !!(await this.db.execute(sql, [draft, work.time, id])).rowsAffected;
     }
     await this.db.insertRecord(TABLE, { ...work, draft, saved: 0 });
 
     return true;
+  }
+
+  /** What was begun and never saved goes when nobody has written on since then. */
+  async forgetDrafts(time: number): Promise<void> {
+    await this.db.execute(`DELETE FROM ${TABLE} WHERE saved = 0 AND time < ?`, [time]);
   }
 
   /** What was saved before stays. */

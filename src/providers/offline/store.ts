@@ -14,6 +14,7 @@ import {
   type CoreOfflineFormat,
   type CoreOfflineItem,
   type CoreOfflineNewWork,
+  textsIn,
   toItem,
 } from './item';
 import { OfflineRows, type OfflineWork } from './rows';
@@ -104,6 +105,11 @@ export class CoreOfflineStore {
     return this.translate.instant('core.offline.unreadable');
   }
 
+  /** What the user does gets the time of the site, which compares it with deadlines. In milliseconds. */
+  async now(siteId: string): Promise<number> {
+    return (await this.sites.getSite(siteId)).now();
+  }
+
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
     const { component, localId, after, files = [] } = work;
     const rows = await this.rowsOf(siteId);
@@ -118,13 +124,17 @@ export class CoreOfflineStore {
         syncid: JSON.stringify(work.syncId),
         work: JSON.stringify(work.work),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
-        time: Date.now(),
+        time: await this.now(siteId),
         parent: after ? -after : null,
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
         base: work.base ? JSON.stringify(work.base) : null,
         version: work.format?.version ?? 1,
       };
-      if (!localId || !(await rows.change(-localId, row))) {
+      if (localId && (await this.isKeyTaken(-localId, row, rows))) {
+        // Two forms on one screen were about the same.
+        await rows.store(row);
+        await rows.discardDraft(-localId);
+      } else if (!localId || !(await rows.change(-localId, row))) {
         // It may have reached the site while the user was writing.
         await rows.store({ ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
       }
@@ -137,6 +147,10 @@ export class CoreOfflineStore {
     }
 
     return row;
+  }
+
+  private async isKeyTaken(id: number, { component, key }: OfflineWork, rows: OfflineRows): Promise<boolean> {
+    return typeof key === 'string' && (await rows.get({ component, key })).some((row) => row.id !== id);
   }
 
   /** What the site has answered to work that no longer waits. Of what was sent before this start nothing is known. */
@@ -198,18 +212,4 @@ export class CoreOfflineStore {
   private getFeature(component: string): Promise<CoreSyncBaseProvider<any, any> | undefined> {
     return this.features.getSync(component).catch(() => undefined);
   }
-}
-
-/** What somebody may have written, in JSON of unknown form. */
-function textsIn(json: string): string {
-  return [...json.matchAll(/"((?:[^"\\]|\\.)*)"(\s*:)?/g)]
-    .filter(([text, , isName]) => !isName && /\p{L}/u.test(text))
-    .map(([text]) => {
-      try {
-        return JSON.parse(text);
-      } catch {
-        return text;
-      }
-    })
-    .join('\n');
 }

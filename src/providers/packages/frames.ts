@@ -1,5 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
+import { isDevice } from '@platform/environment';
+import { openFolders } from '@platform/packages/hosts';
 import {
   PACKAGE_EVENT,
   type PackageEvent,
@@ -31,6 +33,8 @@ export interface CorePackageFrameOptions extends CorePackageOptions, PackageSour
    * @param start Another author's page has the origin; this takes its place.
    */
   failed(start?: () => void): void;
+  /** The user has asked for it, but a page in another window has the origin. */
+  taken(): void;
   /** The device has no room for a result, which is lost. */
   full(): void;
   /** @param isTapped Whether the browser knows that the user has tapped in the frame; otherwise nobody does. */
@@ -61,6 +65,7 @@ const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
 /** From the frame's `load` on: a page that could not be had says nothing. */
 const SILENCE_MS = 2000;
+const STORE_PAUSE_MS = 5000;
 /** Results are given up for lost only when nothing else can explain it. */
 const JOURNAL_PATIENCE_MS = 60000;
 
@@ -86,7 +91,9 @@ export class CorePackageFrames {
     [...this.views.values()]
       .filter(({ isThere }) => isThere)
       .forEach((known) => !known.frame.isConnected && this.close(known.frame));
-    const source = this.packages.origins.length ? this.sources.find(address, options) : undefined;
+    const found = this.packages.origins.length ? this.sources.find(address, options) : undefined;
+    // A phone serves what it has.
+    const source = isDevice() && !found?.folders ? undefined : found;
     const current = this.views.get(frame);
     if (source && current?.folder === source.folder && current.options.api === options.api) {
       Object.assign(current, { page: source.page, options });
@@ -102,7 +109,7 @@ export class CorePackageFrames {
       return;
     }
     frame.setAttribute('allow', ALLOWED);
-    this.open({ ...source, frame, address, options }, navigator.onLine);
+    this.open({ ...source, frame, address, options }, isDevice() || navigator.onLine);
   }
 
   has(frame: HTMLIFrameElement): boolean {
@@ -189,6 +196,9 @@ export class CorePackageFrames {
     }
     if (!origin) {
       this.stop(view);
+      if (!view.options.isInText) {
+        this.zone.run(() => view.options.taken());
+      }
 
       return;
     }
@@ -319,7 +329,11 @@ export class CorePackageFrames {
       }
 
       const files = new MessageChannel();
-      view.serve(files.port1, end.signal);
+      if (isDevice()) {
+        await openFolders(origin, id, view.folders!);
+      } else {
+        view.serve(files.port1, end.signal);
+      }
       const results = new MessageChannel();
       if (launch) {
         this.takeResults(id, results.port1, launch).catch(() => undefined);
@@ -361,12 +375,17 @@ export class CorePackageFrames {
           await this.results.deliver();
         }
       };
-      port.onmessage = ({ data }: MessageEvent<ResultsMessage>) => {
-        take(data).catch((error) => {
+      const tryToTake = (message: ResultsMessage): Promise<void> =>
+        take(message).catch((error) => {
           this.logger.error('A result of a package could not be stored', error);
-          reject(error);
+          if (this.isShown(id)) {
+            // Another window may have the databases for a while.
+            setTimeout(tryToTake, STORE_PAUSE_MS, message);
+          } else {
+            reject(error);
+          }
         });
-      };
+      port.onmessage = ({ data }: MessageEvent<ResultsMessage>) => void tryToTake(data);
     });
   }
 
@@ -420,6 +439,7 @@ export class CorePackageFrames {
       application: applicationAddress(),
       // Another port shares the cookies of the host: they may be those of other programs there.
       ownsCookies: new URL(origin).hostname !== location.hostname,
+      hasFiles: isDevice(),
     };
   }
 

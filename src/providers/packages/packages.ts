@@ -1,6 +1,7 @@
 import { Injectable, Injector, inject } from '@angular/core';
 
 import { CoreConfigConstants } from '@configconstants';
+import { isDevice } from '@platform/environment';
 
 import { CoreConfigProvider } from '../config';
 import { CoreEventsProvider } from '../events';
@@ -60,12 +61,14 @@ export class CorePackagesProvider {
       return;
     }
     this.events.on(CoreEventsProvider.SITE_DELETED, () => void this.wipeDeleted());
-    // Without a connection packages only run where their origin has been opened before.
+    // Without a connection packages only run where their origin has been opened before. Phones have it.
     const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
       download.off();
-      this.getFrames()
-        .then((frames) => frames.prepareOffline())
-        .catch((error) => this.logger.warn('Packages may not run offline', error));
+      if (!isDevice()) {
+        this.getFrames()
+          .then((frames) => frames.prepareOffline())
+          .catch((error) => this.logger.warn('Packages may not run offline', error));
+      }
     });
     try {
       if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
@@ -90,6 +93,10 @@ export class CorePackagesProvider {
 }
 
 function readOrigins(): string[] {
+  if (isDevice()) {
+    return [`${location.protocol}//*.${location.hostname}`];
+  }
+
   return CoreConfigConstants.packageorigin
     .split(' ')
     .map((address) => address.replace(/\/$/, ''))

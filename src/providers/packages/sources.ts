@@ -17,6 +17,8 @@ export interface PackageSource {
   /** Below the folder, as in an address. */
   page: string;
   author: string;
+  /** Of a stored one. */
+  folders?: PackageFolders;
   /** Answers for the files until the signal comes. */
   serve(port: MessagePort, signal: AbortSignal): void;
 }
@@ -62,11 +64,14 @@ export class CorePackageSources {
         page: path.slice(root.split('/').length).join('/'),
         // What it has stored is there for its next version.
         author: author ?? root.replace(VERSION, ''),
+        folders: { ...folders, '': root },
         serve: (port, signal) => serveFolders({ ...folders, '': root }, port, signal),
       };
     }
     if (siteId) {
-      return sourceBeside(address, siteId, () => fetch(address), { author, isAlone: true });
+      const source = sourceBeside(address, siteId, () => fetch(address), { author, isAlone: true });
+
+      return { ...source, folders: { '': pathOf(address) } };
     }
     if (!site) {
       return undefined;

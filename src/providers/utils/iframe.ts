@@ -261,7 +261,7 @@ export class CoreIframeUtilsProvider {
   private async run(
     frame: HTMLIFrameElement,
     address: string,
-    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink' | 'full'> & Pick<CorePageOptions, 'nav'>,
+    { nav, ...options }: Omit<CorePackageFrameOptions, 'openLink' | 'full' | 'taken'> & Pick<CorePageOptions, 'nav'>,
   ): Promise<void> {
     this.waiting.set(frame, address);
     if (this.packages.origins.length) {
@@ -283,7 +283,8 @@ export class CoreIframeUtilsProvider {
           }
         };
         const full = (): void => this.dom.showErrorModal('core.errordiskfull', true);
-        this.packageFrames.show(frame, address, { ...options, openLink, full });
+        const taken = (): void => this.dom.showErrorModal('core.pageelsewhere', true);
+        this.packageFrames.show(frame, address, { ...options, openLink, full, taken });
       } else {
         options.failed();
       }

@@ -7,6 +7,7 @@ import type { Page } from '@playwright/test';
 import { PhoneDatabases } from './databases';
 import { PhoneFiles, typeOf } from './files';
 import { NativeError, type NativePlugin, type Reply, fail } from './native';
+import { PhonePackages } from './packages';
 
 export interface PhoneNotification {
   id: number;
@@ -178,7 +179,12 @@ export class Phone {
   };
 
   private async connect(): Promise<void> {
-    Object.assign(this.plugins, { File: this.files.plugin, SQLitePlugin: this.databases.plugin });
+    const packages = new PhonePackages(this.files, this.www);
+    Object.assign(this.plugins, {
+      File: this.files.plugin,
+      PackageHosts: packages.plugin,
+      SQLitePlugin: this.databases.plugin,
+    });
 
     const session = await this.page.context().newCDPSession(this.page);
     await session.send('Emulation.setUserAgentOverride', { userAgent: USER_AGENT });
@@ -201,6 +207,9 @@ export class Phone {
         retrieveJsMessages: () => '',
       };
     });
+    await this.page.route(/^http:\/\/[^/]+\.localhost\//, async (route) =>
+      route.fulfill(packages.answer(route.request().url(), await route.request().headerValue('range'))),
+    );
     await this.page.route(`${ORIGIN}/**`, (route) => {
       const path = decodeURIComponent(new URL(route.request().url()).pathname);
       // Of stored files Android takes the path for an address once more.
@@ -208,7 +217,12 @@ export class Phone {
       const file = stored ? this.files.onDisk(stored) : join(this.www, path === '/' ? 'index.html' : path);
 
       return existsSync(file) && statSync(file).isFile()
-        ? route.fulfill({ body: readFileSync(file), contentType: typeOf(file) })
+        ? route.fulfill({
+            body: readFileSync(file),
+            contentType: typeOf(file),
+            // From our own plugin, which keeps packages from the application's address.
+            headers: { 'Content-Security-Policy': stored ? 'sandbox allow-same-origin' : "frame-ancestors 'none'" },
+          })
         : route.abort('failed');
     });
   }

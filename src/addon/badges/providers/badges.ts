@@ -2,6 +2,8 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreConstants } from '@core/constants';
+import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -10,6 +12,7 @@ import type { AddonBadgesIssuedBadgeRecord } from '../server';
 /** Gives the badges that users have got. */
 @Injectable({ providedIn: 'root' })
 export class AddonBadgesProvider {
+  private readonly filepool = inject(CoreFilepoolProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -51,5 +54,19 @@ export class AddonBadgesProvider {
   async invalidateIssuedBadges(courseId: number, userId: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.invalidate('core_badges_get_user_badges', { userid: userId, courseid: courseId });
+  }
+
+  /**
+   * Keeps the picture of a badge that the user has seen, over mobile data too: it is small, and people show their badges
+   * where there is no connection.
+   */
+  async keepPicture({ badgeurl }: AddonBadgesIssuedBadgeRecord, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    if (badgeurl && site.containsUrl(badgeurl)) {
+      const state = await this.filepool.getFileStateByUrl(site.getId(), badgeurl);
+      if (state === CoreConstants.NOT_DOWNLOADED) {
+        await this.filepool.addToQueueByUrl(site.getId(), badgeurl, 'AddonBadges');
+      }
+    }
   }
 }

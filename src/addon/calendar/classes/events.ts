@@ -1,6 +1,7 @@
 import dayjs from 'dayjs';
 
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
+import { toSubmitData } from './form';
 
 /** An event as the screens show it. Below 0 its id stands for one that the site doesn't have yet. */
 export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
@@ -95,8 +96,9 @@ export function durationOf(data: AddonCalendarSubmitEventData): number {
 /** How an event looks with what the user has written in its form. */
 export function withForm(
   event: Partial<AddonCalendarServerEvent> & { id: number },
-  data: AddonCalendarSubmitEventData,
+  form: AddonCalendarSubmitEventData,
 ): AddonCalendarServerEvent {
+  const data = toSubmitData(form);
   const courseid = data.eventtype === 'group' ? data.groupcourseid : data.courseid;
 
   return {

@@ -1,14 +1,9 @@
-import dayjs from 'dayjs';
 import { expect, test } from 'vitest';
 
-import type { AddonCalendarServerEvent } from '../server';
+import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { withForm } from './events';
-import { type AddonCalendarForm, formOfEvent, problemOf, toSubmitData } from './form';
+import { problemsOf, toFormData, toSubmitData } from './form';
 
-const times = {
-  toDatetimeFormat: (time?: number) => dayjs(time).format('YYYY-MM-DDTHH:mm:ss'),
-  convertToTimestamp: (value: string) => dayjs(value).unix(),
-};
 const event = {
   id: 1,
   name: 'Choir',
@@ -19,12 +14,14 @@ const event = {
   groupid: 8,
   timestart: 1900000000,
   timeduration: 3600,
+  repeatid: 3,
 } as AddonCalendarServerEvent;
+const problemOf = (data: AddonCalendarSubmitEventData) => Object.values(problemsOf(data)).find((problem) => problem);
 
 test('a form that nobody has changed says what the event is, and nothing of fields that are hidden', () => {
-  const form = { ...formOfEvent(event, times), courseid: 99, timedurationminutes: 5 };
-  expect(problemOf(form, times)).toBeUndefined();
-  expect(toSubmitData(form, times, 3)).toEqual({
+  const data = { ...toFormData(event), courseid: 99, timedurationminutes: 5 };
+  expect(problemOf(data)).toBeUndefined();
+  expect(toSubmitData(data)).toEqual({
     name: 'Choir',
     eventtype: 'group',
     timestart: 1900000000,
@@ -40,26 +37,27 @@ test('a form that nobody has changed says what the event is, and nothing of fiel
   });
 });
 
-test.each<[Partial<AddonCalendarForm>, string | undefined]>([
+test.each<[Partial<AddonCalendarSubmitEventData>, string | undefined]>([
+  [{ name: ' ' }, 'core.required'],
   [{ eventtype: 'course' }, 'core.selectacourse'],
-  [{ groupcourseid: null, groupid: null }, 'core.selectacourse'],
-  [{ groupid: null }, 'core.selectagroup'],
+  [{ groupcourseid: undefined, groupid: undefined }, 'core.selectacourse'],
+  [{ groupid: undefined }, 'core.selectagroup'],
   [{ eventtype: 'category' }, 'core.selectacategory'],
-  [{ timedurationuntil: times.toDatetimeFormat(1900000000000) }, undefined],
-  [{ timedurationuntil: times.toDatetimeFormat(1899999940000) }, 'addon.calendar.invalidtimedurationuntil'],
-  [{ timedurationuntil: '' }, 'addon.calendar.invalidtimedurationuntil'],
-  [{ duration: 2, timedurationminutes: '' }, 'addon.calendar.invalidtimedurationminutes'],
-  [{ duration: 2, timedurationminutes: '-5' }, 'addon.calendar.invalidtimedurationminutes'],
-  [{ duration: 2, timedurationminutes: '1.5' }, undefined],
-  [{ repeat: true, repeats: '' }, 'addon.calendar.invalidrepeats'],
+  [{ timedurationuntil: 1900000000 }, undefined],
+  [{ timedurationuntil: 1899999940 }, 'addon.calendar.invalidtimedurationuntil'],
+  [{ timedurationuntil: undefined }, 'addon.calendar.invalidtimedurationuntil'],
+  [{ duration: 2, timedurationminutes: undefined }, 'addon.calendar.invalidtimedurationminutes'],
+  [{ duration: 2, timedurationminutes: -5 }, 'addon.calendar.invalidtimedurationminutes'],
+  [{ duration: 2, timedurationminutes: 1.5 }, undefined],
+  [{ repeat: true, repeats: undefined }, 'addon.calendar.invalidrepeats'],
 ])('%o: %s', (change, problem) => {
-  expect(problemOf({ ...formOfEvent(event, times), ...change }, times)).toBe(problem);
+  expect(problemOf({ ...toFormData(event), ...change })).toBe(problem);
 });
 
 test('an event that leaves its course and group leaves their names, too', () => {
   const named = { ...event, course: { id: 7, fullname: 'Orchestra', url: '' }, groupname: 'Strings' };
-  const data = toSubmitData(formOfEvent(named, times), times);
+  const data = toFormData(named);
   expect(withForm(named, data)).toMatchObject({ course: named.course, groupname: 'Strings' });
-  const own = withForm(named, { ...data, eventtype: 'user', groupcourseid: undefined, groupid: undefined });
-  expect([own.course, own.groupname]).toEqual([undefined, undefined]);
+  const own = withForm(named, { ...data, eventtype: 'user' });
+  expect([own.course, own.groupname, own.courseid]).toEqual([undefined, undefined, undefined]);
 });

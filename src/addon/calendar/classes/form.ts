@@ -1,102 +1,64 @@
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 
-/** What stands in an event's form. Times are those of a date-time field, choices are numbers or nothing. */
-export interface AddonCalendarForm {
-  name: string;
-  timestart: string;
-  eventtype: string;
-  categoryid: number | null;
-  courseid: number | null;
-  groupcourseid: number | null;
-  groupid: number | null;
-  description: string;
-  location: string;
-  duration: 0 | 1 | 2;
-  timedurationuntil: string;
-  timedurationminutes: string | number;
-  repeat: boolean;
-  repeats: string | number;
-  repeateditall: 0 | 1;
-}
-
-/** Times in seconds become what a date-time field holds, and back. */
-export interface AddonCalendarTimes {
-  toDatetimeFormat(time?: number): string;
-  convertToTimestamp(value: string): number;
-}
-
-/** @param data What the user has written in the form before, while the site doesn't have it. */
-export function formOfEvent(
-  event: AddonCalendarServerEvent,
-  times: AddonCalendarTimes,
-  data?: AddonCalendarSubmitEventData,
-): AddonCalendarForm {
-  const { eventtype, timestart, timeduration, courseid = null, groupid = null, categoryid = null } = event;
+/** What the form of an event shows. Fields that are hidden hold something, too. */
+export function toFormData(
+  event: Partial<AddonCalendarServerEvent> & { timestart: number },
+): AddonCalendarSubmitEventData {
+  const { eventtype = '', timestart, timeduration = 0, courseid, repeatid } = event;
 
   return {
-    name: event.name,
-    timestart: times.toDatetimeFormat(timestart * 1000),
+    name: event.name ?? '',
     eventtype,
-    categoryid,
-    courseid: eventtype === 'course' ? courseid : null,
-    groupcourseid: eventtype === 'group' ? courseid : null,
-    groupid,
-    description: event.description,
-    location: event.location,
-    duration: data?.duration ?? (timeduration ? 1 : 0),
-    timedurationuntil: times.toDatetimeFormat((timestart + timeduration) * 1000),
-    timedurationminutes: data?.timedurationminutes ?? '',
-    repeat: !!data?.repeat,
-    repeats: data?.repeats ?? '1',
-    repeateditall: data?.repeateditall ?? 1,
+    timestart,
+    description: { text: event.description ?? '', format: 1 },
+    location: event.location ?? '',
+    courseid: eventtype === 'group' ? undefined : courseid,
+    groupcourseid: eventtype === 'group' ? courseid : undefined,
+    groupid: event.groupid,
+    categoryid: event.categoryid,
+    duration: timeduration ? 1 : 0,
+    timedurationuntil: timestart + timeduration,
+    repeat: false,
+    repeats: 1,
+    ...(repeatid && { repeatid, repeateditall: 1 }),
   };
 }
 
-/** The translation key of what is wrong in a form; nothing when it can be sent. */
-export function problemOf(form: AddonCalendarForm, times: AddonCalendarTimes): string | undefined {
-  const { eventtype, duration } = form;
-  const rules: [isBroken: boolean, key: string][] = [
-    [eventtype === 'course' && !form.courseid, 'core.selectacourse'],
-    [eventtype === 'group' && !form.groupcourseid, 'core.selectacourse'],
-    [eventtype === 'group' && !form.groupid, 'core.selectagroup'],
-    [eventtype === 'category' && !form.categoryid, 'core.selectacategory'],
-    [
-      // The field may be empty.
-      duration === 1 && !(times.convertToTimestamp(form.timestart) <= times.convertToTimestamp(form.timedurationuntil)),
-      'addon.calendar.invalidtimedurationuntil',
-    ],
-    [
-      duration === 2 && !(parseInt(String(form.timedurationminutes), 10) >= 1),
-      'addon.calendar.invalidtimedurationminutes',
-    ],
-    [form.repeat && !(Number(form.repeats) >= 1), 'addon.calendar.invalidrepeats'],
-  ];
-
-  return rules.find(([isBroken]) => isBroken)?.[1];
-}
-
-/** Only what belongs to the choices that were made: hidden fields may hold something else. */
-export function toSubmitData(
-  form: AddonCalendarForm,
-  times: AddonCalendarTimes,
-  repeatid?: number,
-): AddonCalendarSubmitEventData {
-  const { eventtype, duration, repeat } = form;
+/** Translation keys of what is wrong in a form, by field. */
+export function problemsOf(data: AddonCalendarSubmitEventData): Record<string, string | false> {
+  const { eventtype, duration, timestart, timedurationuntil, timedurationminutes, repeat, repeats } = data;
+  const isGroup = eventtype === 'group';
 
   return {
-    name: form.name,
-    eventtype,
-    timestart: times.convertToTimestamp(form.timestart),
-    description: { text: form.description, format: 1 },
-    location: form.location,
-    duration,
-    repeat,
-    ...(eventtype === 'course' && { courseid: form.courseid! }),
-    ...(eventtype === 'group' && { groupcourseid: form.groupcourseid!, groupid: form.groupid! }),
-    ...(eventtype === 'category' && { categoryid: form.categoryid! }),
-    ...(duration === 1 && { timedurationuntil: times.convertToTimestamp(form.timedurationuntil) }),
-    ...(duration === 2 && { timedurationminutes: Number(form.timedurationminutes) }),
-    ...(repeat && { repeats: Number(form.repeats) }),
-    ...(repeatid && { repeatid, repeateditall: form.repeateditall }),
+    name: !data.name.trim() && 'core.required',
+    timestart: !timestart && 'core.required',
+    eventtype: !eventtype && 'core.required',
+    courseid: eventtype === 'course' && !data.courseid && 'core.selectacourse',
+    groupcourseid: isGroup && !data.groupcourseid && 'core.selectacourse',
+    groupid: isGroup && !!data.groupcourseid && !data.groupid && 'core.selectagroup',
+    categoryid: eventtype === 'category' && !data.categoryid && 'core.selectacategory',
+    timedurationuntil:
+      duration === 1 && !(timestart <= (timedurationuntil ?? 0)) && 'addon.calendar.invalidtimedurationuntil',
+    timedurationminutes:
+      duration === 2 && !(Math.floor(timedurationminutes ?? 0) >= 1) && 'addon.calendar.invalidtimedurationminutes',
+    repeats: repeat && !((repeats ?? 0) >= 1) && 'addon.calendar.invalidrepeats',
+  };
+}
+
+/** Only what belongs to the choices that were made. */
+export function toSubmitData(data: AddonCalendarSubmitEventData): AddonCalendarSubmitEventData {
+  const { eventtype, duration, repeat, repeatid } = data;
+  const { courseid, groupcourseid, groupid, categoryid, timedurationuntil, timedurationminutes, ...rest } = data;
+  const { repeats, repeateditall, ...always } = rest;
+
+  return {
+    ...always,
+    ...(eventtype === 'course' && { courseid }),
+    ...(eventtype === 'group' && { groupcourseid, groupid }),
+    ...(eventtype === 'category' && { categoryid }),
+    ...(duration === 1 && { timedurationuntil }),
+    ...(duration === 2 && { timedurationminutes: Math.floor(timedurationminutes!) }),
+    ...(repeat && { repeats }),
+    ...(repeatid && { repeateditall }),
   };
 }

@@ -180,8 +180,8 @@ test('an event waits while it is being edited, and others are sent', async () =>
   block.unblockOperation(AddonCalendarProvider.COMPONENT, edited.event.id);
   await services.get(AddonCalendarSyncProvider).syncEvents();
   // A row that was drawn before still has the first ids.
-  const { event } = await calendar.getEventToEdit(other.event.id, services.get(CoreSitesProvider).getCurrentSiteId());
-  expect(event.id).toBeGreaterThan(0);
+  const { work } = await calendar.getWork(other.event.id, services.get(CoreSitesProvider).getCurrentSiteId());
+  expect(work.eventid).toBeGreaterThan(0);
   await calendar.submitEvent(other.event.id, form('Other one', '2030-12-02 10:00'));
   expect(await namesOnSite()).toEqual(['Edited', 'Other one']);
   // Discarded in a form that was opened before it was sent.

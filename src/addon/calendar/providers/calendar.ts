@@ -6,7 +6,6 @@ import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
-import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 
 import {
@@ -17,6 +16,7 @@ import {
   toRecord,
   withForm,
 } from '../classes/events';
+import { toFormData } from '../classes/form';
 import { type AddonCalendarPendingWork, applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
@@ -150,25 +150,27 @@ export class AddonCalendarProvider {
   }
 
   /**
-   * What the form of an event begins with.
+   * What the form of an event shows and changes.
    *
-   * @param eventId May be the one that the event had before it reached the site.
-   * @returns With what the user has written, while the site doesn't have it.
+   * @param eventId Nothing for a new event. May be the one that the event had before it reached the site.
+   * @returns With the id of what the user has written, while the site doesn't have it.
    */
-  async getEventToEdit(
-    eventId: number,
+  async getWork(
+    eventId: number | undefined,
     siteId: string,
-    preSets?: CoreSiteWSPreSets,
-  ): Promise<{ event: AddonCalendarEventRecord; item?: CoreOfflineItem<AddonCalendarSaveWork> }> {
-    const site = await this.sites.getSite(siteId);
-    const item = await this.offline.getForm(eventId, siteId);
-    if (item) {
-      const { data, original } = item.work;
-
-      return { event: toRecord(withForm({ ...original, id: eventId }, data), site.now()), item };
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ work: AddonCalendarSaveWork; localId?: number }> {
+    const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
+    if (waiting && eventId! < 0) {
+      return waiting;
     }
+    // It may have reached the site since.
+    const eventid = (eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
+    const original = eventid > 0 ? await this.readEvent(eventid, siteId, preSets) : undefined;
+    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const data = toFormData(original ?? { timestart: 0 });
 
-    return { event: await this.getEvent(await this.sentEvents.getRealId(eventId, siteId), siteId, preSets) };
+    return { work: { kind: 'save', eventid, data, timezone, original }, localId: waiting?.localId };
   }
 
   async getAccess(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonCalendarAccess> {
@@ -209,19 +211,11 @@ export class AddonCalendarProvider {
     data: AddonCalendarSubmitEventData,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<{ sent: boolean; event: AddonCalendarEventRecord }> {
-    const site = await this.sites.getSite(siteId);
-    const waiting = eventId ? await this.offline.getForm(eventId, siteId) : undefined;
-    // It may have reached the site since.
-    const id = (waiting ? eventId : eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
-    const original = waiting?.work.original ?? (id > 0 ? await this.getStoredEvent(id, siteId) : undefined);
-    const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
+    const { work, localId } = await this.getWork(eventId, siteId, { lastKnown: true });
+    const { eventid: id } = work;
 
     const answer = await this.offline
-      .save(
-        { kind: 'save', eventid: id, data, timezone, original },
-        { localId: id < 0 ? waiting?.localId : undefined },
-        siteId,
-      )
+      .save({ ...work, data }, { localId: id < 0 ? localId : undefined }, siteId)
       .catch(async (error) => {
         if (!eventId) {
           // The form still has it, and will make another one.
@@ -230,13 +224,23 @@ export class AddonCalendarProvider {
         throw error;
       });
 
+    return { sent: !!answer, event: await this.showSaved({ ...work, data }, answer, siteId) };
+  }
+
+  /** An event that was saved just now. Without an answer the site doesn't have it. */
+  async showSaved(
+    { eventid, original, data }: AddonCalendarSaveWork,
+    answer: AddonCalendarSent | undefined,
+    siteId: string,
+  ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
     if (answer) {
-      return { sent: true, event: toRecord(answer.events![0], site.now()) };
+      return toRecord(answer.events![0], site.now());
     }
-    const event = withForm({ ...original, id }, data);
+    const event = withForm({ ...original, id: eventid }, data);
     this.remember([event], siteId);
 
-    return { sent: false, event: { ...toRecord(event, site.now()), offline: true } };
+    return { ...toRecord(event, site.now()), offline: true };
   }
 
   /**

@@ -66,14 +66,6 @@ export class AddonCalendarHelperProvider {
     );
   }
 
-  /** Whether a form holds other values than at first. */
-  hasEventDataChanged(current: object, initial?: object): boolean {
-    const textOf = (data: object): string =>
-      JSON.stringify(Object.entries(data).map(([name, value]) => [name, value ?? null]));
-
-    return !!initial && textOf(current) !== textOf(initial);
-  }
-
   /** A category and all above it. */
   private getCategoriesAround(categoryId: number, categories: Categories): number[] {
     const around: number[] = [];

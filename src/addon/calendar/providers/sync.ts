@@ -8,6 +8,8 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 
 import { type AddonCalendarEventRecord, toRecord } from '../classes/events';
+import { toSubmitData } from '../classes/form';
+import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarOfflineProvider, type AddonCalendarSent, type AddonCalendarWork } from './offline';
 import { AddonCalendarReminders } from './reminders';
@@ -107,6 +109,10 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
     }
   }
 
+  override toWork = ({ event }: { event: AddonCalendarSubmitEventData }): Partial<AddonCalendarWork> => ({
+    data: event,
+  });
+
   describe(work: AddonCalendarWork): CoreOfflineDescription {
     return work.kind === 'save'
       ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name }
@@ -131,7 +137,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
           ? await write('core_calendar_delete_event', { eventid, all: work.all })
           : await write('core_calendar_save_event', {
               ...(eventid > 0 && { eventid }),
-              event: work.data,
+              event: toSubmitData(work.data),
               timezone: work.timezone,
             });
       if (work.eventid < 0 && answer.events) {

@@ -72,6 +72,8 @@ test('the site refuses what exceeds the quota, and shows nobody the files of oth
   const files = ines.get(AddonFilesProvider);
   expect([files.canViewPrivateFiles(), files.canViewSiteFiles(), files.canUploadFiles()]).toEqual([false, true, false]);
   await expect(files.getFiles(TOP)).rejects.toMatchObject({ errorcode: 'nopermissions' });
+  const tom = (await openDevice('tom')).get(AddonFilesProvider);
+  expect([tom.canViewPrivateFiles(), tom.canViewSiteFiles(), tom.canUploadFiles()]).toEqual([false, false, false]);
   const paul = (await openDevice('paul')).get(AddonFilesProvider);
   expect([paul.canViewPrivateFiles(), paul.canUploadFiles()]).toEqual([true, false]);
   expect(await paul.getFiles(TOP)).toEqual([]);

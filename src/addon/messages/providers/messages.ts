@@ -20,7 +20,7 @@ import type {
   AddonMessagesPreferencesRecord,
   AddonMessagesSection,
 } from '../server';
-import { AddonMessagesOfflineProvider, type AddonMessagesSentMessage } from './offline';
+import { AddonMessagesOfflineProvider, type AddonMessagesSentMessage, toWork } from './offline';
 
 export interface AddonMessagesMemberChange {
   userId: number;
@@ -219,15 +219,7 @@ export class AddonMessagesProvider {
     siteId = this.sites.getCurrentSiteId(),
     conversation?: AddonMessagesConversationRecord,
   ): Promise<AddonMessagesSentMessage | undefined> {
-    const clientid = crypto.randomUUID();
-
-    return this.offline.save(
-      'userid' in place
-        ? { clientid, touserid: place.userid, smallmessage: text }
-        : { clientid, conversationid: place.conversationid, text, conversation },
-      {},
-      siteId,
-    );
+    return this.offline.save(toWork(place, text, conversation, crypto.randomUUID()), {}, siteId);
   }
 
   /** Takes a message that the site has accepted into what is stored of its conversation. */

@@ -57,6 +57,18 @@ export function textOf(work: AddonMessagesWork): string {
   return 'touserid' in work ? work.smallmessage : work.text;
 }
 
+/** @param text As it was typed. */
+export function toWork(
+  place: AddonMessagesPlace,
+  text: string,
+  conversation?: AddonMessagesConversationRecord,
+  clientid = '',
+): AddonMessagesWork {
+  return 'userid' in place
+    ? { clientid, touserid: place.userid, smallmessage: text }
+    : { clientid, conversationid: place.conversationid, text, conversation };
+}
+
 /** Messages wait for each other only within one conversation. */
 export function syncIdOf(place: AddonMessagesPlace): string {
   return 'userid' in place ? `user ${place.userid}` : `conversation ${place.conversationid}`;

@@ -44,6 +44,15 @@ export default definePractice({
     'assign:savegrade': ['teacher', 'assistant'],
   },
 
+  current: {
+    mod_assign_save_grade: ({ assignid, userid, attemptnumber }, context) => {
+      const place = enterToGrade(assignid, context);
+      const attempts = attemptsOf(findParticipant(userid, place, context), place, context.world);
+
+      return { submission: attempts.find(({ attempt }) => attempt === attemptnumber)?.timemodified ?? 0 };
+    },
+  },
+
   functions: {
     mod_assign_get_assignments: ({ courseids }, context) => {
       courseids.forEach((id) => enterCourse(id, context));

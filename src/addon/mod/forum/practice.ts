@@ -53,7 +53,7 @@ export default definePractice({
     mod_forum_update_post: ({ postid }, context) => {
       const { subject, message } = findPost(postid, context).post;
 
-      return { subject, message };
+      return { subject, message, itemid: undefined };
     },
   },
 

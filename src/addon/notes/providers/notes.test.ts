@@ -98,9 +98,10 @@ test('a note that is sent while its author keeps it from others is kept from the
   await Promise.all([find('course'), find('personal')]);
 
   const note = { courseid, userid, publishstate: 'course' as const, text: 'Is afraid' };
-  const { localId } = await services.get(AddonNotesOfflineProvider).keep(note, {}, siteId);
+  const offline = services.get(AddonNotesOfflineProvider);
+  const { localId } = await offline.keep(note, {}, siteId);
   await services.get(CoreOfflineQueue).sendAll();
-  await notes.addNote(userid, courseid, 'personal', 'Is afraid of water', localId);
+  await offline.save({ ...note, publishstate: 'personal', text: 'Is afraid of water' }, { localId }, siteId);
 
   expect(await find('course')).toEqual([]);
   expect(await find('personal')).toMatchObject([{ content: 'Is afraid of water' }]);

@@ -5,26 +5,10 @@ import type { ServerFunctions } from '@classes/server';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonNotesType } from '../server';
-import { AddonNotesOfflineProvider } from './offline';
 
 @Injectable({ providedIn: 'root' })
 export class AddonNotesProvider {
-  private readonly offline = inject(AddonNotesOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
-
-  /** @returns Whether the site has the note; otherwise it waits on the device. */
-  async addNote(
-    userId: number,
-    courseId: number,
-    type: AddonNotesType,
-    text: string,
-    localId?: number,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<boolean> {
-    const work = { userid: userId, courseid: courseId, publishstate: type, text };
-
-    return !!(await this.offline.save(work, { localId, staysInForm: true }, siteId));
-  }
 
   /** @param userId Of everybody in the course when unset. */
   async getNotes(

@@ -284,8 +284,9 @@ test('what waits goes out although somebody was changing it when the application
   await openCourse('Kitchen chemistry');
   await open(app, 'Without end');
   await expect(list(app).getByText('Count the bubbles')).toBeVisible();
-  await context.setOffline(true);
   await open(app, 'Start a discussion');
+  await expect(form(app).getByRole('textbox', { name: 'Subject' })).toBeVisible();
+  await context.setOffline(true);
   await form(app).getByRole('textbox', { name: 'Subject' }).fill('Foam');
   await text(app).fill('First');
   await open(app, 'Post to forum');

@@ -9,7 +9,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../testing/offline-walk';
 import { createServices } from '../../../testing/services';
 import { CoreCommentsModule } from '../comments.module';
-import { CoreCommentsProvider } from './comments';
+import { areaOf } from './comments';
 import { CoreCommentsOfflineProvider } from './offline';
 
 test('whatever goes wrong, each comment stands there once, as it was written last', { timeout: 120000 }, async () => {
@@ -73,7 +73,7 @@ test('whatever goes wrong, each comment stands there once, as it was written las
   await site.stop();
 });
 
-test('what the site refuses stays in its form, and is sent once when it is mended there', async () => {
+test('what the site refuses stays, and is sent once when it has been mended', async () => {
   const site = await PracticeSite.start();
   const { id, userid } = addEntry(site.world, 'ada', { subject: 'Say something' });
   const services = createServices();
@@ -81,12 +81,17 @@ test('what the site refuses stays in its form, and is sent once when it is mende
   const sites = services.get(CoreSitesProvider);
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   const siteId = await sites.newSite(siteUrl, token);
-  const comments = services.get(CoreCommentsProvider);
-  const add = (content: string) =>
-    comments.addComment(content, 'user', userid, AddonBlogProvider.COMPONENT, id, 'format_blog');
+  const offline = services.get(CoreCommentsOfflineProvider);
+  const area = areaOf('user', userid, AddonBlogProvider.COMPONENT, id, 'format_blog');
 
-  await expect(add(' ')).rejects.toMatchObject({ errorcode: 'emptycomment' });
-  await expect(add('Something')).resolves.toMatchObject({ content: 'Something' });
-  expect(await services.get(CoreCommentsOfflineProvider).getItems(undefined, siteId)).toEqual([]);
+  await expect(offline.save({ ...area, content: ' ' }, {}, siteId)).rejects.toMatchObject({
+    errorcode: 'emptycomment',
+  });
+  const [{ localId, isRefused }] = await offline.getItems(undefined, siteId);
+  expect(isRefused).toBe(true);
+  await offline.save({ ...area, content: 'Something' }, { localId }, siteId);
+  const { comments } = await site.callAs('mina', 'core_comment_get_comments', { ...area, from: 0, count: 9 });
+  expect(comments.map(({ content }) => content)).toEqual(['Something']);
+  expect(await offline.getItems(undefined, siteId)).toEqual([]);
   await site.stop();
 });

@@ -5,7 +5,6 @@ import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { CoreCommentsArea, CoreCommentsCommentRecord } from '../server';
-import { CoreCommentsOfflineProvider } from './offline';
 
 export interface CoreCommentsPart extends CoreListPart<CoreCommentsCommentRecord> {
   canPost: boolean;
@@ -33,7 +32,6 @@ export function areaOf(
 export class CoreCommentsProvider {
   static readonly COMMENTS_PER_PAGE = 20;
 
-  private readonly offline = inject(CoreCommentsOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   /** Whether the site has comments at all. */
@@ -43,25 +41,6 @@ export class CoreCommentsProvider {
 
   async isAddCommentsAvailable(siteId?: string): Promise<boolean> {
     return (await this.sites.getSite(siteId)).wsAvailable('core_comment_add_comment');
-  }
-
-  /**
-   * @param localId Changes a comment that waits on the device.
-   * @returns The site's answer; nothing when the comment has to wait on the device.
-   */
-  async addComment(
-    content: string,
-    contextLevel: string,
-    instanceId: number | string,
-    componentName: string,
-    itemId: number | string,
-    area?: string,
-    localId?: number,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<CoreCommentsCommentRecord | undefined> {
-    const work = { ...areaOf(contextLevel, instanceId, componentName, itemId, area), content };
-
-    return (await this.offline.save(work, { localId, staysInForm: true }, siteId))?.comment;
   }
 
   async getComments(

@@ -1,8 +1,10 @@
-import { Component, Input, type OnChanges } from '@angular/core';
+import { Component, Input, type OnChanges, type SimpleChanges, inject } from '@angular/core';
 
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreExternalContentDirective } from '@directives/external-content';
+import { CoreSitesProvider } from '@providers/sites';
 
+import { AddonBadgesProvider } from '../../providers/badges';
 import type { AddonBadgesIssuedBadgeRecord } from '../../server';
 
 /** The picture of a badge, or a trophy in place of one that isn't there. */
@@ -42,7 +44,14 @@ export class AddonBadgesPictureComponent implements OnChanges {
 
   protected failed = false;
 
-  ngOnChanges(): void {
+  private readonly badges = inject(AddonBadgesProvider);
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+
+  ngOnChanges({ badge }: SimpleChanges): void {
     this.failed = false;
+    if (badge) {
+      // Without a connection, or where nothing may be downloaded, there is nothing to keep.
+      this.badges.keepPicture(this.badge, this.siteId).catch(() => undefined);
+    }
   }
 }

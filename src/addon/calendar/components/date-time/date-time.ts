@@ -1,36 +1,75 @@
-import { Component, type ElementRef, Input, ViewChild } from '@angular/core';
-import { type FormControl, ReactiveFormsModule } from '@angular/forms';
+import {
+  type AfterViewInit,
+  Component,
+  type ElementRef,
+  EventEmitter,
+  Input,
+  type OnChanges,
+  Output,
+  ViewChild,
+  inject,
+} from '@angular/core';
 
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreFormatDatePipe } from '@pipes/format-date';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 /** A field for a date with its time. The browser writes it in its own way, so that shows only while somebody types. */
 @Component({
   selector: 'addon-calendar-date-time',
-  imports: [CoreFormatDatePipe, CoreIconComponent, ReactiveFormsModule],
+  imports: [CoreFormatDatePipe, CoreIconComponent],
   templateUrl: 'date-time.html',
   styleUrl: 'date-time.scss',
 })
-export class AddonCalendarDateTimeComponent {
-  @Input({ required: true }) control!: FormControl<string>;
+export class AddonCalendarDateTimeComponent implements AfterViewInit, OnChanges {
+  /** In seconds, like the next two; nothing while the field is empty. */
+  @Input({ required: true }) time?: number;
+  @Input() min?: number;
+  @Input() max?: number;
   /** Of the field, for its label. */
   @Input() fieldId?: string;
   @Input() label?: string;
-  @Input() min?: string;
-  @Input() max?: string;
   @Input() required = false;
+  @Output() readonly timeChange = new EventEmitter<number | undefined>();
 
-  @ViewChild('field') private field!: ElementRef<HTMLInputElement>;
+  @ViewChild('field') private field?: ElementRef<HTMLInputElement>;
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  protected get time(): number {
-    return new Date(this.control.value).getTime();
+  ngOnChanges(): void {
+    this.write();
+  }
+
+  ngAfterViewInit(): void {
+    this.write();
+  }
+
+  protected toText(time?: number): string {
+    return time ? this.timeUtils.toDatetimeFormat(time * 1000).slice(0, 16) : '';
+  }
+
+  protected read(): void {
+    this.time = this.typed;
+    this.timeChange.emit(this.time);
   }
 
   protected open(): void {
     try {
-      this.field.nativeElement.showPicker();
+      this.field!.nativeElement.showPicker();
     } catch {
       // Without one the date can be typed.
+    }
+  }
+
+  private get typed(): number | undefined {
+    const { value } = this.field!.nativeElement;
+
+    return value ? this.timeUtils.convertToTimestamp(value) : undefined;
+  }
+
+  /** Who is typing keeps the place. */
+  private write(): void {
+    if (this.field && this.typed !== this.time) {
+      this.field.nativeElement.value = this.toText(this.time);
     }
   }
 }

@@ -9,12 +9,12 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreRefusedError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreTalkComponent } from '@core/user/components/talk/talk';
 import type { CoreTalkMessageComponent } from '@core/user/components/talk/talk-message';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
@@ -30,7 +30,15 @@ import { toPlainText } from '@providers/utils/html';
 import { AddonMessagesMessageList, type AddonMessagesShownMessage } from '../../classes/message-list';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
 import { AddonMessagesProvider } from '../../providers/messages';
-import { AddonMessagesOfflineProvider, syncIdOf } from '../../providers/offline';
+import {
+  AddonMessagesOfflineProvider,
+  type AddonMessagesSentMessage,
+  type AddonMessagesWork,
+  placeOf,
+  syncIdOf,
+  textOf,
+  toWork,
+} from '../../providers/offline';
 import { AddonMessagesSyncProvider } from '../../providers/sync';
 import type {
   AddonMessagesConversationMemberRecord,
@@ -85,7 +93,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly announcer = inject(CoreAnnouncer);
   private readonly clipboard = inject(Clipboard);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly drafts = inject(CoreDraftsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly messagesProvider = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
@@ -111,8 +118,11 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   unreadMessageFrom = 0;
   showDelete = false;
   messagesBeingSent = 0;
-  /** What stands in the form. */
+  /** What stands in the field. */
   text = '';
+  private readonly form = new CoreForm<AddonMessagesWork, AddonMessagesSentMessage>({
+    offline: inject(AddonMessagesOfflineProvider),
+  });
 
   private readonly reader = new AddonMessagesReader(this.params);
   readonly info = new CoreLoader<AddonMessagesInfo>({
@@ -213,10 +223,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     this.unsetPolling();
     document.removeEventListener('visibilitychange', this.poll);
     this.observers.forEach((observer) => observer.off());
-    // Whoever looks into another conversation goes on writing later.
-    if (this.text && this.place) {
-      this.drafts.set(this.siteId, this.draftId, this.text).catch(() => undefined);
-    }
   }
 
   async loadMore(done: () => void): Promise<void> {
@@ -249,21 +255,33 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
         : undefined;
   }
 
+  typed(text: string): void {
+    this.text = text;
+    if (this.form.isOpen) {
+      this.form.value = toWork(placeOf(this.form.value), text);
+      this.form.notice();
+    }
+  }
+
   async sendMessage(text: string): Promise<void> {
     this.hideUnreadLabel();
     this.messagesBeingSent++;
     try {
       const place = this.place ?? (await this.reader.findPlace(this.siteId, { lastKnown: true }));
       this.talk?.scrollToEnd();
-      const sent = await this.messagesProvider.sendMessage(place, text, this.siteId, this.conversation);
+      await this.beginText(place);
+      const work = toWork(place, text, this.conversation, crypto.randomUUID());
+      const sending = this.form.post(work, toWork(place, ''));
+      // The user may be writing the next one.
+      this.typed(this.text);
+      const sent = await sending;
       if (sent && !this.conversation) {
         void this.info.reload();
       }
     } catch (error) {
       // What the site refuses stands in the list, with the reason.
       if (!(error instanceof CoreRefusedError)) {
-        // The user may be writing the next one.
-        this.text = [text, this.text].filter(Boolean).join('\n');
+        this.typed([text, this.text].filter(Boolean).join('\n'));
         this.domUtils.showErrorModalDefault(error, 'addon.messages.messagenotsent', true);
       }
     } finally {
@@ -376,7 +394,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
       this.scrollTo(this.reader.foundId);
     }
     if (isFirst) {
-      void this.restoreText();
+      void this.beginText(answer.place);
     } else {
       this.announce(answer.messages.filter(({ id }) => id > newestId));
     }
@@ -387,17 +405,13 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     void this.markRead(answer);
   }
 
-  private get draftId(): string {
-    return `AddonMessages ${syncIdOf(this.place!)}`;
-  }
-
-  private async restoreText(): Promise<void> {
-    const text = await this.drafts.get<string>(this.siteId, this.draftId).catch(() => undefined);
-    if (text) {
-      // The form keeps it from now on, and may have brought it back itself.
-      this.text = text === this.text ? text : [text, this.text].filter(Boolean).join('\n');
-      await this.drafts.set(this.siteId, this.draftId).catch(() => undefined);
+  /** Whoever has looked into another conversation goes on writing here. */
+  private async beginText(place: AddonMessagesPlace): Promise<void> {
+    if (this.form.isOpen) {
+      return;
     }
+    await this.form.begin({ value: toWork(place, '') });
+    this.typed([textOf(this.form.value), this.text].filter(Boolean).join('\n'));
   }
 
   private takeMembers({ members }: AddonMessagesMessagesRecord): void {

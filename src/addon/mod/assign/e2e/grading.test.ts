@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expect, test } from '../../../../testing/e2e';
+import { submissionsAt } from '../practice/assignments';
 import { gradesAt } from '../practice/grades';
 
 const COURSE = 'Writing workshop';
@@ -107,8 +108,7 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await site.callAs('jonas', 'mod_assign_save_grade', others);
 
   await field(app).press('Enter');
-  await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
-  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(review(app)).toContainText('Jonas Lind has graded this since you opened it: 11 / 20.');
   await expect(field(app)).toHaveValue('19');
   expect(gradesAt(site.world).find((grade) => grade.user === user)!.grade).toBe(11);
   await review(app).getByRole('button', { name: 'Save' }).click();
@@ -132,11 +132,33 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   await app.getByRole('textbox', { name: 'Feedback comments' }).fill('By Ada');
   await app.getByRole('button', { name: 'Done' }).click();
   await review(app).getByRole('button', { name: 'Save' }).click();
-  await expect(app.getByRole('alertdialog')).toContainText('Jonas Lind has graded this since you opened it');
-  await app.getByRole('button', { name: 'OK' }).click();
+  await expect(review(app)).toContainText('Jonas Lind has graded this since you opened it');
   await expect(review(app).getByText('By Jonas')).toBeVisible();
   await expect(review(app).getByText('By Ada')).toBeVisible();
   expect(known.comment).toBe('By Jonas');
+});
+
+test('a grade waits for nobody, and never lands on a text that its giver has not read', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'عمر').click();
+  await field(app).fill('9');
+  const omar = site.world.getUser('omar')!.id;
+  const { instance } = site.world.getModules('assign').find(({ name }) => name === 'Essay outline')!;
+  const submission = submissionsAt(site.world).find(({ user, assign }) => user === omar && assign === instance)!;
+  submission.timemodified++;
+  await field(app).press('Enter');
+  await expect(review(app)).toContainText('What you went by has changed meanwhile.');
+  expect(gradesAt(site.world).filter(({ user, grade }) => user === omar && grade === 9)).toEqual([]);
+  site.faults.set('mod_assign_save_grade', { kind: 'stall' });
+  await field(app).press('Enter');
+  await expect(row(app, 'عمر').getByText('Graded', { exact: true })).toBeVisible();
+  await expect(review(app).getByText('Not sent yet')).toBeVisible();
 });
 
 test('who can’t save grades here reads them, and finds the way to the site', async ({ app, openCourse }) => {

@@ -10,7 +10,6 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type {
   AddonModAssignAssignRecord,
-  AddonModAssignGradeValues,
   AddonModAssignParticipantRecord,
   AddonModAssignPluginData,
   AddonModAssignPluginRecord,
@@ -194,25 +193,6 @@ export class AddonModAssignProvider {
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     return this.offline.sendSubmission(
       { assignid: id, courseid: course, timemodified, submitted: true, accepted: acceptStatement },
-      siteId,
-    );
-  }
-
-  /**
-   * Saves what a grader has changed, and only that. It is stored first.
-   *
-   * @param version What the grader has seen: `timemodified` of the grade, 0 for none, and the attempt.
-   * @returns What the site has now; nothing while the grade has to wait. Rejects when the site refuses it.
-   */
-  async saveGrade(
-    { id, course }: AddonModAssignAssignRecord,
-    user: { id: number; name: string },
-    values: AddonModAssignGradeValues,
-    version: AddonModAssignGradeVersion,
-    siteId = this.sites.getCurrentSiteId(),
-  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
-    return this.offline.sendGrade(
-      { assignid: id, courseid: course, userid: user.id, username: user.name, values, ...version },
       siteId,
     );
   }

@@ -54,7 +54,10 @@ async function grade(
   const { grading, submission } = await provider.getSubmissionStatus(assign.id, userid, siteId);
   const seen = { timemodified: version ?? grading!.timemodified, attemptnumber: submission!.attemptnumber ?? 0 };
 
-  return provider.saveGrade(assign, { id: userid, name: 'X' }, values, seen, siteId);
+  const offline = services.get(AddonModAssignOfflineProvider);
+  const work = { assignid: assign.id, courseid: assign.course, userid, username: 'X', values, ...seen };
+
+  return offline.save(await offline.describeGrade(work, siteId), {}, siteId);
 }
 
 const given = ({ id }: AddonModAssignAssignRecord, user: number) =>

@@ -5,11 +5,14 @@ import { CoreError } from '@classes/errors';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
+import type { AddonModAssignGradeEntries } from '../classes/grade-form';
 import type {
   AddonModAssignGradeValues,
   AddonModAssignPluginData,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
+import type { AddonModAssignGradeVersion } from './assign';
+import type { AddonModAssignFeedbackDrafts } from './feedback-delegate';
 
 /** A submission that the site doesn't have yet. */
 export interface AddonModAssignSubmissionWork {
@@ -44,6 +47,15 @@ export interface AddonModAssignGradeWork {
   /** The version that was changed. */
   timemodified: number;
   editid: string;
+  /** What was typed and not saved. */
+  typed?: AddonModAssignTypedGrade;
+}
+
+/** What a grader has entered, with what it was typed over. */
+export interface AddonModAssignTypedGrade {
+  entries: Partial<AddonModAssignGradeEntries>;
+  feedback: AddonModAssignFeedbackDrafts;
+  version: AddonModAssignGradeVersion;
 }
 
 export type AddonModAssignWork = AddonModAssignSubmissionWork | AddonModAssignGradeWork;
@@ -89,17 +101,17 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     return items.filter(({ work }) => work.kind === 'grade') as CoreOfflineItem<AddonModAssignGradeWork>[];
   }
 
-  /** Stores a grade and sends it, like `sendSubmission`. */
-  async sendGrade(
+  /** A grade as it is to be saved: what follows on another save says so. */
+  async describeGrade(
     grade: Omit<AddonModAssignGradeWork, 'kind' | 'editid'>,
     siteId: string,
-  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
+  ): Promise<AddonModAssignGradeWork> {
     const items = await this.getGrades(grade.assignid, siteId);
     const item = items.find(({ work }) => work.userid === grade.userid);
     const { attemptnumber } = item && !item.isRefused ? item.work : grade;
     const work: AddonModAssignGradeWork = { ...grade, attemptnumber, kind: 'grade', editid: '' };
 
-    return this.save({ ...work, ...this.continueEdit(work, item, siteId) }, {}, siteId);
+    return { ...work, ...this.continueEdit(work, item, siteId) };
   }
 
   /** Stores a submission, to be sent with what else waits. */

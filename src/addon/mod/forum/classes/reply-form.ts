@@ -1,54 +1,44 @@
-import { FormControl } from '@angular/forms';
+import { inject } from '@angular/core';
 
-import type { CoreAttachment } from '@classes/attachment';
+import { CoreForm } from '@components/form/core-form';
 
-/** What stands in the reply form. */
-export interface AddonModForumReplyData {
-  /** The post that is answered, or that the unsent reply answers which is changed; 0 while no form is open. */
-  replyingTo: number;
-  /** The form changes an unsent reply. */
-  isEditing: boolean;
-  /** What the user has typed, which is no markup. */
-  subject: string;
-  /** Nothing until the editor has reported a text. */
-  message: string | null;
-  files: CoreAttachment[];
-  isprivatereply: boolean;
-}
+import { AddonModForumHelperProvider } from '../providers/helper';
+import { AddonModForumOfflineProvider, type AddonModForumReplyWork } from '../providers/offline';
+import { AddonModForumTypedPost } from './typed-post';
 
-/** What a form began with. */
-export type AddonModForumOriginalData = Partial<
-  Pick<AddonModForumReplyData, 'message' | 'files' | 'isprivatereply'>
-> & { subject?: string | null };
-
-/** The one reply form of a page, which stands in one of its posts. */
-export class AddonModForumReplyForm implements AddonModForumReplyData {
-  replyingTo = 0;
-  isEditing = false;
-  /** The unsent reply that is changed: a post may have several. */
-  localId?: number;
-  subject = '';
-  message: string | null = null;
-  files: CoreAttachment[] = [];
-  isprivatereply = false;
+/** The one reply form of a page, which stands in one of its posts. Made while the page is constructed. */
+export class AddonModForumReplyForm {
+  /** The post in which it stands: the one that is answered, or an unsent reply that is changed; 0 for none. */
+  place = 0;
   advanced = false;
 
-  readonly control = new FormControl<string | null>(null);
+  readonly form: CoreForm<AddonModForumReplyWork> = new CoreForm<AddonModForumReplyWork>({
+    offline: inject(AddonModForumOfflineProvider),
+    check: inject(AddonModForumHelperProvider).checkPost,
+    saved: () => this.close(),
+    // It stands among the posts by then, also when the site refuses it.
+    patience: 0,
+    asksBeforeLeaving: true,
+  });
+  readonly data = new AddonModForumTypedPost(this.form);
 
-  /** @param original Stays the same record, as do the form and its control: all posts hold them. */
-  constructor(private readonly original: AddonModForumOriginalData) {}
-
-  open(form: Partial<AddonModForumReplyData & Pick<AddonModForumReplyForm, 'localId'>>): void {
-    const { subject = '', message = null, files = [], isprivatereply = false } = form;
-    const { replyingTo = 0, isEditing = false, localId } = form;
-    Object.assign(this, { replyingTo, isEditing, localId, subject, message, isprivatereply });
-    this.files = [...files];
-    this.advanced = files.length > 0;
-    Object.assign(this.original, { subject, message, files: [...files], isprivatereply });
-    this.control.setValue(message);
+  /** @param localId Of an unsent reply. */
+  async open(place: number, value: AddonModForumReplyWork, localId?: number): Promise<void> {
+    if (place !== this.place && (await this.form.mayLeave())) {
+      await this.form.begin({ value, localId, about: ['reply', value.parent] });
+      this.advanced = this.form.files.length > 0;
+      this.place = place;
+    }
   }
 
-  close(): void {
-    this.open({});
+  async cancel(): Promise<void> {
+    if (await this.form.mayLeave()) {
+      this.close();
+    }
+  }
+
+  private close(): void {
+    this.place = 0;
+    this.form.end();
   }
 }

@@ -15,7 +15,6 @@ import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModForumModule } from '../forum.module';
 import type { PracticeDiscussion } from '../practice/forums';
 import { AddonModForumProvider } from './forum';
-import { AddonModForumHelperProvider } from './helper';
 import { AddonModForumOfflineProvider, type AddonModForumReplyWork, type AddonModForumWork } from './offline';
 import { AddonModForumPrefetchHandler } from './prefetch-handler';
 
@@ -85,11 +84,11 @@ test.each(['drop', 'lost'] as const)(
   'a discussion for three groups stands there once for each when its connection breaks (%s)',
   async (kind) => {
     await signInAs('ada');
-    const helper = services.get(AddonModForumHelperProvider);
     const { instance, course } = findForum('Plans of the groups');
     const groupids = site.world.getCourse(course)!.groups.map(({ id }) => id);
     expect(groupids).toHaveLength(3);
     const discussion = {
+      kind: 'discussion' as const,
       forumid: instance,
       timecreated: Date.now(),
       subject: 'Lab coats',
@@ -99,10 +98,11 @@ test.each(['drop', 'lost'] as const)(
       pinned: false,
     };
     site.faults.set('mod_forum_save_discussions', { kind });
-    expect(await helper.addNewDiscussion(discussion, [], siteId)).toBeUndefined();
+    expect(await offline.save(discussion, {}, siteId)).toBeUndefined();
     // The user opens it again and changes it.
     const changed = { ...discussion, message: '<p>Bring a white one.</p>' };
-    await helper.addNewDiscussion(changed, [], siteId);
+    const [{ localId }] = await offline.getNewDiscussions(instance, siteId);
+    await offline.save(changed, { localId }, siteId);
     site.faults.clear();
     await sendAll();
 

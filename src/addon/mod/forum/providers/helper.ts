@@ -1,10 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreAttachment } from '@classes/attachment';
 import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import { CoreRatingSyncProvider } from '@core/rating/providers/sync';
-import { CoreFileUploaderProvider } from '@providers/fileuploader';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import type { CoreSyncResult } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -12,7 +9,6 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
-import type { AddonModForumOriginalData } from '../classes/reply-form';
 import type {
   AddonModForumDiscussionRecord,
   AddonModForumDiscussionState,
@@ -20,7 +16,6 @@ import type {
   AddonModForumRecord,
 } from '../server';
 import { AddonModForumProvider } from './forum';
-import { type AddonModForumDiscussionWork, AddonModForumOfflineProvider } from './offline';
 import { AddonModForumSyncProvider } from './sync';
 
 export type AddonModForumAuthor = Pick<AddonModForumPostRecord, 'userid' | 'userfullname' | 'userpictureurl'>;
@@ -30,36 +25,12 @@ export type AddonModForumAuthor = Pick<AddonModForumPostRecord, 'userid' | 'user
 export class AddonModForumHelperProvider {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly forums = inject(AddonModForumProvider);
-  private readonly offline = inject(AddonModForumOfflineProvider);
-  private readonly queue = inject(CoreOfflineQueue);
   private readonly ratings = inject(CoreRatingOfflineProvider);
   private readonly ratingSync = inject(CoreRatingSyncProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(AddonModForumSyncProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly uploader = inject(CoreFileUploaderProvider);
-
-  /**
-   * Starts a discussion for each group, or changes the one that was begun at that time and isn't on the site yet.
-   *
-   * @param onKept Called when nothing can be lost any more, before the site is asked.
-   * @returns The ids on the site; nothing while the discussion has to wait. Rejects when the site refuses it.
-   */
-  async addNewDiscussion(
-    discussion: Omit<AddonModForumDiscussionWork, 'kind'>,
-    files: CoreAttachment[],
-    siteId = this.sites.getCurrentSiteId(),
-    onKept?: () => void,
-  ): Promise<number[] | undefined> {
-    const { forumid, timecreated } = discussion;
-    const stored = await this.offline.getNewDiscussion(forumid, timecreated, siteId);
-    const work: AddonModForumDiscussionWork = { ...discussion, kind: 'discussion' };
-    const item = await this.offline.keep(work, { localId: stored?.localId, files }, siteId);
-    onKept?.();
-
-    return (await this.queue.retry(item))?.discussionids;
-  }
 
   /** Locks, pins or stars a discussion, or takes that back, and tells the user when that fails. */
   async changeDiscussion(
@@ -105,32 +76,6 @@ export class AddonModForumHelperProvider {
         ? ''
         : this.translate.instant('addon.mod_forum.erroremptymessage'),
   });
-
-  /** Tells the user what a post still lacks. */
-  isComplete({ subject, message }: { subject: string; message: string | null }): boolean {
-    // Pictures say something too.
-    const isEmpty = !toPlainText(message ?? '').trim() && !/<(img|video|audio|iframe)\b/i.test(message ?? '');
-    const missing = !subject.trim() ? 'erroremptysubject' : isEmpty ? 'erroremptymessage' : '';
-    if (missing) {
-      this.domUtils.showErrorModal(`addon.mod_forum.${missing}`, true);
-    }
-
-    return !missing;
-  }
-
-  /** Whether a form holds something that the user would lose. */
-  hasPostDataChanged(
-    data: { subject: string; message: string | null; files: CoreAttachment[]; isprivatereply?: boolean },
-    original?: AddonModForumOriginalData | null,
-  ): boolean {
-    return (
-      !!original &&
-      ((data.subject || '') !== (original.subject || '') ||
-        (data.message || '') !== (original.message || '') ||
-        !!data.isprivatereply !== !!original.isprivatereply ||
-        this.uploader.haveFilesChanged(original.files ?? [], data.files))
-    );
-  }
 
   /**
    * Until when posts are wanted, or taken; empty when that doesn't matter.

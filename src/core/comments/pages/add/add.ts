@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -6,15 +6,14 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CoreFormDraft } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreAppProvider } from '@providers/app';
-import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { CoreCommentsProvider } from '../../providers/comments';
+import { areaOf } from '../../providers/comments';
+import { type CoreCommentsAnswer, CoreCommentsOfflineProvider, type CoreCommentsWork } from '../../providers/offline';
+import type { CoreCommentsArea } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -48,11 +47,15 @@ declare module '@classes/pages' {
   template: `<ion-header>
       <ion-toolbar>
         <ion-title>{{ 'core.comments.addcomment' | translate }}</ion-title>
-        <core-close-button slot="end" (click)="closeModal()" />
+        <core-close-button slot="end" (click)="form.close()" />
       </ion-toolbar>
     </ion-header>
     <ion-content>
-      <form class="core-form core-narrow core-padding" (submit)="addComment($event)">
+      <form
+        class="core-form core-narrow core-padding"
+        [coreForm]="form"
+        [saveText]="'core.comments.savecomment' | translate"
+      >
         <textarea
           class="core-input"
           name="content"
@@ -62,64 +65,25 @@ declare module '@classes/pages' {
           core-auto-focus
           [attr.aria-label]="'core.comments.comment' | translate"
           [placeholder]="'core.comments.comment' | translate"
-          [ngModel]="content"
-          (ngModelChange)="typed($event)"
+          [(ngModel)]="form.value.content"
         ></textarea>
-        <button type="submit" class="core-button" [disabled]="processing || !content">
-          {{ 'core.comments.savecomment' | translate }}
-        </button>
       </form>
     </ion-content>`,
 })
-export class CoreCommentsAddPage implements OnInit {
+export class CoreCommentsAddPage {
   private readonly params = inject(CoreNavParams<'CoreCommentsAddPage'>).data;
-  content = this.params.content ?? '';
-  processing = false;
 
-  private readonly app = inject(CoreAppProvider);
-  private readonly comments = inject(CoreCommentsProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly draft = new CoreFormDraft<string>();
-  private readonly modal = inject(CoreModalRef);
+  readonly form: CoreForm<CoreCommentsWork, CoreCommentsAnswer> = new CoreForm<CoreCommentsWork, CoreCommentsAnswer>({
+    offline: inject(CoreCommentsOfflineProvider),
+    value: { ...this.getArea(), content: this.params.content ?? '' },
+    localId: this.params.localId,
+    check: ({ content }) => ({ content: !content.trim() && 'core.required' }),
+    saved: (answer) => this.form.close({ comments: answer?.comment }),
+  });
 
-  async ngOnInit(): Promise<void> {
-    this.content = (await this.draft.read()) ?? this.content;
-  }
+  private getArea(): CoreCommentsArea {
+    const { contextLevel, instanceId, componentName, itemId, area } = this.params;
 
-  typed(text: string): void {
-    this.content = text;
-    this.draft.set(text);
-  }
-
-  async addComment(event: Event): Promise<void> {
-    event.preventDefault();
-    event.stopPropagation();
-    this.app.closeKeyboard();
-    const { contextLevel, instanceId, componentName, itemId, area, localId } = this.params;
-    const sending = this.domUtils.showModalLoading('core.sending', true);
-    this.processing = true;
-
-    try {
-      const comments = await this.comments.addComment(
-        this.content,
-        contextLevel,
-        instanceId,
-        componentName,
-        itemId,
-        area,
-        localId,
-      );
-      const text = comments ? 'core.comments.eventcommentcreated' : 'core.datastoredoffline';
-      void this.modal.dismiss({ comments }).finally(() => this.domUtils.showToast(text, true, 3000));
-    } catch (error) {
-      this.domUtils.showErrorModal(error);
-      this.processing = false;
-    } finally {
-      sending.dismiss();
-    }
-  }
-
-  closeModal(): void {
-    void this.modal.dismiss();
+    return areaOf(contextLevel, instanceId, componentName, itemId, area);
   }
 }

@@ -15,6 +15,7 @@ import type { CoreCourseActivityPageParams } from '../../classes/activity';
 import type { CoreCourseResourceIndexBaseComponent } from '../../classes/resource-index';
 import type { CoreCourseComponent } from '../../providers/format-delegate';
 import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
+import type { CoreCourseModuleRecord } from '../../server';
 
 /** The page of every activity: its name, and the component that stands for it. */
 @Component({
@@ -40,15 +41,17 @@ import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
     </ion-content>`,
 })
 export class CoreCourseActivityPage implements AfterViewChecked {
-  protected readonly params = inject(CoreNavParams).data as CoreCourseActivityPageParams;
+  protected readonly params: CoreCourseActivityPageParams = {
+    module: {} as CoreCourseModuleRecord,
+    ...(inject(CoreNavParams).data as Partial<CoreCourseActivityPageParams> & { courseId: number }),
+  };
   protected readonly title = signal(this.params.module.name);
   protected readonly component = signal<CoreCourseComponent>(undefined);
-
   protected readonly hasRefresher = signal(false);
   protected activity?: Partial<CoreCourseResourceIndexBaseComponent> & CorePage;
 
-  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   @ViewChild(CoreDynamicComponent) private host?: CoreDynamicComponent;
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   constructor() {
     const { module, courseId } = this.params;

@@ -2,13 +2,12 @@ import { Injectable, type OnDestroy, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import { CoreError } from '@classes/errors';
+import { CoreForm } from '@components/form/core-form';
 import type { CoreUserSummaryRecord } from '@core/user/server';
-import { CoreFormDraft } from '@directives/form-draft';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import {
@@ -24,7 +23,7 @@ import {
 import { readGrade } from '../../classes/grade-numbers';
 import { type AddonModAssignGradeVersion, AddonModAssignProvider } from '../../providers/assign';
 import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
-import type { AddonModAssignGradeWork } from '../../providers/offline';
+import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from '../../providers/offline';
 import type {
   AddonModAssignAssignRecord,
   AddonModAssignFeedbackRecord,
@@ -32,16 +31,6 @@ import type {
   AddonModAssignGradingRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../../server';
-
-/** In milliseconds. */
-const DIALOG_DELAY = 500;
-
-/** What was typed and not saved, with what it was typed over. */
-interface Draft {
-  entries: Partial<AddonModAssignGradeEntries>;
-  feedback: AddonModAssignFeedbackDrafts;
-  version: AddonModAssignGradeVersion;
-}
 
 /**
  * What a grader enters for one submission, from the first key until it is saved. What was typed outlives newer answers of
@@ -58,17 +47,22 @@ export class AddonModAssignGrading implements OnDestroy {
   item?: CoreOfflineItem<AddonModAssignGradeWork>;
   grade: AddonModAssignGradeFormData = describeGrading({}, 'en', '').grade;
   gradeInfo: AddonModAssignGradeInfoRecord = {};
+  /** Keeps what was typed, and saves it. Its value has no fields of its own: they show numbers in the user's language. */
+  readonly form = new CoreForm<AddonModAssignGradeWork>({
+    offline: inject(AddonModAssignOfflineProvider),
+    saved: () => this.saved(),
+    asksBeforeLeaving: true,
+  });
   /** The user has asked for it in the field itself. */
   readonly saveRequested = new Subject<void>();
 
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly delegate = inject(AddonModAssignFeedbackDelegate);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly draft = new CoreFormDraft<Draft>();
   private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.entered());
   /** What the site has, and what the form began with: that may wait on the device. */
   private known = entriesOf(this.grade, this.gradeInfo);
@@ -77,6 +71,7 @@ export class AddonModAssignGrading implements OnDestroy {
   private version = versionOf({});
   private latest = this.version;
   private username = '';
+  private submitting: Promise<any> = Promise.resolve();
 
   get canSave(): boolean {
     return !!this.grading?.cansave;
@@ -127,8 +122,15 @@ export class AddonModAssignGrading implements OnDestroy {
     if (!isTyping) {
       this.version = this.latest;
     }
-    if (isFirst && this.canSave) {
-      await this.recover();
+    if (this.canSave) {
+      await this.form.begin({
+        value: { ...this.describeWork(), typed: undefined },
+        isOnSite: true,
+        seen: { submission: status.submission?.timemodified ?? 0 },
+      });
+    }
+    if (isFirst) {
+      this.recover();
     }
   }
 
@@ -137,44 +139,38 @@ export class AddonModAssignGrading implements OnDestroy {
     if (!this.hasChanged) {
       this.version = this.latest;
     }
-    this.draft.set(
-      this.hasChanged ? { entries: this.changes, feedback: this.feedbackDrafts, version: this.version } : undefined,
-    );
+    const { changes: entries, feedbackDrafts: feedback, version } = this;
+    this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
+    this.form.notice();
   }
 
-  /** Saves what was changed, and nothing else. Rejects when an entry is wrong, or when the site refuses it. */
-  async submit(): Promise<void> {
-    const { assign, userId, username, version, siteId } = this;
+  /**
+   * Saves what was changed, and nothing else. Rejects when an entry is wrong.
+   *
+   * @returns False when the site refuses it.
+   */
+  submit(): Promise<boolean> {
+    // After a refusal the next tap waits until it is known what the site has.
+    this.submitting = this.submitting.catch(() => undefined).then(() => this.submitNow());
+
+    return this.submitting;
+  }
+
+  private async submitNow(): Promise<boolean> {
+    const { assign, userId, version, siteId, form } = this;
     if (!assign || !this.canSave || !(this.hasChanged || this.item?.isRefused)) {
-      return;
+      return true;
     }
-    const values = this.getValues();
-    const saved = entriesOf(this.grade, this.gradeInfo);
-    // Most are saved before anybody has to wait.
-    let loading: { dismiss(): void } | undefined;
-    const timer = setTimeout(() => (loading = this.domUtils.showModalLoading('core.sending', true)), DIALOG_DELAY);
-    try {
-      await this.assignments.saveGrade(assign, { id: userId, name: username }, values, version, siteId);
-    } catch (error) {
+    const work = { ...this.describeWork(), values: this.getValues(), ...version };
+    form.value = await this.offline.describeGrade(work, siteId);
+    const isSaved = await form.save();
+    if (!isSaved) {
       // Whoever saves again has read what the site says, and means it.
       await this.assignments.invalidateSubmissionStatus(assign.id, siteId);
       this.version = versionOf(await this.assignments.getSubmissionStatus(assign.id, userId, siteId));
-      throw error;
-    } finally {
-      clearTimeout(timer);
-      loading?.dismiss();
-    }
-    this.given = saved;
-    this.delegate.setDrafts(assign, userId, {}, siteId);
-    this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign.id, userId }, siteId);
-  }
-
-  async canLeave(): Promise<boolean> {
-    if (this.hasChanged) {
-      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
     }
 
-    return true;
+    return isSaved;
   }
 
   showAdvancedGrade(): void {
@@ -222,13 +218,36 @@ export class AddonModAssignGrading implements OnDestroy {
     return number;
   }
 
-  /** Brings back what was typed before a reload or a crash. */
-  private async recover(): Promise<void> {
-    const draft = await this.draft.read();
-    if (draft && !this.hasChanged) {
-      enter(draft.entries, this.grade, this.gradeInfo);
-      this.version = draft.version;
-      this.delegate.setDrafts(this.assign!, this.userId, draft.feedback, this.siteId);
+  private saved(): void {
+    const { assign, userId, siteId } = this;
+    this.given = entriesOf(this.grade, this.gradeInfo);
+    this.delegate.setDrafts(assign!, userId, {}, siteId);
+    this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign!.id, userId }, siteId);
+  }
+
+  private describeWork(): AddonModAssignGradeWork {
+    const { assign, userId, username } = this;
+
+    return {
+      kind: 'grade',
+      assignid: assign!.id,
+      courseid: assign!.course,
+      userid: userId,
+      username,
+      values: {},
+      attemptnumber: 0,
+      timemodified: 0,
+      editid: '',
+    };
+  }
+
+  /** Brings back what was typed another time. */
+  private recover(): void {
+    const { typed } = this.form.value;
+    if (typed && !this.hasChanged) {
+      enter(typed.entries, this.grade, this.gradeInfo);
+      this.version = typed.version;
+      this.delegate.setDrafts(this.assign!, this.userId, typed.feedback, this.siteId);
     }
   }
 }

@@ -187,12 +187,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     this.tabs?.viewDidLeave();
   }
 
-  /** Rejects when the page has to stay, because the user goes on grading. */
-  canLeave(): Promise<boolean> {
-    return this.grading.canLeave();
-  }
-
-  submitGrade(): Promise<void> {
+  submitGrade(): Promise<boolean> {
     return this.grading.submit();
   }
 

@@ -64,7 +64,6 @@ export class AddonModAssignSubmissionReviewPage implements OnInit, OnDestroy {
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly nav = inject(CoreNavController);
-  private forceLeave = false;
   private subscription?: { unsubscribe(): void };
 
   ngOnInit(): void {
@@ -73,10 +72,6 @@ export class AddonModAssignSubmissionReviewPage implements OnInit, OnDestroy {
 
   ngOnDestroy(): void {
     this.subscription?.unsubscribe();
-  }
-
-  ionViewCanLeave(): boolean | Promise<boolean> {
-    return this.forceLeave || this.submissionComponent.canLeave();
   }
 
   ionViewDidEnter(): void {
@@ -90,10 +85,8 @@ export class AddonModAssignSubmissionReviewPage implements OnInit, OnDestroy {
   /** Beside the list the submission stays open, and the grader takes the next one there. */
   async submitGrade(): Promise<void> {
     try {
-      await this.submissionComponent.submitGrade();
-      if (!this.app.isWide()) {
-        this.forceLeave = true;
-        await this.nav.pop();
+      if ((await this.submissionComponent.submitGrade()) && !this.app.isWide()) {
+        await this.nav.remove(this);
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.error', true);

@@ -1,5 +1,5 @@
 import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
-import { type FormControl, FormsModule } from '@angular/forms';
+import { FormsModule } from '@angular/forms';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -24,9 +24,6 @@ let lastId = 0;
 export class AddonModForumPostFieldsComponent {
   /** The form's own record, changed in place. */
   @Input({ required: true }) data!: { subject: string; message: string | null; files: CoreAttachment[] };
-  @Input() control?: FormControl<string | null>;
-  /** Tells the message from those of other forms. */
-  @Input() name = '';
   /** Ready text. */
   @Input() placeholder = inject(CoreTranslateProvider).instant('addon.mod_forum.replyplaceholder');
   @Input() component = AddonModForumProvider.COMPONENT;
@@ -42,10 +39,6 @@ export class AddonModForumPostFieldsComponent {
 
   protected get takesFiles(): boolean {
     return this.canCreateAttachments && !!this.forum?.id && !!this.forum.maxattachments;
-  }
-
-  onMessageChange(text: string): void {
-    this.data.message = text;
   }
 
   toggleAdvanced(): void {

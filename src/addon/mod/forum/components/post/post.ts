@@ -10,23 +10,17 @@ import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
-import { type CoreOfflineItem, type CoreOfflineOptions, CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
-import type { AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
+import type { AddonModForumReplyForm } from '../../classes/reply-form';
 import { AddonModForumProvider } from '../../providers/forum';
-import { AddonModForumHelperProvider } from '../../providers/helper';
-import {
-  AddonModForumOfflineProvider,
-  type AddonModForumOfflineReplyRecord,
-  type AddonModForumWork,
-} from '../../providers/offline';
+import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
 import type { AddonModForumAccessInfoRecord, AddonModForumPostRecord, AddonModForumRecord } from '../../server';
 import { AddonModForumPostFieldsComponent } from '../post-fields/post-fields';
 
@@ -63,8 +57,7 @@ export class AddonModForumPostComponent {
   @Input() component = AddonModForumProvider.COMPONENT;
   @Input() componentId?: number;
   /** The page's one form. */
-  @Input({ required: true }) replyData!: AddonModForumReplyForm;
-  @Input() originalData!: AddonModForumOriginalData;
+  @Input({ required: true }) reply!: AddonModForumReplyForm;
   @Input() trackPosts = false;
   @Input() forum: Partial<AddonModForumRecord> = {};
   @Input() accessInfo: AddonModForumAccessInfoRecord = {};
@@ -83,15 +76,12 @@ export class AddonModForumPostComponent {
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly forums = inject(AddonModForumProvider);
-  private readonly helper = inject(AddonModForumHelperProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly uploader = inject(CoreFileUploaderProvider);
-  private isStoring = false;
 
   /** A subject that only repeats what is answered says nothing. */
   get displaySubject(): boolean {
@@ -117,72 +107,29 @@ export class AddonModForumPostComponent {
 
   /** Whether the form stands in this post. */
   get isFormOpen(): boolean {
-    const { isEditing, replyingTo, localId } = this.replyData;
     const { id, item } = this.post;
 
-    return isEditing ? !!item && item.localId === localId : !!id && id === replyingTo;
+    return !!this.reply.place && this.reply.place === (id ?? item?.localId);
   }
 
   async showReplyForm(): Promise<void> {
-    if (!this.isFormOpen && (await this.giveUpForm())) {
-      this.replyData.open({ replyingTo: this.post.id, subject: this.replySubject(toPlainText(this.post.subject)) });
-    }
-  }
-
-  /** Keeps what stands in the form, and sends it now or as soon as that is possible. */
-  async reply(): Promise<void> {
-    const { subject, message, files, isprivatereply, localId, replyingTo } = this.replyData;
-    if (this.isStoring || !this.helper.isComplete(this.replyData)) {
-      return;
-    }
-    this.isStoring = true;
-    const item = await this.keep(
-      {
-        kind: 'reply',
-        forumid: this.forum.id!,
-        discussionid: this.discussionId,
-        parent: replyingTo,
-        subject: this.textUtils.escapeHTML(subject.trim()),
-        message: this.textUtils.formatHtmlLines(message),
-        isprivatereply,
-      },
-      { localId, files },
-    );
-    this.isStoring = false;
-    if (item) {
-      this.replyData.close();
-      await this.send(item);
-    }
-  }
-
-  async cancel(): Promise<void> {
-    if (await this.giveUpForm()) {
-      this.replyData.close();
-    }
-  }
-
-  /** Opens an unsent reply again. */
-  private async editUnsent(): Promise<void> {
-    const { item, parent } = this.post;
-    if (item?.work.kind === 'reply' && !this.isFormOpen && (await this.giveUpForm())) {
-      const { subject, message, isprivatereply } = item.work;
-      this.replyData.open({
-        replyingTo: parent,
-        isEditing: true,
-        localId: item.localId,
-        subject: this.textUtils.decodeHTML(subject),
-        message,
-        files: item.files,
-        isprivatereply,
-      });
-    }
+    const { id, subject } = this.post;
+    await this.reply.open(id!, {
+      kind: 'reply',
+      forumid: this.forum.id!,
+      discussionid: this.discussionId,
+      parent: id!,
+      subject: this.textUtils.escapeHTML(this.replySubject(toPlainText(subject))),
+      message: '',
+      isprivatereply: false,
+    });
   }
 
   /** Changes what the user has written, wherever it is by now. */
   async edit(): Promise<void> {
     const { post, component, componentId, forum } = this;
     if (post.item?.work.kind === 'reply') {
-      await this.editUnsent();
+      await this.reply.open(post.item.localId, post.item.work, post.item.localId);
 
       return;
     }
@@ -205,34 +152,6 @@ export class AddonModForumPostComponent {
       await this.edit();
     } else if (data === 'delete') {
       await this.delete();
-    }
-  }
-
-  private async keep(
-    work: AddonModForumWork,
-    options: CoreOfflineOptions,
-  ): Promise<CoreOfflineItem<AddonModForumWork> | undefined> {
-    try {
-      const item = await this.offline.keep(work, options, this.siteId);
-      this.uploader.clearTmpFiles(options.files);
-
-      return item;
-    } catch (error) {
-      this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
-
-      return undefined;
-    }
-  }
-
-  /** Nothing can be lost any more. Should the site refuse it, it stays among the posts, with the reason. */
-  private async send(item?: CoreOfflineItem<AddonModForumWork>): Promise<void> {
-    if (item) {
-      this.onPostChange.emit();
-      try {
-        await this.queue.retry(item);
-      } catch (error) {
-        this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.cannotcreatereply', true);
-      }
     }
   }
 
@@ -261,21 +180,6 @@ export class AddonModForumPostComponent {
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_forum.errordelete', true);
     }
-  }
-
-  /** Asks before what stands in the open form is lost, wherever that is. */
-  private async giveUpForm(): Promise<boolean> {
-    const { replyData, originalData } = this;
-    if (this.helper.hasPostDataChanged(replyData, originalData)) {
-      try {
-        await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
-      } catch {
-        return false;
-      }
-    }
-    this.uploader.clearTmpFiles(replyData.files);
-
-    return true;
   }
 
   private replySubject(subject: string): string {

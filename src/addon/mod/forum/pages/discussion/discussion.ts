@@ -1,4 +1,4 @@
-import { Component, type DoCheck, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { Component, ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -9,29 +9,31 @@ import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CoreFormDraft } from '@directives/form-draft';
 import { CoreVirtualForDirective } from '@directives/virtual-for';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreFileUploaderProvider } from '@providers/fileuploader';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModForumSort, arrangePosts, flattenPostHierarchy } from '../../classes/arrange-posts';
-import { type AddonModForumOriginalData, AddonModForumReplyForm } from '../../classes/reply-form';
+import { AddonModForumReplyForm } from '../../classes/reply-form';
 import { AddonModForumPostComponent, type AddonModForumShownPost } from '../../components/post/post';
 import { AddonModForumProvider } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
-import { AddonModForumOfflineProvider, type AddonModForumOfflineReplyRecord } from '../../providers/offline';
+import {
+  AddonModForumOfflineProvider,
+  type AddonModForumOfflineReplyRecord,
+  type AddonModForumReplyWork,
+  type AddonModForumWork,
+} from '../../providers/offline';
 import type {
   AddonModForumAccessInfoRecord,
   AddonModForumDiscussionRecord,
@@ -70,14 +72,6 @@ interface Row {
   parent?: AddonModForumShownPost;
 }
 
-type FormDraft = Pick<
-  AddonModForumReplyForm,
-  'replyingTo' | 'isEditing' | 'localId' | 'subject' | 'isprivatereply' | 'advanced'
-> & {
-  /** Of an unsent reply, which may have been sent before the form comes back. */
-  message?: string | null;
-};
-
 /** Deeper replies aren't indented further, and say whom they answer. */
 const MAX_INDENT = 5;
 
@@ -97,7 +91,7 @@ const MAX_INDENT = 5;
   templateUrl: 'discussion.html',
   styleUrl: 'discussion.scss',
 })
-export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
+export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   @ViewChild(CoreVirtualForDirective) private list?: CoreVirtualForDirective<Row>;
 
   private readonly params = inject(CoreNavParams<'AddonModForumDiscussionPage'>).data;
@@ -115,8 +109,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   posts: AddonModForumShownPost[] = [];
   rows: Row[] = [];
   sort: AddonModForumSort = 'nested';
-  readonly originalData: AddonModForumOriginalData = {};
-  readonly replyData = new AddonModForumReplyForm(this.originalData);
+  readonly reply = new AddonModForumReplyForm();
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
@@ -136,9 +129,7 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly ratings = inject(CoreRatingOfflineProvider);
-  private readonly syncProvider = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly uploader = inject(CoreFileUploaderProvider);
   private readonly siteId = this.site.getId();
 
   readonly discussionStr = this.translate.instant('addon.mod_forum.discussion');
@@ -172,16 +163,12 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     errorMessage: 'addon.mod_forum.errorgetdiscussion',
   });
 
-  private readonly draft = new CoreFormDraft<FormDraft>();
-  /** As it was kept last. */
-  private kept = '';
   private hasRecovered = false;
   private readonly known = new Map<number, Row>();
   /** What was new when the page was opened stays marked until it is left. */
   private readonly unread = new Set<number>();
   private lastRead = 0;
   private hasAskedForPost = false;
-  private readonly operation = `reply-${crypto.randomUUID()}`;
   private readonly subscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly observers = [
     this.events.on(
@@ -219,43 +206,16 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
 
   /** The post in which something is being written. */
   get rowWithForm(): Row | undefined {
-    const { isEditing, localId, replyingTo } = this.replyData;
-
-    return this.known.get((isEditing ? localId : replyingTo) ?? 0);
+    return this.known.get(this.reply.place);
   }
 
   ngOnInit(): void {
     void this.content.load();
   }
 
-  ngDoCheck(): void {
-    const { replyingTo, isEditing, localId, subject, message, isprivatereply, advanced } = this.replyData;
-    const form: FormDraft = { replyingTo, isEditing, localId, subject, isprivatereply, advanced };
-    if (isEditing) {
-      form.message = message;
-    }
-    const hasText = replyingTo && this.helper.hasPostDataChanged(this.replyData, this.originalData);
-    const text = hasText ? JSON.stringify(form) : '';
-    if (text !== this.kept && this.hasRecovered) {
-      this.kept = text;
-      this.draft.set(hasText ? form : undefined);
-      this.blockSync(!!text && isEditing);
-    }
-  }
-
   ngOnDestroy(): void {
     this.subscription.unsubscribe();
     this.observers.forEach((observer) => observer.off());
-    this.blockSync(false);
-  }
-
-  async ionViewCanLeave(): Promise<boolean> {
-    if (this.helper.hasPostDataChanged(this.replyData, this.originalData)) {
-      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
-    }
-    this.uploader.clearTmpFiles(this.replyData.files);
-
-    return true;
   }
 
   /** @param done Of the menu, or the refresher itself. */
@@ -387,25 +347,23 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
     }
   }
 
-  /** Opens the form again that a reload or a crash has closed. Its parts know their texts and files. */
+  /** Opens the form again that a reload or a crash has closed. */
   private async recover(): Promise<void> {
     if (this.hasRecovered) {
       return;
     }
-    const form = await this.draft.read(this.discussionId);
-    const { replyData, originalData } = this;
-    if (form && !replyData.replyingTo) {
-      const post = form.isEditing ? this.known.get(form.localId!)?.post : undefined;
-      // What was written after the reply had been sent as it was before stands in a new one.
-      replyData.open(
-        post?.item || !form.isEditing
-          ? { ...form, message: post?.message, files: post?.attachments }
-          : { ...form, isEditing: false, localId: undefined },
-      );
-      Object.assign(originalData, { subject: null });
-      replyData.advanced ||= form.advanced;
-    }
     this.hasRecovered = true;
+    const drafts = await this.offline.getDrafts(this.forumId!, this.siteId);
+    const last = drafts.reverse().find(({ draft }) => this.isReply(draft!.work));
+    if (last && !this.reply.place) {
+      const work = last.draft!.work as AddonModForumReplyWork;
+      // What was written after the reply had been sent as it was before stands below what it answers.
+      await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, work, last.localId);
+    }
+  }
+
+  private isReply(work: AddonModForumWork): boolean {
+    return work.kind === 'reply' && work.discussionid === this.discussionId;
   }
 
   private goToPost(): void {
@@ -418,14 +376,6 @@ export class AddonModForumDiscussionPage implements DoCheck, OnDestroy, OnInit {
       // It is newer than what is stored, which may still count as current.
       this.hasAskedForPost = true;
       void this.content.reload(true);
-    }
-  }
-
-  /** The background doesn't send what the user is changing. */
-  private blockSync(isBlocked: boolean): void {
-    const { component, forumId, operation, siteId, syncProvider } = this;
-    if (forumId) {
-      syncProvider[isBlocked ? 'blockOperation' : 'unblockOperation'](component, forumId, operation, siteId);
     }
   }
 }

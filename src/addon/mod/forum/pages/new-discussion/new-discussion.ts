@@ -15,6 +15,7 @@ import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModForumTypedPost } from '../../classes/typed-post';
 import { AddonModForumPostFieldsComponent } from '../../components/post-fields/post-fields';
@@ -98,7 +99,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
     value: {
       kind: 'discussion',
       forumid: this.forumId,
-      timecreated: Date.now(),
+      timecreated: inject(CoreTimeUtilsProvider).now(),
       subject: '',
       message: '',
       groupids: [0],

@@ -385,7 +385,8 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     } else {
       // In a sequential quiz only the site knows which page comes now.
       await this.loadPage(quiz.isSequential ? attempt.currentpage : (work?.page ?? attempt.currentpage));
-      await this.loadNavigation().catch(() => undefined);
+      // The questions can be answered without it.
+      void this.loadNavigation().catch(() => undefined);
     }
   }
 

@@ -1,0 +1,217 @@
+import type { CoreAttachment } from '@classes/attachment';
+import { differences, isSame, mergeVersions, replaceAt } from '@classes/versions';
+import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
+import type { CoreOfflineBase, CoreOfflineDraft, CoreOfflineItem } from '@providers/offline/queue';
+
+/** What the user begins with. */
+export interface CoreFormStart<Work extends object> {
+  /** What `send` gets, with the user's changes. For a change: what the site has. */
+  value: Work;
+  /** One list, or several by the names of their fields. */
+  files?: CoreAttachment[] | Record<string, CoreAttachment[]>;
+  /** Tells what is new from other new things with the same sync id, such as the person whom a note is about. */
+  about?: unknown;
+  /** Of a waiting item that is changed. */
+  localId?: number;
+  /** `localId` of what has to be on the site first, such as the post that a reply answers. */
+  after?: number;
+  /** The site has the record, and others may change it too. */
+  isOnSite?: boolean;
+  /** What else the user goes by, such as the version of a text that is graded. The site refuses when that has changed. */
+  seen?: Record<string, unknown>;
+}
+
+/** What stands in a form: the files of all lists as one, in which each names its own. */
+export interface CoreFormContent<Work> {
+  work: Work;
+  files: CoreAttachment[];
+}
+
+/** The item of the offline queue that a form shows and changes. What is to be written waits for what was before. */
+export class CoreFormRecord<Work extends object> {
+  /** As it was found, or saved last. */
+  item?: CoreOfflineItem<Work>;
+  localId?: number;
+  readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
+  /** What the form shows when nothing in it is unsaved. */
+  resting: CoreFormContent<Work>;
+  /** The form goes on with what it has saved, and the site may not have that yet. */
+  private isSaved = false;
+  private base?: CoreOfflineBase<Work>;
+  /** What the site no longer has, though a screen may still read it from what is stored. */
+  private readonly outdated = new Map<string, unknown>();
+  /** Called when the form no longer shows it. */
+  release: () => void = () => undefined;
+
+  /** @param working What has to end before. */
+  constructor(
+    start: CoreFormStart<Work>,
+    readonly access: CoreOfflineFormAccess<Work>,
+    private readonly page?: CoreOfflineDraft['page'],
+    private working: Promise<unknown> = Promise.resolve(),
+  ) {
+    // What the user makes of them must not change what it was made from.
+    this.start = { ...start, value: structuredClone(start.value), files: flatten(start.files) };
+    this.resting = { work: this.start.value, files: this.start.files };
+    this.base = this.toBase(this.start);
+  }
+
+  isAbout(other: CoreFormRecord<Work>): boolean {
+    return this.access.key === other.access.key && this.start.localId === other.start.localId;
+  }
+
+  /** What the user has written before, here or by another way. */
+  async read(): Promise<CoreFormContent<Work> | undefined> {
+    await this.working.catch(() => undefined);
+    const item = await this.access.open(this.localId ?? this.start.localId);
+    this.item = item?.unreadable === undefined ? item : undefined;
+    this.localId = this.item?.localId;
+    this.base = this.item?.base ?? this.base;
+
+    return this.item?.draft ?? this.item;
+  }
+
+  /** @returns The files as they are kept: the originals may be deleted. */
+  write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
+    const known = this.base;
+
+    return this.enqueue(async () => {
+      const base = await this.getBase(known);
+      const { localId, start, page } = this;
+      const written = await this.access.write(work, { localId, files, base, after: start.after, page });
+      this.localId = written.localId;
+
+      return written.files;
+    });
+  }
+
+  save(content: CoreFormContent<Work>): Promise<CoreOfflineItem<Work>> {
+    const work = structuredClone(content.work);
+    const files = [...content.files];
+    // What the site says from now on, the user hasn't seen.
+    const known = this.base;
+
+    return this.enqueue(async () => {
+      const base = await this.getBase(known);
+      const { localId, start } = this;
+      const item = await this.access.save(work, { localId, files, base, after: start.after });
+      this.localId = item.localId;
+      this.release();
+      this.release = this.access.useFiles(item.files);
+      this.resting = { work, files: item.files };
+      this.isSaved = true;
+
+      return item;
+    });
+  }
+
+  /**
+   * Gives up what was never saved.
+   *
+   * @returns What the form shows then.
+   */
+  discard(): Promise<CoreFormContent<Work>> {
+    return this.enqueue(async () => {
+      const { localId, base } = this;
+      if (localId) {
+        await this.access.discard(localId);
+      }
+      // The site may have it since.
+      const item = localId ? await this.access.open(localId) : undefined;
+      this.item = item;
+      if (item) {
+        // With what others have changed since it was saved.
+        const work = base && item.base ? mergeVersions(item.work, item.base.work, base.work).value : item.work;
+
+        return { work, files: item.files };
+      }
+      this.localId = this.isSaved ? localId : undefined;
+
+      return this.resting;
+    });
+  }
+
+  /**
+   * What the user has left alone follows the site. The next time that it is saved, it was made from what is shown now.
+   *
+   * @returns With what others have made of that which the user has changed too, and of what the user has gone by.
+   */
+  follow(start: CoreFormStart<Work>, shown: CoreFormContent<Work>): CoreFormContent<Work> & { theirs: object } {
+    const { base, item, isSaved, resting } = this;
+    const newest = this.toBase({ ...start, files: flatten(start.files) });
+    if (!base || !newest) {
+      return { ...shown, theirs: {} };
+    }
+    // Screens show what waits in place of what the site has: that is nobody else's.
+    const own = isSaved ? resting.work : item?.isSaved ? item.work : base.work;
+    const isNews = ([path, now]: [string, unknown]): boolean =>
+      !this.outdated.has(path) || !isSame(now, this.outdated.get(path));
+    const changes = Object.entries(differences(own, newest.work)).filter(isNews);
+    const apply = (known: Work): Work => changes.reduce((work, [path, value]) => replaceAt(work, path, value), known);
+    const onSite = apply(base.work);
+    const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
+    const areFilesTheirs = isSame(shown.files, base.files);
+    const seen = Object.fromEntries(
+      Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
+    );
+    const filesOnSite = areFilesTheirs ? newest.files : base.files;
+    this.base = { ...base, work: onSite, files: filesOnSite, seen: { ...base.seen, ...seen } };
+    this.resting = { work: apply(resting.work), files: areFilesTheirs ? newest.files! : resting.files };
+
+    return {
+      work,
+      files: areFilesTheirs ? newest.files! : shown.files,
+      theirs: { ...theirs, ...seen },
+    };
+  }
+
+  /**
+   * The user sees what somebody else has written.
+   *
+   * @returns False for what doesn't stand in the form: the user has only gone by it.
+   */
+  acknowledge(path: string, theirs: unknown): boolean {
+    const { base } = this;
+    const isSeen = !!base?.seen && path in base.seen;
+    const before = isSeen ? base.seen![path] : path.split('.').reduce((part: any, name) => part?.[name], base?.work);
+    if (!isSame(before, theirs)) {
+      this.outdated.set(path, before);
+    }
+    if (isSeen) {
+      this.base = { ...base, seen: { ...base.seen, [path]: theirs } };
+    } else if (base) {
+      this.base = { ...base, work: replaceAt(base.work, path, theirs) };
+    }
+
+    return !isSeen;
+  }
+
+  private enqueue<T>(task: () => Promise<T>): Promise<T> {
+    const result = this.working.catch(() => undefined).then(task);
+    this.working = result;
+
+    return result;
+  }
+
+  /** Once the site has what was saved, the next change is made from that. */
+  private async getBase(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
+    if (!this.isSaved || !known || (await this.access.open(this.localId))?.isSaved) {
+      return known;
+    }
+    this.isSaved = false;
+    this.base = { ...known, ...this.resting };
+
+    return this.base;
+  }
+
+  private toBase({ isOnSite, value, files, seen }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
+    return isOnSite ? { work: value, files, seen } : undefined;
+  }
+}
+
+/** All lists as one. */
+export function flatten(files: CoreFormStart<object>['files'] = []): CoreAttachment[] {
+  return Array.isArray(files)
+    ? [...files]
+    : Object.entries(files).flatMap(([field, list]) => (field ? list.map((file) => ({ ...file, field })) : list));
+}
