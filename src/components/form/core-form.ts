@@ -277,7 +277,11 @@ export class CoreForm<Work extends object, Answer = any> {
       if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
-      await this.finish();
+      if (this.modal || !this.options.saved) {
+        this.close();
+      } else {
+        await this.begin({ ...this.record!.start, localId: undefined });
+      }
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
