@@ -21,6 +21,7 @@ import { AddonModChatModule } from '@addon/mod/chat/chat.module';
 import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
+import { AddonModLessonModule } from '@addon/mod/lesson/lesson.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonNotesModule } from '@addon/notes/notes.module';
@@ -100,6 +101,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModResourceModule,
   AddonModSurveyModule,
   AddonModUrlModule,
+  AddonModLessonModule,
   AddonModWikiModule,
   AddonModPageModule,
   AddonModQuizModule,
