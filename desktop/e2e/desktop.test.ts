@@ -89,9 +89,13 @@ test('without a browser that can show the application, the user learns what to d
     code: 1,
     errors: expect.stringMatching(/needs Google Chrome, Microsoft Edge or Chromium/),
   });
-  expect(await desktop.run({ CHROMIUM: '/bin/true' })).toEqual({
+  expect(await desktop.run({ CHROMIUM: '/bin/true', DISPLAY: ':0' })).toEqual({
     code: 1,
     errors: expect.stringMatching(/browser can't show Calvenor/),
+  });
+  expect(await desktop.run({ CHROMIUM: '/bin/true', DISPLAY: '', WAYLAND_DISPLAY: '' })).toEqual({
+    code: 1,
+    errors: expect.stringMatching(/no screen to show Calvenor on/),
   });
 });
 

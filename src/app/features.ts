@@ -21,6 +21,7 @@ import { AddonModChatModule } from '@addon/mod/chat/chat.module';
 import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
+import { AddonModLessonModule } from '@addon/mod/lesson/lesson.module';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModQuizModule } from '@addon/mod/quiz/quiz.module';
 import { AddonNotesModule } from '@addon/notes/notes.module';
@@ -32,11 +33,13 @@ import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
+import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
+import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -94,11 +97,14 @@ export const FEATURES: CoreFeature[] = [
   AddonModLabelModule,
   AddonModBookModule,
   AddonModFolderModule,
+  AddonModGlossaryModule,
   AddonModImscpModule,
   AddonModLtiModule,
   AddonModResourceModule,
   AddonModSurveyModule,
   AddonModUrlModule,
+  AddonModLessonModule,
+  AddonModWikiModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,

@@ -1,3 +1,4 @@
+import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
@@ -12,6 +13,7 @@ import { GalleryModule } from './gallery.module';
 
 /** Takes the place of the application's own list in the gallery's build: what its pages need, and the gallery. */
 export const FEATURES: CoreFeature[] = [
+  CoreCommentsModule,
   CoreEmulatorModule,
   CoreFileUploaderModule,
   CoreFilterModule,

@@ -172,7 +172,7 @@ test('two people change one record, each file finds its field, and what was read
   world.plan.title = 'Small choir';
   form.value.title = 'Choir';
   await form.save();
-  expect(form.problem).toMatchObject({ theirs: { title: 'Small choir' } });
+  expect(form.problem?.theirs).toEqual({ title: 'Small choir' });
   expect(world.plan.title).toBe('Small choir');
   form.keepMine('title');
   await form.save();

@@ -32,6 +32,8 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
   patience?: number;
+  /** What comes next says that it was saved: no toast does. */
+  isQuiet?: boolean;
   /** Closing gives up what isn't saved, after a question. Otherwise it is there the next time. */
   asksBeforeLeaving?: boolean;
 }
@@ -277,7 +279,11 @@ export class CoreForm<Work extends object, Answer = any> {
       if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
-      await this.finish();
+      if (this.modal || !this.options.saved) {
+        this.close();
+      } else {
+        await this.begin({ ...this.record!.start, localId: undefined });
+      }
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
@@ -333,7 +339,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const { patience = PATIENCE } = this.options;
     const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
     this.isSending = false;
-    this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+    if (!this.options.isQuiet) {
+      this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+    }
     await this.finish(answer);
   }
 

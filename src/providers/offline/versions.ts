@@ -42,9 +42,11 @@ export function placeInWork(
   if (!toWork) {
     return theirs;
   }
+  const isWritten = ([path]: [string, unknown]): boolean => path.split('.')[0] in params;
+  const entries = Object.entries(theirs);
   // What doesn't stand in the call, the user has only gone by.
-  const written = Object.entries(theirs).filter(([path]) => path.split('.')[0] in params);
-  const seen = Object.entries(theirs).filter((entry) => !written.includes(entry));
+  const seen = entries.filter((entry) => !isWritten(entry));
+  const written = entries.filter(isWritten);
   const changed = written.reduce((all, [path, value]) => replaceAt(all, path, value), params);
 
   return { ...Object.fromEntries(seen), ...differences(toWork(params), toWork(changed)) };

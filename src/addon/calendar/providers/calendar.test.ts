@@ -11,9 +11,11 @@ import { PracticeSite } from '@site/server';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
 import type { AddonCalendarEventRecord } from '../classes/events';
+import { toSubmitData } from '../classes/form';
 import { weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
+import { AddonCalendarOfflineProvider } from './offline';
 import { AddonCalendarSyncProvider } from './sync';
 
 let site: PracticeSite;
@@ -251,4 +253,21 @@ test('users see and make the events that are theirs to see and make', async () =
   await site.callAs('ada', 'core_calendar_save_event', { event: rehearsal, timezone: 'UTC' });
   await calendar.invalidateEvents();
   expect(await timesIn(9, 'Extra rehearsal')).toEqual(['01 10:00']);
+});
+
+test('a corrected name leaves an event where somebody has moved it, and its writer hears of another hour', async () => {
+  const { event } = await calendar.submitEvent(undefined, form('Rehersal', '2032-09-02 18:00'));
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const { work } = await calendar.getWork(event.id, siteId);
+  const moved = { ...toSubmitData(work.data), timestart: at('2032-09-02 19:00') };
+  await site.callAs('mina', 'core_calendar_save_event', { eventid: event.id, event: moved, timezone: work.timezone });
+  const offline = services.get(AddonCalendarOfflineProvider);
+  const change = (data: Partial<AddonCalendarSubmitEventData>) =>
+    offline.save({ ...work, data: { ...work.data, ...data } }, { base: { work } }, siteId);
+
+  await change({ name: 'Rehearsal' });
+  const read = () => site.callAs('mina', 'core_calendar_get_event', { eventid: event.id });
+  expect(await read()).toMatchObject({ name: 'Rehearsal', timestart: moved.timestart });
+  await expect(change({ name: 'Rehearsal', timestart: at('2032-09-02 20:00') })).rejects.toBeTruthy();
+  expect((await offline.getForm(event.id, siteId))!.problem!.theirs).toEqual({ 'data.timestart': moved.timestart });
 });

@@ -66,7 +66,7 @@ export class AddonCourseCompletionReportComponent implements OnInit {
   }
 
   get statusText(): string {
-    const { completed, completions } = this.completion!;
+    const { completed, completions = [] } = this.completion!;
     const hasBegun = completions.some(({ timecompleted }) => timecompleted);
 
     return `addon.coursecompletion.${completed ? 'completed' : hasBegun ? 'inprogress' : 'notyetstarted'}`;

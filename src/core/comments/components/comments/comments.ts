@@ -75,6 +75,13 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   private readonly asked = new CoreLoader<number>({
     fetch: ({ siteId, preSets }) => this.comments.countItemComments(...this.place, siteId, preSets),
     invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
+    // While another page lies over this one, it comes later.
+    show: (total) => {
+      if (this.isGiven) {
+        this.count = total;
+        this.countChange.emit(total);
+      }
+    },
     errorMessage: 'core.comments.commentsnotworking',
   });
   private readonly observer = inject(CoreEventsProvider).on(
@@ -146,10 +153,6 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   private async ask(): Promise<void> {
     if (!this.disabled) {
       await this.follow(this.asked.reload(true));
-      if (this.isGiven && this.asked.value !== undefined) {
-        this.count = this.asked.value;
-        this.countChange.emit(this.count);
-      }
     }
   }
 

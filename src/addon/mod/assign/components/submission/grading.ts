@@ -158,7 +158,9 @@ export class AddonModAssignGrading implements OnDestroy {
 
   private async submitNow(): Promise<boolean> {
     const { assign, userId, version, siteId, form } = this;
-    if (!assign || !this.canSave || !(this.hasChanged || this.item?.isRefused)) {
+    // What was refused a moment ago may not stand among what waits yet.
+    const isRefused = !!this.item?.isRefused || !!form.problem;
+    if (!assign || !this.canSave || !(this.hasChanged || isRefused)) {
       return true;
     }
     const work = { ...this.describeWork(), values: this.getValues(), ...version };

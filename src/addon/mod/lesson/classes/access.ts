@@ -1,0 +1,30 @@
+import type { AddonModLessonHead, AddonModLessonRecord } from '../server';
+
+/** Why a learner can't take a lesson now. */
+export type AddonModLessonObstacle = 'notopenyet' | 'closed' | 'noretake';
+
+/** Its time has come, whether its user or the site has ended it or not. In seconds. */
+export function isOver({ finish, endtime }: AddonModLessonHead, now: number): boolean {
+  return !!finish || (endtime > 0 && now >= endtime);
+}
+
+/** The attempt that goes on. */
+export function findOpen(retakes: AddonModLessonHead[], now: number): AddonModLessonHead | undefined {
+  return retakes.find((retake) => !isOver(retake, now));
+}
+
+/** The site and the device decide alike who may begin: what was begun without a connection is not refused later. */
+export function findObstacle(
+  { available, deadline, retake }: AddonModLessonRecord,
+  retakes: AddonModLessonHead[],
+  now: number,
+): AddonModLessonObstacle | undefined {
+  if (available > now) {
+    return 'notopenyet';
+  }
+  if (deadline && deadline <= now) {
+    return 'closed';
+  }
+
+  return !retake && retakes.some((earlier) => isOver(earlier, now)) ? 'noretake' : undefined;
+}

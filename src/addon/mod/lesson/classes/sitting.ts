@@ -1,0 +1,285 @@
+import { DestroyRef, inject } from '@angular/core';
+
+import { isRefusal } from '@classes/errors';
+import { CoreAppProvider } from '@providers/app';
+import type { CoreOfflineItem } from '@providers/offline/item';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+
+import { AddonModLessonProvider, PATIENCE } from '../providers/lesson';
+import { AddonModLessonMemoryProvider } from '../providers/memory';
+import { type AddonModLessonWork, AddonModLessonOfflineProvider } from '../providers/offline';
+import type {
+  AddonModLessonAccess,
+  AddonModLessonFinish,
+  AddonModLessonGiven,
+  AddonModLessonHead,
+  AddonModLessonMenuPage,
+  AddonModLessonPlace,
+  AddonModLessonRetakeRecord,
+  AddonModLessonReviewPage,
+  AddonModLessonStart,
+  AddonModLessonStep,
+} from '../server';
+import { AddonModLessonRetake } from './retake';
+
+/** How long a silent site is left alone before it is asked again, in milliseconds. */
+const PAUSE = 5000;
+
+/**
+ * What happens between an attempt on the screen and the site. Everything that the user does is stored first, then sent.
+ * When the site doesn't answer, the device judges it by what was downloaded; without that the lesson waits.
+ */
+export class AddonModLessonSitting {
+  place!: AddonModLessonPlace;
+  /** The site hasn't seen the last step. */
+  isOffline = false;
+  /** The site has to answer before the lesson goes on. */
+  isWaiting = false;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly lessons = inject(AddonModLessonProvider);
+  private readonly memory = inject(AddonModLessonMemoryProvider);
+  private readonly offline = inject(AddonModLessonOfflineProvider);
+  private readonly queue = inject(CoreOfflineQueue);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly siteId = this.site.getId();
+
+  private readonly start: AddonModLessonStart;
+  private steps: AddonModLessonStep[] = [];
+  private finish?: AddonModLessonFinish;
+  /** The attempt as the device judges it, once it has to. */
+  private retake?: AddonModLessonRetake;
+  /** The device knows all that was done in the attempt, so it can go on with it alone. */
+  private isComplete = true;
+  private isClosed = false;
+
+  constructor(
+    readonly access: AddonModLessonAccess,
+    /** The attempt that goes on; without it a new one begins. */
+    private readonly head?: AddonModLessonHead,
+  ) {
+    const { id, version, timestart } = head ?? {
+      id: crypto.randomUUID(),
+      version: access.lesson.version,
+      timestart: Math.floor(this.site.now() / 1000),
+    };
+    this.start = { id, version, timestart };
+    inject(DestroyRef).onDestroy(() => (this.isClosed = true));
+  }
+
+  get retakeId(): string {
+    return this.start.id;
+  }
+
+  /** How long a form waits for the site. Nobody waits for one that is silent. */
+  get patience(): number {
+    return this.app.isOnline() && !this.site.isSilent ? PATIENCE : 0;
+  }
+
+  /** Begins the attempt, or finds the place where it goes on. */
+  async open(): Promise<AddonModLessonPlace> {
+    const { lesson } = this.access;
+    if (!this.head) {
+      await this.memory.set({ lessonid: lesson.id, retakeid: this.start.id, seen: 0, ending: '' }, this.siteId);
+
+      return this.settle(await this.send(await this.keep()));
+    }
+    await this.deliver();
+    const left = (await this.getWaiting())?.work;
+    const { known, isStored } = await this.getKnown(left);
+    const before = known?.steps.slice(0, left?.from) ?? [];
+    this.isComplete = left ? before.length === left.from : !!known;
+    this.steps = [...before, ...(left?.steps ?? [])];
+    this.finish = left?.finish ?? known?.retake.finish;
+
+    return this.settle(isStored || left ? undefined : known);
+  }
+
+  /** What the user does: stored first, then sent. */
+  async turn(
+    given?: AddonModLessonGiven & { pageid: number },
+    finish?: AddonModLessonFinish,
+  ): Promise<AddonModLessonPlace> {
+    return this.settle(await this.send(await this.keep(given, finish)));
+  }
+
+  /** Stores what the user does. From now on nothing can undo it. */
+  async keep(
+    given?: AddonModLessonGiven & { pageid: number },
+    finish?: AddonModLessonFinish,
+  ): Promise<CoreOfflineItem<AddonModLessonWork>> {
+    const { lesson } = this.access;
+    const step = given && { ...given, time: this.timeOfStep() };
+    if (step) {
+      this.retake?.take(step);
+    }
+    const work = {
+      lessonid: lesson.id,
+      cmid: lesson.coursemodule,
+      name: lesson.name,
+      retake: this.start,
+      from: this.steps.length,
+      steps: step ? [step] : [],
+      finish,
+    };
+    const item = await this.offline.keep(work, {}, this.siteId).catch((error) => {
+      // It is made anew from what is stored.
+      this.retake = undefined;
+      throw error;
+    });
+    if (step) {
+      this.steps.push(step);
+    }
+    if (finish) {
+      this.finish = finish;
+      this.retake?.finish(finish);
+    }
+
+    return item;
+  }
+
+  /** @param answer Of the site, if it has answered in time. */
+  async settle(answer?: AddonModLessonPlace): Promise<AddonModLessonPlace> {
+    const judged = answer ? undefined : await this.judge();
+    this.isOffline = !!judged;
+    this.place = answer ?? judged ?? (await this.waitForSite());
+    if (this.isOffline && this.place.end) {
+      await this.remember('waits');
+    }
+
+    return this.place;
+  }
+
+  /** The user has read what became of the last answer, and goes on. */
+  async remember(ending: 'waits' | '' = ''): Promise<void> {
+    const { access, start, steps, siteId } = this;
+    await this.memory.set({ lessonid: access.lesson.id, retakeid: start.id, seen: steps.length, ending }, siteId);
+  }
+
+  /** Whether the user was told what became of the last answer: its reply may have been lost. */
+  async hasSeenResult(): Promise<boolean> {
+    const memory = await this.memory.get(this.access.lesson.id, this.siteId);
+
+    return memory?.retakeid !== this.start.id || memory.seen >= this.place.retake.count;
+  }
+
+  /** The pages among which the user may choose. */
+  async getMenu(): Promise<AddonModLessonMenuPage[]> {
+    const { access, start, siteId } = this;
+    try {
+      return await this.lessons.getMenu(access.lesson.id, start.id, siteId);
+    } catch (error) {
+      await this.judge();
+      if (!this.retake) {
+        throw error;
+      }
+
+      return [...this.retake.contents.pages];
+    }
+  }
+
+  /** Sends what waits. */
+  async deliver(): Promise<AddonModLessonPlace | undefined> {
+    const waiting = await this.getWaiting();
+
+    return waiting && this.send(waiting);
+  }
+
+  /** A page of the finished attempt, as it was answered. It changes nothing. */
+  async getReviewPage(pageId: number): Promise<AddonModLessonReviewPage> {
+    const { lesson } = this.access;
+    const judged = this.patience && !(await this.getWaiting()) ? undefined : await this.judge();
+
+    return (
+      (judged && this.retake!.getReviewPage(pageId)) ??
+      this.lessons.getReviewPage(lesson.id, this.start.id, pageId, this.siteId)
+    );
+  }
+
+  /** What the site has of the attempt; nothing when it can't be reached and nothing is stored. */
+  private async getKnown(
+    left?: AddonModLessonWork,
+  ): Promise<{ known?: AddonModLessonRetakeRecord; isStored: boolean }> {
+    let isStored = false;
+    if (left && !left.from) {
+      return { isStored };
+    }
+    try {
+      const known = await this.lessons.getRetake(this.access.lesson.id, this.start.id, this.siteId, {
+        getFromCache: !this.patience,
+        lastKnown: !this.patience,
+        timeout: PATIENCE,
+        onStored: () => (isStored = true),
+      });
+
+      return { known, isStored };
+    } catch (error) {
+      if (isRefusal(error)) {
+        throw error;
+      }
+
+      return { isStored };
+    }
+  }
+
+  /** The attempt as far as it is known on the device; nothing when the lesson was not downloaded. */
+  private async judge(): Promise<AddonModLessonPlace | undefined> {
+    const { access, start, steps, finish, head } = this;
+    if (!this.retake && this.isComplete) {
+      const contents = await this.lessons.getContents(access, start.version, this.siteId);
+      this.retake = contents && new AddonModLessonRetake(contents, start, access.canmanage, steps, finish);
+    }
+
+    return this.retake?.getPlace(this.site.now(), head?.number ?? access.retakes.length + 1);
+  }
+
+  /** @returns The site's answer; nothing when that takes long. Rejects when the site refuses the attempt. */
+  private send(item: CoreOfflineItem): Promise<AddonModLessonPlace | undefined> {
+    return this.queue.retry(item, this.patience);
+  }
+
+  /** Without the pages only the site knows how the lesson goes on. */
+  private async waitForSite(): Promise<AddonModLessonPlace> {
+    this.isWaiting = true;
+    try {
+      while (!this.isClosed) {
+        const waiting = await this.getWaiting();
+        const place = waiting
+          ? ((await this.queue.retry(waiting)) as AddonModLessonPlace | undefined)
+          : await this.lessons
+              .getRetake(this.access.lesson.id, this.start.id, this.siteId, {
+                getFromCache: false,
+                emergencyCache: false,
+              })
+              .catch((error) => {
+                if (isRefusal(error)) {
+                  throw error;
+                }
+
+                return undefined;
+              });
+        if (place) {
+          return place;
+        }
+        await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      }
+
+      return await new Promise(() => undefined);
+    } finally {
+      this.isWaiting = false;
+    }
+  }
+
+  private getWaiting(): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
+    return this.offline.getWaiting(this.access.lesson.id, this.start.id, this.siteId);
+  }
+
+  /** What stands on the screen when the time runs out was written in time. */
+  private timeOfStep(): number {
+    const end = this.place?.retake.endtime ?? 0;
+    const now = this.site.now();
+
+    return Math.round(end ? Math.min(now, end * 1000) : now);
+  }
+}

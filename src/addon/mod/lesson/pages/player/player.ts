@@ -1,0 +1,585 @@
+import {
+  Component,
+  ElementRef,
+  Injector,
+  type OnDestroy,
+  type OnInit,
+  inject,
+  runInInjectionContext,
+} from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import type { CoreSiteFile } from '@classes/attachment';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
+import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
+import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
+import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSyncProvider } from '@providers/sync';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { AddonModLessonSitting } from '../../classes/sitting';
+import { AddonModLessonEndComponent } from '../../components/end/end';
+import { AddonModLessonQuestionComponent } from '../../components/question/question';
+import {
+  type AddonModLessonEolData,
+  AddonModLessonHelperProvider,
+  type AddonModLessonPageButton,
+  type AddonModLessonPageData,
+  type AddonModLessonProcessData,
+  type AddonModLessonQuestion,
+  type AddonModLessonState,
+} from '../../providers/helper';
+import { AddonModLessonProvider, PATIENCE } from '../../providers/lesson';
+import { AddonModLessonMemoryProvider } from '../../providers/memory';
+import { type AddonModLessonAnswerWork, AddonModLessonOfflineProvider } from '../../providers/offline';
+import type {
+  AddonModLessonAccess,
+  AddonModLessonFinish,
+  AddonModLessonGiven,
+  AddonModLessonMenuPage,
+  AddonModLessonPlace,
+  AddonModLessonRecord,
+  AddonModLessonReviewPage,
+  AddonModLessonShownPage,
+} from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModLessonPlayerPage: {
+      courseId: number;
+      lessonId: number;
+      /** Goes on where the user was. Otherwise it begins at the first page. */
+      isContinued?: boolean;
+      /** Shows what was answered in this attempt. */
+      reviewId?: string;
+    };
+  }
+}
+
+interface Opening extends AddonModLessonState {
+  access: AddonModLessonAccess;
+}
+
+/** Lets the user take a lesson, page by page. */
+@Component({
+  selector: 'page-addon-mod-lesson-player',
+  imports: [
+    AddonModLessonEndComponent,
+    AddonModLessonQuestionComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'player.html',
+  styleUrls: ['../../lesson.scss', 'player.scss'],
+})
+export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
+  private readonly params = inject(CoreNavParams<'AddonModLessonPlayerPage'>).data;
+  readonly component = AddonModLessonProvider.COMPONENT;
+  readonly LESSON_EOL = AddonModLessonProvider.LESSON_EOL;
+  readonly courseId = this.params.courseId;
+  readonly lessonId = this.params.lessonId;
+
+  loaded = false;
+  messages: { message: string }[] = [];
+  /** Number of the attempt. */
+  retake = 0;
+  showRetake = false;
+  pageData?: AddonModLessonPageData;
+  pageContent = '';
+  pageTitle = '';
+  question?: AddonModLessonQuestion;
+  pageButtons: AddonModLessonPageButton[] = [];
+  currentPage = 0;
+  eolData?: AddonModLessonEolData;
+  processData?: AddonModLessonProcessData;
+  /** The user looks at a finished attempt. */
+  review = false;
+  /** Of the answer that is looked at again. */
+  reviewValues: AddonModLessonAnswerWork['values'] = {};
+  lessonPages: AddonModLessonMenuPage[] = [];
+  loadingMenu = false;
+  /** Something is being done with what stands on the screen. */
+  isWorking = false;
+  forceLeave = false;
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly app = inject(CoreAppProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModLessonHelperProvider);
+  private readonly injector = inject(Injector);
+  private readonly lessons = inject(AddonModLessonProvider);
+  private readonly memory = inject(AddonModLessonMemoryProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModLessonOfflineProvider);
+  private readonly sync = inject(CoreSyncProvider);
+  private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly visibility = inject(CorePageVisibility);
+
+  private sitting?: AddonModLessonSitting;
+  private reviewPage?: AddonModLessonReviewPage;
+  private work: Promise<unknown> = Promise.resolve();
+  private isTimeUp = false;
+  private readonly operation = `player-${crypto.randomUUID()}`;
+
+  readonly opening = new CoreLoader<Opening>({
+    fetch: async ({ siteId }) => {
+      const [access, items, memory] = await Promise.all([
+        // Whether an attempt is open has to be known for certain: the answer to an earlier start may have been lost.
+        this.lessons.getAccess(this.lessonId, siteId, { getFromCache: false, timeout: PATIENCE }),
+        this.offline.getItems(this.lessonId, siteId),
+        this.memory.get(this.lessonId, siteId),
+      ]);
+
+      return { access, ...this.helper.getState(access, items, memory, this.clock.now() / 1000) };
+    },
+    show: (opening) => void this.begin(opening),
+    // From now on the attempt is shown.
+    isEdited: () => true,
+    errorMessage: 'addon.mod_lesson.erroropen',
+  });
+  readonly clock: CoreCourseAttemptClock = new CoreCourseAttemptClock(
+    () => !this.eolData && !this.review,
+    () => void this.timeUp(),
+  );
+  private readonly siteId = this.opening.siteId;
+  /** Asked before the form: what was written goes with the attempt that ends. */
+  private readonly guard = this.guardLeaving();
+  private readonly formOptions: CoreFormOptions<AddonModLessonAnswerWork, AddonModLessonPlace> = {
+    offline: this.offline.forAnswers(this.siteId, ({ values }) =>
+      this.sitting!.keep(this.helper.prepareQuestionData(this.question!, values)),
+    ),
+    check: ({ values }) => {
+      const missing = this.helper.findMissing(this.question!, values);
+
+      return missing ? { [missing]: 'addon.mod_lesson.noanswer' } : {};
+    },
+    saved: async (answer) => this.follow(await this.sitting!.settle(answer)),
+    asksBeforeLeaving: true,
+    isQuiet: true,
+  };
+  readonly questionForm = new CoreForm<AddonModLessonAnswerWork, AddonModLessonPlace>(this.formOptions);
+  private readonly observers = [
+    this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.sitting?.deliver().catch(() => undefined)),
+    this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
+  ];
+  private readonly sent = this.events.on(
+    CoreOfflineQueue.SENT,
+    ({ component, syncId }) => component === this.component && syncId === this.lessonId && void this.wasSent(),
+    this.siteId,
+  );
+
+  get lesson(): AddonModLessonRecord | undefined {
+    return this.opening.value?.access.lesson;
+  }
+
+  get canManage(): boolean {
+    return !!this.opening.value?.access.canmanage;
+  }
+
+  get mediaFile(): CoreSiteFile | undefined {
+    return this.lesson?.mediafile;
+  }
+
+  /** Once the attempt is over, its pages can only be looked at again. */
+  get displayMenu(): boolean {
+    return !!this.lesson?.displaymenu && (!this.eolData || !!this.eolData.reviewlesson);
+  }
+
+  /** Only the site knows how it goes on, and it doesn't answer. */
+  get isWaiting(): boolean {
+    return !!this.sitting?.isWaiting;
+  }
+
+  get isBusy(): boolean {
+    return this.isWorking || this.questionForm.isSaving;
+  }
+
+  get lessonWidth(): string | undefined {
+    return this.lesson?.slideshow ? `${this.lesson.width}px` : undefined;
+  }
+
+  get lessonHeight(): string | undefined {
+    return this.lesson?.slideshow ? `${this.lesson.height}px` : undefined;
+  }
+
+  /** The user takes the lesson, and is neither at its end nor looking back. */
+  private get isPlaying(): boolean {
+    return !!this.sitting?.place && !this.eolData && !this.review && !this.forceLeave;
+  }
+
+  ngOnInit(): void {
+    this.sync.blockOperation(this.component, this.lessonId, this.operation, this.siteId);
+    void this.opening.load();
+  }
+
+  ionViewWillEnter(): void {
+    this.tabs?.changeVisibility(this.app.isWide());
+  }
+
+  ionViewWillLeave(): void {
+    this.tabs?.changeVisibility(true);
+  }
+
+  ngOnDestroy(): void {
+    this.forceLeave = true;
+    this.observers.forEach((observer) => observer.unsubscribe());
+    this.sent.off();
+    this.visibility.guards.delete(this.guard);
+    this.unblock();
+  }
+
+  buttonClicked(data: AddonModLessonPageButton['data']): void {
+    void this.processPage(data);
+  }
+
+  async submitQuestion(event: Event): Promise<void> {
+    event.preventDefault();
+    event.stopPropagation();
+    if (this.review) {
+      this.processData = {
+        ongoingscore: '',
+        reviewmode: true,
+        feedback: '',
+        buttons: [{ label: 'addon.mod_lesson.continue', pageId: this.reviewPage!.newpageid }],
+      };
+      this.changed();
+    } else if (!this.isWorking) {
+      this.formOptions.patience = this.sitting!.patience;
+      const isSaved = await this.questionForm.save();
+      const { message } = (!isSaved && this.questionForm.problem) || {};
+      if (message) {
+        this.fail(message);
+      }
+    }
+  }
+
+  processPage(data: AddonModLessonPageButton['data']): Promise<void> {
+    return this.alone(async () =>
+      this.review ? this.jumpToPage(this.reviewPage!.ways[data.button!]) : this.follow(await this.sitting!.turn(data)),
+    );
+  }
+
+  /** @param isAfterFeedback The user has read what became of the answer. */
+  async changePage(pageId: number, isAfterFeedback = false): Promise<void> {
+    await this.alone(async () => {
+      if (this.eolData && !this.review) {
+        // The attempt is over. Its pages can be looked at, and no more.
+        return this.eolData.reviewlesson && this.startReview(pageId);
+      }
+      if (!isAfterFeedback && !this.review && this.questionForm.isChanged) {
+        await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
+        await this.questionForm.discard();
+      }
+      if (isAfterFeedback && !this.review) {
+        await this.sitting!.remember();
+      }
+
+      return this.jumpToPage(pageId);
+    });
+  }
+
+  reviewLesson(pageId: number): Promise<void> {
+    return this.alone(() => this.startReview(pageId));
+  }
+
+  async openMenu(): Promise<void> {
+    if (this.displayMenu && !this.lessonPages.length) {
+      this.loadingMenu = true;
+      void this.sitting!.getMenu()
+        .then((pages) => (this.lessonPages = pages))
+        .catch((error) => this.domUtils.showErrorModal(error))
+        .finally(() => (this.loadingMenu = false));
+    }
+    await this.navigator.openModal(
+      'AddonModLessonMenuModalPage',
+      { page: this },
+      {
+        cssClass: 'core-modal-lateral',
+        backdropDismiss: true,
+        enterAnimation: CoreModalLateralTransition.NAME,
+        leaveAnimation: CoreModalLateralTransition.NAME,
+      },
+    );
+  }
+
+  /** What stands on the screen was written in time, so it goes along. */
+  async timeUp(): Promise<void> {
+    if (this.isTimeUp || !this.isPlaying) {
+      return;
+    }
+    this.isTimeUp = true;
+    void this.navigator.closeModal();
+    await this.alone(async () => {
+      if (this.isPlaying) {
+        await this.finishRetake(true);
+      }
+    }, true);
+  }
+
+  private async begin(opening: Opening): Promise<void> {
+    const { access, open, finishedOffline, retakes, preventMessages } = opening;
+    const { isContinued, reviewId } = this.params;
+    const reviewed = retakes.find(({ id }) => id === reviewId);
+    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : open);
+    try {
+      if (access.askpassword) {
+        throw this.translate.instant('addon.mod_lesson.passwordneeded');
+      }
+      if (!head && (isContinued || preventMessages.length)) {
+        // It was ended elsewhere, or its time is up. A new one is begun by a button that says so.
+        throw preventMessages[0]?.message ?? this.translate.instant('addon.mod_lesson.attemptover');
+      }
+      const sitting = runInInjectionContext(this.injector, () => new AddonModLessonSitting(access, head));
+      this.sitting = sitting;
+      const place = await sitting.open();
+      this.loaded = true;
+      this.showRetake = !!access.lesson.retake && !access.canmanage && place.retake.number > 1;
+      if (place.retake.version !== access.lesson.version) {
+        this.messages = [{ message: this.translate.instant('addon.mod_lesson.changedsince') }];
+      }
+      const first = !isContinued && !reviewed && open ? await this.findFirstPage(place) : undefined;
+      if (reviewed) {
+        await this.alone(() => this.startReview(place.end!.reviewpageid!));
+      } else if (first) {
+        await this.alone(async () => this.jumpToPage(first));
+      } else {
+        await this.alone(() => this.goOn(place));
+      }
+    } catch (error) {
+      this.fail(error);
+      this.leave();
+    }
+  }
+
+  /** Nothing when the user is there. */
+  private async findFirstPage(place: AddonModLessonPlace): Promise<number | undefined> {
+    const first = place.retake.count ? (await this.sitting!.getMenu())[0]?.id : undefined;
+
+    return first === place.page?.id ? undefined : first;
+  }
+
+  /** Shows where the user was, or first what became of an answer whose reply got lost. */
+  private async goOn(place: AddonModLessonPlace): Promise<void> {
+    if (!place.end && place.result?.feedback && !(await this.sitting!.hasSeenResult())) {
+      await this.follow(place);
+    } else if (place.end || place.page) {
+      await this.showPlace(place);
+    } else {
+      await this.finishRetake();
+    }
+  }
+
+  /** Goes where the last step has led. */
+  private async follow(place: AddonModLessonPlace): Promise<void> {
+    const { result, end } = place;
+    if (end || !result) {
+      await this.showPlace(place);
+    } else if (result.feedback) {
+      this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+      this.processData = this.helper.getProcessData(place, result);
+      this.changed();
+    } else {
+      await this.jumpToPage(result.newpageid);
+    }
+  }
+
+  private async jumpToPage(pageId: number): Promise<void> {
+    if (!pageId) {
+      this.leave();
+    } else if (pageId !== this.LESSON_EOL) {
+      this.messages = [];
+      await this.loadPage(pageId);
+    } else if (this.review) {
+      // It was finished before, and nothing has changed since.
+      this.review = false;
+      await this.showPlace(this.sitting!.place);
+    } else {
+      await this.finishRetake();
+    }
+  }
+
+  private async loadPage(pageId: number): Promise<void> {
+    if (this.review) {
+      const reviewPage = await this.sitting!.getReviewPage(pageId);
+      this.reviewPage = reviewPage;
+      this.reviewValues = this.helper.getValues(reviewPage.page, reviewPage.given);
+      this.showPage(reviewPage.page, reviewPage.given ?? {});
+
+      return;
+    }
+    const { place } = this.sitting!;
+    await this.showPlace(
+      place.page?.id === pageId ? place : await this.sitting!.turn({ pageid: place.page?.id ?? 0, jump: pageId }),
+    );
+  }
+
+  private async finishRetake(isOutOfTime = false): Promise<void> {
+    const time = Math.floor(this.clock.now() / 1000);
+    try {
+      await this.end({ time, isoutoftime: isOutOfTime || undefined });
+      await this.showPlace(await this.sitting!.settle(await this.sitting!.deliver()));
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'Error finishing attempt');
+    }
+  }
+
+  /** Ends the attempt, with what stands on the screen. */
+  private async end(finish: AddonModLessonFinish): Promise<void> {
+    const { question, questionForm, processData } = this;
+    const values = question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
+    const hasAnswer = !!values && Object.values(values).some((value) => !!value);
+    await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
+    if (questionForm.isOpen) {
+      await questionForm.discard();
+    }
+  }
+
+  private async startReview(pageId: number): Promise<void> {
+    this.review = true;
+    await this.sitting!.remember();
+    await this.loadPage(pageId);
+  }
+
+  private async showPlace(place: AddonModLessonPlace): Promise<void> {
+    const { access } = this.opening.value!;
+    this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+    this.retake = place.retake.number;
+    this.pageData = this.helper.getPageData(place);
+    if (place.end) {
+      this.processData = undefined;
+      this.eolData = this.helper.getEolData(access, place.end, this.sitting!.isOffline);
+      this.clock.stop();
+      this.unblock();
+      this.changed();
+    } else if (place.page) {
+      this.showPage(place.page);
+      if (this.question) {
+        const { lesson } = access;
+        await this.questionForm.begin({
+          // Who comes back to a question begins with an empty form.
+          about: [place.retake.id, place.retake.count],
+          value: {
+            lessonid: lesson.id,
+            cmid: lesson.coursemodule,
+            name: lesson.name,
+            retakeid: place.retake.id,
+            pageid: place.page.id,
+            values: {},
+          },
+        });
+      }
+    } else {
+      await this.finishRetake();
+    }
+  }
+
+  private showPage(page: AddonModLessonShownPage, given?: AddonModLessonGiven): void {
+    this.eolData = undefined;
+    this.processData = undefined;
+    this.currentPage = page.id;
+    this.pageContent = page.contents;
+    this.pageTitle = page.title;
+    this.pageButtons = this.helper.getPageButtons(page);
+    this.question = page.type === 'content' ? undefined : this.helper.getQuestion(page, given, this.review);
+    this.changed();
+  }
+
+  /** The page shows something else: it begins at its top, for those who listen, too. */
+  private changed(): void {
+    this.domUtils.scrollToTop(this.element.querySelector('ion-content')!);
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod_lesson-focus'));
+  }
+
+  /** One thing at a time: a second tap does nothing, and the end of the time waits for what is under way. */
+  private async alone(work: () => unknown, waits = false): Promise<void> {
+    if (this.isBusy && !waits) {
+      return;
+    }
+    const done = this.work.then(async () => {
+      while (this.questionForm.isSaving) {
+        await new Promise((resolve) => setTimeout(resolve, 50));
+      }
+      this.isWorking = true;
+      try {
+        await work();
+      } catch (error) {
+        this.fail(error);
+      } finally {
+        this.isWorking = false;
+      }
+    });
+    this.work = done;
+    await done;
+  }
+
+  private fail(error: unknown): void {
+    this.domUtils.showErrorModalDefault(error, 'addon.mod_lesson.erroropen', true);
+  }
+
+  private async wasSent(): Promise<void> {
+    const items = await this.offline.getItems(this.lessonId, this.siteId);
+    const own = items.filter(({ work }) => work.retake.id === this.sitting?.retakeId);
+    const refused = own.find(({ isRefused }) => isRefused);
+    if (refused && !this.forceLeave) {
+      // What was answered stands beside the lesson, with the site's reason.
+      this.leave();
+    } else if (!own.length && this.eolData?.offline) {
+      this.eolData = { ...this.eolData, offline: undefined };
+    }
+  }
+
+  private guardLeaving(): () => Promise<boolean> {
+    const guard = async (): Promise<boolean> => {
+      const { lesson } = this;
+      if (this.isPlaying && lesson?.timelimit && !lesson.retake && !this.canManage) {
+        await this.domUtils.showConfirm(
+          this.translate.instant('addon.mod_lesson.confirmleave'),
+          undefined,
+          this.translate.instant('addon.mod_lesson.endattempt'),
+        );
+        this.forceLeave = true;
+        await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true });
+      }
+
+      return true;
+    };
+    this.visibility.guards.add(guard);
+
+    return guard;
+  }
+
+  private leave(): void {
+    this.forceLeave = true;
+    void this.nav.remove(this);
+  }
+
+  private unblock(): void {
+    this.sync.unblockOperation(this.component, this.lessonId, this.operation, this.siteId);
+  }
+}

@@ -1,0 +1,253 @@
+import { Component, Input, type OnInit, inject } from '@angular/core';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
+import { CoreTagProvider } from '@core/tag/providers/tag';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreModalLateralTransition } from '@providers/nav/transitions';
+import { type CoreOfflineItem, isWaiting } from '@providers/offline/item';
+
+import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
+import { AddonModWikiSyncProvider } from '../../providers/sync';
+import { AddonModWikiProvider } from '../../providers/wiki';
+import type {
+  AddonModWikiPageContents,
+  AddonModWikiPageRecord,
+  AddonModWikiRecord,
+  AddonModWikiSubwikiInfo,
+} from '../../server';
+import type { AddonModWikiMapResult } from '../../pages/map/map';
+
+/** A subwiki to choose. */
+export interface AddonModWikiSubwikiRecord extends AddonModWikiSubwikiInfo {
+  name: string;
+}
+
+export interface AddonModWikiSubwikiGroupRecord {
+  label: string;
+  subwikis: AddonModWikiSubwikiRecord[];
+}
+
+interface Choice {
+  subwiki?: { groupid: number; userid: number };
+  pageId?: number | null;
+  pageTitle?: string;
+}
+
+interface Content {
+  wiki: AddonModWikiRecord;
+  subwiki?: AddonModWikiSubwikiInfo;
+  pages: AddonModWikiPageRecord[];
+  contents?: AddonModWikiPageContents;
+  /** A page that the site doesn't have yet. */
+  item?: CoreOfflineItem<AddonModWikiWork>;
+  refused: CoreOfflineItem<AddonModWikiWork>[];
+}
+
+/** A page of a wiki, and the ways to the others. */
+@Component({
+  selector: 'addon-mod-wiki-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CoreOfflineItemComponent,
+    CorePipesModule,
+    CoreTagComponentsModule,
+    IonFab,
+    IonFabButton,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModWikiIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<{ name?: string }>
+  implements OnInit
+{
+  /** The page to show; null for one that the site doesn't have yet, which its title names. */
+  @Input() pageId?: number | null;
+  @Input() pageTitle?: string;
+  @Input() wikiId?: number;
+  @Input() subwikiId?: number;
+  @Input() userId?: number;
+  @Input() groupId?: number;
+
+  readonly component = AddonModWikiProvider.COMPONENT;
+  subwikiData: { count: number; subwikis: AddonModWikiSubwikiGroupRecord[] } = { count: 0, subwikis: [] };
+  currentPageObj?: AddonModWikiPageRecord & Pick<AddonModWikiPageContents, 'tags'>;
+  pageContent = '';
+  pageIsOffline = false;
+  pageStr = '';
+  pageWarning = '';
+  canEdit = false;
+  /** Pages that the site did not take. */
+  refused: CoreOfflineItem<AddonModWikiWork>[] = [];
+  readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
+
+  protected override readonly sync = inject(AddonModWikiSyncProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModWikiOfflineProvider);
+  private readonly wikis = inject(AddonModWikiProvider);
+
+  readonly content = new CoreLoader<Content, Choice>({
+    by: {},
+    fetch: async ({ siteId, preSets, by }) => {
+      const wiki = await this.wikis.getWiki(this.module.id, siteId, preSets);
+      const items = await this.offline.getItems(wiki.id, siteId);
+      const { groupid, userid } = by.subwiki ?? { groupid: this.groupId, userid: this.userId };
+      const subwiki =
+        wiki.subwikis.find((other) => other.groupid === groupid && other.userid === userid) ?? wiki.subwikis[0];
+      if (!subwiki) {
+        return { wiki, pages: [], refused: [] };
+      }
+
+      const isHere = ({ work }: CoreOfflineItem<AddonModWikiWork>): boolean =>
+        work.groupid === subwiki.groupid && work.userid === subwiki.userid;
+      const place = { wikiid: wiki.id, groupid: subwiki.groupid, userid: subwiki.userid };
+      const unsent = items.filter((item) => isHere(item) && isWaiting(item) && !item.work.pageid);
+      const pages: AddonModWikiPageRecord[] = [
+        ...(await this.wikis.getPages(place, siteId, preSets)),
+        ...unsent.map(({ work: { title } }) => ({ title })),
+      ];
+      const id = by.pageId ?? (by.pageTitle ? undefined : this.pageId);
+      const title = by.pageTitle ?? (by.pageId ? undefined : this.pageTitle);
+      const page =
+        pages.find((other) => other.id && other.id === id) ??
+        pages.find((other) => title && other.title === title) ??
+        pages.find(({ firstpage }) => firstpage) ??
+        pages[0];
+
+      return {
+        wiki,
+        subwiki,
+        pages,
+        // It may be of a subwiki that was not chosen.
+        contents: page?.id || id ? await this.wikis.getPageContents((page?.id ?? id)!, siteId, preSets) : undefined,
+        item: page && !page.id ? unsent.find(({ work }) => work.title === page.title) : undefined,
+        refused: items.filter((item) => isHere(item) && item.isRefused),
+      };
+    },
+    invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),
+    show: (value) => this.show(value),
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  override get showsRefresh(): boolean {
+    return super.showsRefresh && !this.pageIsOffline;
+  }
+
+  override get showsSync(): boolean {
+    return super.showsSync || (this.loaded && this.isOnline && this.pageIsOffline);
+  }
+
+  async showSubwikiPicker(event: Event): Promise<void> {
+    const { subwikis } = this.subwikiData;
+    const { data } = await this.navigator.openPopover(
+      'AddonModWikiSubwikiPickerComponent',
+      { subwikis, selected: this.content.value?.subwiki },
+      event,
+    );
+    if (data) {
+      const { groupid, userid } = data as AddonModWikiSubwikiRecord;
+      // Its first page, not one that this screen was opened with.
+      this.pageId = this.pageTitle = undefined;
+      await this.content.choose({ subwiki: { groupid, userid }, pageId: undefined, pageTitle: undefined });
+    }
+  }
+
+  async openMap(_event?: Event): Promise<void> {
+    const { pages } = this.content.value!;
+    const { data } = await this.navigator.openModal(
+      'AddonModWikiMapPage',
+      {
+        pages,
+        selected: this.currentPageObj?.id,
+        selectedTitle: this.currentPageObj?.title,
+        homeView: pages.find(({ firstpage }) => firstpage),
+        moduleId: this.module.id,
+        courseId: this.courseId,
+      },
+      {
+        cssClass: 'core-modal-lateral',
+        backdropDismiss: true,
+        enterAnimation: CoreModalLateralTransition.NAME,
+        leaveAnimation: CoreModalLateralTransition.NAME,
+      },
+    );
+    const page = (data as AddonModWikiMapResult | undefined)?.goto;
+    if (page && (page.id !== this.currentPageObj?.id || page.title !== this.currentPageObj?.title)) {
+      await this.openPage(page);
+    }
+  }
+
+  async goToEditPage(): Promise<void> {
+    await this.edit({ pageId: this.currentPageObj?.id, pageTitle: this.currentPageObj?.title });
+  }
+
+  async goToNewPage(): Promise<void> {
+    const { wiki, pages } = this.content.value!;
+    await this.edit({ pageTitle: pages.length ? undefined : wiki.firstpagetitle });
+  }
+
+  async editRefused({ localId }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
+    await this.edit({ localId });
+  }
+
+  /** On top of this one, so that the way back leads through the pages as they were read. */
+  private async openPage({ id, title }: AddonModWikiPageRecord): Promise<void> {
+    await this.navCtrl?.push('AddonModWikiIndexPage', { ...this.getPlace(), pageId: id ?? null, pageTitle: title });
+  }
+
+  private async edit(page: { pageId?: number; pageTitle?: string; localId?: number }): Promise<void> {
+    await this.navCtrl?.push('AddonModWikiEditPage', { ...this.getPlace(), ...page });
+  }
+
+  private getPlace() {
+    const { wiki, subwiki } = this.content.value!;
+
+    return {
+      module: this.module,
+      courseId: this.courseId,
+      wikiId: wiki.id,
+      subwikiId: subwiki!.id,
+      userId: subwiki!.userid,
+      groupId: subwiki!.groupid,
+    };
+  }
+
+  private show({ wiki, subwiki, pages, contents, item, refused }: Content): void {
+    const page = contents ?? (item && { title: item.work.title });
+    this.subwikiData = { count: wiki.subwikis.length, subwikis: this.groupSubwikis(wiki.subwikis) };
+    this.currentPageObj = page;
+    this.pageContent = contents?.content ?? item?.work.content ?? '';
+    this.pageIsOffline = !!item;
+    this.pageStr = this.translate.instant('addon.mod_wiki.wikipage');
+    this.pageWarning = contents?.lockedby
+      ? this.translate.instant('addon.mod_wiki.pagelocked', { $a: contents.lockedby })
+      : '';
+    this.canEdit = !!subwiki?.canedit && (contents?.caneditpage ?? true);
+    this.refused = refused;
+    this.dataRetrieved.emit({ name: pages.length > 1 || !wiki.name ? page?.title : wiki.name });
+  }
+
+  private groupSubwikis(subwikis: AddonModWikiSubwikiInfo[]): AddonModWikiSubwikiGroupRecord[] {
+    const all = this.translate.instant('core.allparticipants');
+    const groups = new Map<string, AddonModWikiSubwikiRecord[]>();
+    for (const subwiki of subwikis) {
+      const { groupname, userfullname } = subwiki;
+      // Where each member of a group has a wiki, the group stands above its members.
+      const label = userfullname ? (groupname ?? this.translate.instant('addon.mod_wiki.everybodysown')) : '';
+      groups.set(label, [...(groups.get(label) ?? []), { ...subwiki, name: userfullname ?? groupname ?? all }]);
+    }
+
+    return [...groups].map(([label, entries]) => ({ label, subwikis: entries }));
+  }
+}

@@ -1,0 +1,70 @@
+import { expect, test } from '../../../../testing/e2e';
+
+const EDITOR = '[contenteditable]';
+
+test('two people change the same page, and neither text is lost', async ({ app, site, openCourse }) => {
+  await openCourse('The school paper');
+  await app.getByText('Handbook', { exact: true }).click();
+  await app.getByRole('link', { name: 'Who writes what' }).click();
+  const page = app.locator('page-core-course-activity').last();
+  await expect(page.getByText('Omar: the puzzle.')).toBeVisible();
+
+  await page
+    .getByRole('button', { name: 'Options' })
+    .or(page.getByRole('button', { name: /menu/i }))
+    .last()
+    .click();
+  await app.getByRole('menuitem', { name: 'Edit' }).click();
+  const editor = app.locator(EDITOR).last();
+  await editor.click();
+  await app.keyboard.press('Control+End');
+  await app.keyboard.type(' Lea: the pictures.');
+
+  const [, writers] = site.world.getModules('wiki')[0].data.subwikis[0].pages;
+  // The device of the writer has slept, and the page was free for a while.
+  writers.lock = undefined;
+  await site.callAs('omar', 'mod_wiki_edit_page', { pageid: writers.id, content: '<p>Omar: everything.</p>' });
+  writers.lock = undefined;
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByRole('blockquote').or(app.locator('blockquote'))).toContainText('Omar: everything.');
+  expect(writers.source).toBe('<p>Omar: everything.</p>');
+  await app.getByRole('button', { name: /keep mine/i }).click();
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => writers.source).toContain('Lea: the pictures.');
+  expect(writers.source).toContain('[[From idea to print]]');
+  await expect(page.getByText('Lea: the pictures.')).toBeVisible();
+});
+
+test('a first page is written without a connection, and one whose name is taken can be renamed', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('The school paper');
+  await app.getByText('Nothing yet').click();
+  await expect(app.getByText('Nobody has written anything')).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Create page' }).click();
+  await app.getByRole('textbox', { name: 'Name' }).fill('Start');
+  await app.locator(EDITOR).last().click();
+  await app.keyboard.type('Welcome.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByText('This page has work that has not been sent yet.')).toBeVisible();
+  await expect(app.getByText('Welcome.')).toBeVisible();
+
+  const { instance: wikiid, data } = site.world.getModules('wiki').find(({ name }) => name === 'Nothing yet')!;
+  await site.callAs('omar', 'mod_wiki_new_page', { wikiid, groupid: 0, userid: 0, title: 'Start', content: 'Mine.' });
+  await app.context().setOffline(false);
+  await expect(app.getByText(/already/).first()).toBeVisible({ timeout: 30000 });
+  await app.getByRole('button', { name: 'Close' }).last().click();
+  await app.getByRole('button', { name: 'Edit' }).click();
+  await app.getByRole('textbox', { name: 'Name' }).fill('A new start');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByText('Welcome.').last()).toBeVisible();
+  await expect
+    .poll(() => data.subwikis[0].pages.map(({ title, source }: any) => [title, source.replace(/<.*?>/g, '')]))
+    .toEqual([
+      ['Start', 'Mine.'],
+      ['A new start', 'Welcome.'],
+    ]);
+});

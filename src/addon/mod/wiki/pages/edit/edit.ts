@@ -1,0 +1,198 @@
+import { Component, NgZone, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreTranslateProvider } from '@providers/translate';
+import { toPlainText } from '@providers/utils/html';
+
+import { AddonModWikiOfflineProvider, type AddonModWikiWork } from '../../providers/offline';
+import { AddonModWikiProvider } from '../../providers/wiki';
+import type { AddonModWikiPageContents } from '../../server';
+
+/** A page of a wiki, or where a new one will stand. */
+export interface AddonModWikiPlaceParams {
+  /** Without an id it is found by `wikiId`. */
+  module: CoreCourseModuleRecord;
+  courseId: number;
+  wikiId: number;
+  subwikiId: number;
+  userId: number;
+  groupId: number;
+  pageId?: number | null;
+  pageTitle?: string;
+}
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModWikiIndexPage: AddonModWikiPlaceParams;
+    AddonModWikiEditPage: AddonModWikiPlaceParams & {
+      section?: string;
+      /** Of an unsent page. */
+      localId?: number;
+    };
+  }
+}
+
+interface Start {
+  title: string;
+  content: string;
+  version?: number;
+  localId?: number;
+}
+
+/** Where the user writes a page of a wiki, or one section of it. */
+@Component({
+  selector: 'page-addon-mod-wiki-edit',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    FormsModule,
+    IonContent,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'edit.html',
+})
+export class AddonModWikiEditPage implements OnDestroy, OnInit {
+  private readonly params = inject(CoreNavParams<'AddonModWikiEditPage'>).data;
+  module = this.params.module;
+  courseId = this.params.courseId;
+  readonly pageId = this.params.pageId ?? undefined;
+  readonly section = this.params.section;
+  /** The site has the page. */
+  readonly editing = !!this.pageId;
+  readonly component = AddonModWikiProvider.COMPONENT;
+  /** Somebody else has saved the page since the user began. */
+  wrongVersionLock = false;
+
+  private readonly course = inject(CoreCourseProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly offline = inject(AddonModWikiOfflineProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly wikis = inject(AddonModWikiProvider);
+  private readonly zone = inject(NgZone);
+  private version?: number;
+  private renewLockInterval?: ReturnType<typeof setInterval>;
+
+  readonly form = new CoreForm<AddonModWikiWork, { page: AddonModWikiPageContents }>({
+    offline: this.offline,
+    asksBeforeLeaving: true,
+    check: ({ title }) => ({ title: !title.trim() && 'core.required' }),
+    saved: (answer) => this.leave(answer?.page),
+  });
+
+  readonly page = new CoreLoader<Start>({
+    fetch: async ({ siteId }) => {
+      await this.retrieveModuleInfo(siteId);
+      if (this.pageId) {
+        const {
+          title,
+          content = '',
+          version,
+        } = await this.wikis.getPageForEditing(this.pageId, this.section, false, siteId);
+
+        return { title, content, version };
+      }
+      const { pageTitle, localId, wikiId } = this.params;
+      const items = await this.offline.getItems(wikiId, siteId);
+      const item = items.find(
+        ({ localId: id, work }) => id === localId || (!localId && !work.pageid && work.title === pageTitle),
+      );
+
+      return { title: pageTitle ?? '', content: '', ...item?.work, localId: item?.localId };
+    },
+    show: ({ title, content, version, localId }) => {
+      const { wikiId: wikiid, groupId: groupid, userId: userid } = this.params;
+      const place = { cmid: this.module.id, wikiid, groupid, userid };
+      this.version ??= version;
+      void this.form.begin({
+        value: { ...place, pageid: this.pageId, section: this.section, title, content },
+        about: [wikiid, groupid, userid],
+        localId,
+        isOnSite: this.editing,
+      });
+      if (this.editing) {
+        this.renewLockInterval ??= this.zone.runOutsideAngular(() =>
+          setInterval(() => void this.renewLock().catch(() => undefined), AddonModWikiProvider.RENEW_LOCK_TIME),
+        );
+      }
+    },
+    isEdited: () => this.form.isOpen,
+    errorMessage: 'addon.mod_wiki.erroropeneditor',
+  });
+
+  get title(): string {
+    return this.editing || this.params.pageTitle
+      ? toPlainText(this.page.value?.title ?? '')
+      : this.translate.instant('addon.mod_wiki.newpage');
+  }
+
+  ngOnInit(): void {
+    void this.page.load();
+  }
+
+  ngOnDestroy(): void {
+    clearInterval(this.renewLockInterval);
+  }
+
+  async renewLock(): Promise<void> {
+    const { version } = await this.wikis.getPageForEditing(this.pageId!, this.section, true, this.page.siteId);
+    if (version && version !== this.version) {
+      this.zone.run(() => (this.wrongVersionLock = true));
+    }
+  }
+
+  /** Whoever comes by a link knows the wiki only. */
+  private async retrieveModuleInfo(siteId: string): Promise<void> {
+    if (!this.module?.id) {
+      this.module = await this.course.getModuleBasicInfoByInstance(this.params.wikiId, 'wiki', siteId);
+    }
+    this.courseId ??= this.module.course!;
+  }
+
+  /** To the page as it is now, unless it lies below the editor already. */
+  private async leave(saved?: AddonModWikiPageContents): Promise<void> {
+    const { value } = this.form;
+    if (!saved && this.editing) {
+      // The text stays in sight until the site has it. What is saved again is still the same version.
+      return;
+    }
+    if (!this.isBelow(saved?.id, value.title)) {
+      await this.nav.push('AddonModWikiIndexPage', {
+        ...this.params,
+        module: this.module,
+        courseId: this.courseId,
+        pageId: saved?.id ?? null,
+        pageTitle: value.title,
+      });
+    }
+    await this.nav.remove(this);
+  }
+
+  private isBelow(pageId: number | undefined, title: string): boolean {
+    const previous = this.nav.getPrevious();
+    const params = (previous?.params ?? {}) as Partial<AddonModWikiPlaceParams>;
+    if (previous?.name !== 'AddonModWikiIndexPage' || params.module?.id !== this.module.id) {
+      return false;
+    }
+
+    // Without any page it shows the first, which may have been written just now.
+    return pageId && this.editing
+      ? (params.pageId ?? pageId) === pageId
+      : params.pageTitle === title || this.params.subwikiId <= 0;
+  }
+}

@@ -1,0 +1,45 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreCourseProvider } from '@core/course/providers/course';
+import type { CoreContentLinksAction } from '@providers/content-links/delegate';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type { AddonModWikiPlace } from '../server';
+import { AddonModWikiProvider } from './wiki';
+
+/** Opens addresses of wikis: pages, their editors, and those of pages that nobody has written yet. */
+@Injectable({ providedIn: 'root' })
+export class AddonModWikiLinksProvider {
+  private readonly course = inject(CoreCourseProvider);
+  private readonly helper = inject(CoreContentLinksHelperProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly wikis = inject(AddonModWikiProvider);
+
+  async getActions(
+    path: string,
+    params: Record<string, string>,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<CoreContentLinksAction[]> {
+    if (path === '/wiki/create') {
+      const place = await this.locate(
+        { wikiid: Number(params['wikiid']), groupid: Number(params['groupid']), userid: Number(params['userid']) },
+        siteId,
+      );
+
+      return [this.helper.pageAction('AddonModWikiEditPage', { ...place, pageTitle: params['title'] })];
+    }
+    const page = await this.wikis.getPageContents(Number(params['id']), siteId);
+    const place = { ...(await this.locate(page, siteId)), pageId: page.id, pageTitle: page.title };
+
+    return path === '/wiki/edit'
+      ? [this.helper.pageAction('AddonModWikiEditPage', { ...place, section: params['section'] })]
+      : [this.helper.pageAction('AddonModWikiIndexPage', place)];
+  }
+
+  private async locate({ wikiid, groupid, userid }: AddonModWikiPlace, siteId: string) {
+    const module = await this.course.getModuleBasicInfoByInstance(wikiid, 'wiki', siteId);
+
+    return { module, courseId: module.course!, wikiId: wikiid, subwikiId: 0, groupId: groupid, userId: userid };
+  }
+}

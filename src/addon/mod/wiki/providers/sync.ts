@@ -1,0 +1,50 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreOfflineSending } from '@providers/offline/queue';
+import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
+import { toPlainText } from '@providers/utils/html';
+
+import type { AddonModWikiPageContents } from '../server';
+import { AddonModWikiOfflineProvider, type AddonModWikiWork } from './offline';
+import { AddonModWikiProvider } from './wiki';
+
+interface Answer {
+  page: AddonModWikiPageContents;
+}
+
+@Injectable({ providedIn: 'root' })
+export class AddonModWikiSyncProvider extends CoreSyncBaseProvider<AddonModWikiWork> {
+  protected readonly offline = inject(AddonModWikiOfflineProvider);
+  private readonly wikis = inject(AddonModWikiProvider);
+
+  async send(work: AddonModWikiWork, sending: CoreOfflineSending): Promise<Answer> {
+    const { pageid, section, wikiid, groupid, userid, title, content } = work;
+
+    return this.take(
+      await (pageid
+        ? sending.write('mod_wiki_edit_page', { pageid, section, content })
+        : sending.write('mod_wiki_new_page', { wikiid, groupid, userid, title, content })),
+      sending,
+    );
+  }
+
+  override async sendChange({ content }: AddonModWikiWork, { page }: Answer, sending: CoreOfflineSending) {
+    return this.take(await sending.write('mod_wiki_edit_page', { pageid: page.id, content }), sending);
+  }
+
+  describe = ({ title, content, cmid }: AddonModWikiWork): CoreOfflineDescription => ({
+    name: toPlainText(title),
+    text: content,
+    link: `/module?id=${cmid}`,
+  });
+
+  private async take(answer: Answer, { site }: CoreOfflineSending): Promise<Answer> {
+    await this.wikis.takePage(site, answer.page);
+    // A subwiki begins with its first page.
+    if (answer.page.firstpage) {
+      await site.invalidate('mod_wiki_get_wiki');
+    }
+
+    return answer;
+  }
+}
