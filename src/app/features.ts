@@ -34,6 +34,7 @@ import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofile
 import { AddonModBookModule } from '@addon/mod/book/book.module';
 import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
+import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
@@ -98,6 +99,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModBookModule,
   AddonModFeedbackModule,
   AddonModFolderModule,
+  AddonModGlossaryModule,
   AddonModImscpModule,
   AddonModLtiModule,
   AddonModResourceModule,

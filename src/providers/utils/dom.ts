@@ -13,6 +13,8 @@ import { CoreTextUtilsProvider } from './text';
 export interface CoreLoadingHandle {
   /** Closes the dialog; later calls do nothing. */
   dismiss(): void;
+  /** The user didn't want to wait, and expects no new page any more. */
+  isLeft?: boolean;
 }
 
 /** What a page's content area offers for scrolling. */
@@ -169,9 +171,18 @@ export class CoreDomUtilsProvider {
     );
   }
 
-  /** Covers the screen until the handle is dismissed. */
+  /**
+   * Covers the screen until the handle is dismissed. After a while the user may leave it, unless something is being sent:
+   * whoever left that might send it again.
+   */
   showModalLoading(text?: string, translate = false): CoreLoadingHandle {
-    return { dismiss: this.dialogs.wait(text && !translate ? text : this.translate.instant(text || 'core.loading')) };
+    const message = text && !translate ? text : this.translate.instant(text || 'core.loading');
+    const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isLeft = true) };
+    const handle: CoreLoadingHandle = {
+      dismiss: this.dialogs.wait(message, text === 'core.sending' ? undefined : way),
+    };
+
+    return handle;
   }
 
   /**
