@@ -73,7 +73,7 @@ export class AddonModFeedbackProvider {
     );
   }
 
-  async invalidateFeedback(cmid: number, siteId?: string): Promise<void> {
+  async invalidateFeedback(cmid: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await Promise.all([site.invalidate('mod_feedback_get_feedback', { cmid }), this.invalidateReports(cmid, siteId)]);
   }
