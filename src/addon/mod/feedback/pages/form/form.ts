@@ -244,7 +244,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       .querySelector('ion-content')
       ?.scrollToTop(0)
       .catch(() => undefined);
-    this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod-feedback-item'));
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod-feedback-item'));
   }
 
   /** Says at each question what is wrong with its answer. */
@@ -274,7 +274,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     this.completed = this.submitted = true;
     this.completedOffline = isOffline;
     this.form.end();
-    this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.core-success-card'));
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.core-success-card'));
     if (this.isGone) {
       this.tell();
     }
