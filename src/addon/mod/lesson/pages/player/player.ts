@@ -33,6 +33,7 @@ import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import type { AddonModLessonValues } from '../../classes/fields';
 import { AddonModLessonSitting } from '../../classes/sitting';
 import { AddonModLessonEndComponent } from '../../components/end/end';
 import { AddonModLessonQuestionComponent } from '../../components/question/question';
@@ -117,7 +118,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** The user looks at a finished attempt. */
   review = false;
   /** Of the answer that is looked at again. */
-  reviewValues: AddonModLessonAnswerWork['values'] = {};
+  reviewValues: AddonModLessonValues = {};
   lessonPages: AddonModLessonMenuPage[] = [];
   loadingMenu = false;
   /** Something is being done with what stands on the screen. */
@@ -361,7 +362,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     const { access, open, finishedOffline, retakes, preventMessages } = opening;
     const { isContinued, reviewId } = this.params;
     const reviewed = retakes.find(({ id }) => id === reviewId);
-    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : open);
+    // Teachers look at the lesson as it is now.
+    const underWay = access.canmanage ? undefined : open;
+    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : underWay);
     try {
       if (access.askpassword) {
         throw this.translate.instant('addon.mod_lesson.passwordneeded');
@@ -378,7 +381,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       if (place.retake.version !== access.lesson.version) {
         this.messages = [{ message: this.translate.instant('addon.mod_lesson.changedsince') }];
       }
-      const first = !isContinued && !reviewed && open ? await this.findFirstPage(place) : undefined;
+      const first = !isContinued && !reviewed && head ? await this.findFirstPage(place) : undefined;
       if (reviewed) {
         await this.alone(() => this.startReview(place.end!.reviewpageid!));
       } else if (first) {
