@@ -381,11 +381,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       if (place.retake.version !== access.lesson.version) {
         this.messages = [{ message: this.translate.instant('addon.mod_lesson.changedsince') }];
       }
-      const first = !isContinued && !reviewed && head ? await this.findFirstPage(place) : undefined;
       if (reviewed) {
         await this.alone(() => this.startReview(place.end!.reviewpageid!));
-      } else if (first) {
-        await this.alone(async () => this.jumpToPage(first));
+      } else if (!isContinued && place.retake.count) {
+        await this.alone(async () => this.showPlace(await sitting.turn({ pageid: place.page?.id ?? 0, jump: 0 })));
       } else {
         await this.alone(() => this.goOn(place));
       }
@@ -393,13 +392,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.fail(error);
       this.leave();
     }
-  }
-
-  /** Nothing when the user is there. */
-  private async findFirstPage(place: AddonModLessonPlace): Promise<number | undefined> {
-    const first = place.retake.count ? (await this.sitting!.getMenu())[0]?.id : undefined;
-
-    return first === place.page?.id ? undefined : first;
   }
 
   /** Shows where the user was, or first what became of an answer whose reply got lost. */
@@ -467,10 +459,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Ends the attempt, with what stands on the screen. */
+  /** Ends the attempt. Where that cuts the user short, what stands on the screen goes along. */
   private async end(finish: AddonModLessonFinish): Promise<void> {
     const { question, questionForm, processData } = this;
-    const values = question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
+    const isCut = !!finish.isoutoftime || !!finish.isleft;
+    const values = isCut && question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
     const hasAnswer = !!values && Object.values(values).some((value) => !!value);
     await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
     if (questionForm.isOpen) {
@@ -496,9 +489,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.unblock();
       this.changed();
     } else if (place.page) {
-      this.showPage(place.page);
-      if (this.question) {
+      if (place.page.type !== 'content') {
         const { lesson } = access;
+        // Before the question shows: no answer is ever seen on another page.
         await this.questionForm.begin({
           // Who comes back to a question begins with an empty form.
           about: [place.retake.id, place.retake.count],
@@ -512,6 +505,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
           },
         });
       }
+      this.showPage(place.page);
     } else {
       await this.finishRetake();
     }
