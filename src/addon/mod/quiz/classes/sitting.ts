@@ -138,7 +138,8 @@ export class AddonModQuizSitting {
 
       return read(Math.max(currentpage, page));
     });
-    await Promise.all([answers.show(data.questions, await this.getSentSince(data)), this.loadPlace()]);
+    await this.loadPlace();
+    await answers.show(data.questions, await this.getSentSince(data));
     this.isOvertaken = false;
     this.take(data);
     await this.keepPlace({ page: data.page });
