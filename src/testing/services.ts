@@ -43,6 +43,7 @@ export function fakeDomUtils() {
     showErrorModal: vi.fn(),
     showErrorModalDefault: vi.fn(),
     showAlert: vi.fn(),
+    getOpenAlerts: () => [],
     showAlertTranslated: vi.fn(),
     showConfirm: vi.fn(async () => undefined),
     showPrompt: vi.fn(async () => ''),

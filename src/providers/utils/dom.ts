@@ -77,6 +77,11 @@ export class CoreDomUtilsProvider {
     void this.tell(title, message);
   }
 
+  /** What the user is being told and has not closed yet. */
+  getOpenAlerts(): [title: string, message: string][] {
+    return Array.from(this.told, (key) => JSON.parse(key));
+  }
+
   showAlertTranslated(titleKey: string, messageKey: string): void {
     this.showAlert(this.translate.instant(titleKey), this.translate.instant(messageKey));
   }
