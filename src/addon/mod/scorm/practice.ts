@@ -11,6 +11,7 @@ import {
 } from '@site/practice';
 import { readBody } from '@site/server';
 
+import { findAttempt } from './classes/attempts';
 import { GRADE_HIGHEST, gradeOf } from './classes/contents';
 import { type PracticeScorm, type PracticeScormAttempt, addPackages } from './practice/packages';
 import type { AddonModScormAttemptRecord, AddonModScormRecord } from './server';
@@ -47,7 +48,7 @@ export default definePractice({
         grade: totalOf(place, attempts),
       };
     },
-    mod_scorm_save_tracks: ({ scormid, attempt: key, device, scoes, copyof }, context) => {
+    mod_scorm_save_tracks: ({ scormid, attempt: key, device, scoes, isown }, context) => {
       const place = enterInstance('scorm', scormid, context, 'scorm:savetrack');
       const { scoes: known } = dataOf(place);
       const { maxattempt, timeopen } = recordOf(place);
@@ -64,22 +65,26 @@ export default definePractice({
         }
       }
       const own = attemptsOf(place, context.user.id);
-      let attempt = own.find((one) => one.key === `${key}/${device}`) ?? own.find((one) => one.key === key);
-      if (!attempt) {
+      let attempt = findAttempt(own, key, device);
+      const isChanged = Object.entries(scoes).some(([id, { revision }]) => {
+        const state = attempt?.scoes[Number(id)];
+
+        return state && state.device !== device && state.revision !== revision;
+      });
+      if (isChanged && !isown) {
+        throw new PracticeError('scormattemptchanged', 'This attempt has gone on elsewhere.');
+      }
+      if (!attempt || isChanged) {
         if (maxattempt && own.length >= maxattempt) {
           throw new PracticeError('exceededmaxattempts', 'You have used all your attempts.');
         }
-        const origin = own.find((one) => one.key === copyof);
-        attempt = { key, number: own.length + 1, scoes: structuredClone(origin?.scoes ?? {}) };
+        const copy = Object.entries(attempt?.scoes ?? {}).filter(([id]) => !(id in scoes));
+        attempt = {
+          key: attempt ? `${attempt.key}/${device}` : key,
+          number: own.length + 1,
+          scoes: structuredClone(Object.fromEntries(copy)),
+        };
         own.push(attempt);
-      } else if (
-        Object.entries(scoes).some(([id, { revision }]) => {
-          const state = attempt!.scoes[Number(id)];
-
-          return state && state.device !== device && state.revision !== revision;
-        })
-      ) {
-        throw new PracticeError('scormattemptchanged', 'This attempt has gone on elsewhere.');
       }
       for (const [id, { tracks }] of Object.entries(scoes)) {
         const state = attempt.scoes[Number(id)];

@@ -129,12 +129,15 @@ export interface AddonModScormSaveParams {
   attempt: string;
   /**
    * Tells which device it was. When another one has changed an entry since `revision`, the site refuses with
-   * "scormattemptchanged", and the device begins an attempt of its own with `copyof`.
+   * "scormattemptchanged".
    */
   device: string;
   scoes: Record<number, AddonModScormScoState>;
-  /** `key` of the attempt of which this one has everything else. */
-  copyof?: string;
+  /**
+   * In place of that refusal the device gets an attempt of its own: a copy of this one, in which the given entries are as
+   * they are given. What the device sends later for this attempt belongs to the copy.
+   */
+  isown?: boolean;
 }
 
 export interface AddonModScormSavedRecord {

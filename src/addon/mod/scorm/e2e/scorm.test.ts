@@ -14,9 +14,9 @@ const tap = (place: Page | Locator, name: string): Promise<void> =>
   place.getByRole('button', { name, exact: true }).click();
 
 function trackOf(site: PracticeSite, name: string, title: string, element: string, attempt = 1): string | undefined {
-  const { data } = site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
-  const sco = data.scoes.find((candidate) => candidate.title === title)!;
-  const attempts = data.attempts.get(site.world.getUser('mina')!.id);
+  const { scoes, attempts: all }: PracticeScorm = site.world.getModules('scorm').find((one) => one.name === name)!.data;
+  const sco = scoes.find((candidate) => candidate.title === title)!;
+  const attempts = all.get(site.world.getUser('mina')!.id);
 
   return attempts?.[attempt - 1]?.scoes[sco.id]?.tracks[`cmi.core.${element}`];
 }

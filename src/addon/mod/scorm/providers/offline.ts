@@ -13,7 +13,7 @@ export interface AddonModScormChange extends AddonModScormScoState {
   before: Record<string, string>;
 }
 
-/** What was done in an attempt and is not on the site yet. */
+/** What was done in an attempt, from opening the player to closing it, and is not on the site yet. */
 export interface AddonModScormWork {
   scormid: number;
   cmid: number;
@@ -23,6 +23,8 @@ export interface AddonModScormWork {
   attempt: string;
   /** The site may give it another one. */
   number: number;
+  /** Names that time. What the site has refused of an earlier one stays apart. */
+  run: string;
   device: string;
   /** By the ids of the entries. */
   scoes: Record<number, AddonModScormChange>;
@@ -43,18 +45,20 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
 
   protected syncIdOf = ({ scormid }: AddonModScormWork): number => scormid;
 
-  protected override keyOf = ({ attempt }: AddonModScormWork): string => attempt;
-
-  /** Adds results to those of the attempt that wait already, and sends them behind the user's back. */
+  /** Adds results to those that wait already, and sends them behind the user's back. */
   add(work: Omit<AddonModScormWork, 'device'>, siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const added = this.adding.then(async () => {
-      const waiting = (await this.getItems(work.scormid, siteId)).find((item) => item.work.attempt === work.attempt);
+      const waiting = (await this.getItems(work.scormid, siteId)).find((item) => item.work.run === work.run);
       const scoes = { ...waiting?.work.scoes };
       for (const [id, change] of Object.entries(work.scoes)) {
         const earlier = scoes[Number(id)];
         scoes[Number(id)] = earlier ? { ...earlier, tracks: { ...earlier.tracks, ...change.tracks } } : change;
       }
-      const item = await this.keep({ ...work, scoes, device: await this.getDevice() }, {}, siteId);
+      const item = await this.keep(
+        { ...work, scoes, device: await this.getDevice() },
+        { localId: waiting?.localId },
+        siteId,
+      );
       // Nobody waits for the site. The user is told of a refusal.
       await this.queue.retry(item, 0).catch(() => undefined);
     });

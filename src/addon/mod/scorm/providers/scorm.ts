@@ -11,6 +11,7 @@ import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/st
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
+import { findAttempt } from '../classes/attempts';
 import * as constants from '../classes/constants';
 import type { AddonModScormResult } from '../scorm.package';
 import type {
@@ -39,6 +40,8 @@ export interface AddonModScormPlay {
   /** `key` of the attempt. */
   attempt: string;
   number: number;
+  /** Names this run of the player. */
+  run: string;
   scoid: number;
   /** Of the entry, when it was opened. */
   revision: number;
@@ -87,11 +90,15 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
 
     for (const { work, isRefused } of items) {
       let attempt = findAttempt(attempts, work.attempt, work.device);
+      if (attempt && isRefused && !attempt.isRefused) {
+        // The attempt is what the site has.
+        continue;
+      }
       if (!attempt) {
-        attempt = { key: work.attempt, number: (attempts.at(-1)?.number ?? 0) + 1, grade: -1, scoes: {} };
+        attempt = { key: work.attempt, number: (attempts.at(-1)?.number ?? 0) + 1, grade: -1, scoes: {}, isRefused };
         attempts.push(attempt);
       }
-      Object.assign(attempt, { isOffline: true, isRefused });
+      attempt.isOffline = true;
       for (const [id, { revision, before, tracks }] of Object.entries(work.scoes)) {
         const state = attempt.scoes[Number(id)];
         attempt.scoes[Number(id)] = {
@@ -150,13 +157,13 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     if (play.isReview) {
       return;
     }
-    const { scormid, cmid, name, attempt, number, scoid, revision } = play;
+    const { scormid, cmid, name, attempt, number, run, scoid, revision } = play;
     const known = await this.getAttempt(scormid, attempt, siteId).catch(() => undefined);
     const before = known?.scoes[scoid]?.tracks ?? {};
     const changes = Object.entries(tracks).filter(([element, value]) => value !== (before[element] ?? ''));
     if (changes.length) {
       const scoes = { [scoid]: { revision, before, tracks: Object.fromEntries(changes) } };
-      await this.offline.add({ scormid, cmid, name, attempt, number, scoes }, siteId);
+      await this.offline.add({ scormid, cmid, name, attempt, number, run, scoes }, siteId);
     }
   }
 
@@ -172,13 +179,4 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
       this.events.trigger(constants.UPDATE_TOC_EVENT, data, siteId);
     }
   }
-}
-
-/** What a device has done while another went on with the same attempt became an attempt of its own. */
-function findAttempt(
-  attempts: AddonModScormAttempt[],
-  wanted: string,
-  device: string,
-): AddonModScormAttempt | undefined {
-  return attempts.find(({ key }) => key === `${wanted}/${device}`) ?? attempts.find(({ key }) => key === wanted);
 }

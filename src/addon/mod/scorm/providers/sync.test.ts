@@ -19,8 +19,8 @@ let site: PracticeSite;
 beforeEach(async () => void (site = await PracticeSite.start({ content: ['addon/mod/scorm'] })));
 afterEach(() => site.stop());
 
-function packageOf(name: string) {
-  return site.world.getModules<PracticeScorm>('scorm').find((module) => module.name === name)!;
+function packageOf(name: string): { id: number; data: PracticeScorm } {
+  return site.world.getModules('scorm').find((module) => module.name === name)!;
 }
 
 function attemptsOf(name: string, username = 'mina'): PracticeScormAttempt[] {
@@ -41,6 +41,7 @@ async function open(services: Injector, name: string, siteId: string, newAttempt
     name,
     attempt: attempt.key,
     number: attempt.number,
+    run: crypto.randomUUID(),
     scoid,
     revision: state?.revision ?? 0,
     isReview,
@@ -111,7 +112,11 @@ test('an attempt without a connection gets the next number, and stays on the dev
   packageOf(name).data.settings.maxattempt = 2;
   await phone.services
     .get(AddonModScormProvider)
-    .saveTracks({ ...onPhone.play, attempt: 'one too many', number: 3 }, { [score]: '30' }, phone.siteId);
+    .saveTracks(
+      { ...onPhone.play, attempt: 'one too many', number: 3, run: 'another' },
+      { [score]: '30' },
+      phone.siteId,
+    );
   await phone.send();
   const { scorm, current } = await phone.services
     .get(AddonModScormHelperProvider)

@@ -4,8 +4,7 @@ import { CoreRefusedError } from '@classes/errors';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import type { AddonModScormSaveParams, AddonModScormScoState } from '../server';
-import { type AddonModScormChange, AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
+import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
 
 /** Sends results. */
 @Injectable({ providedIn: 'root' })
@@ -13,29 +12,20 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
   protected readonly offline = inject(AddonModScormOfflineProvider);
 
   async send(work: AddonModScormWork, { site, write }: CoreOfflineSending): Promise<void> {
-    const { scormid, attempt, device } = work;
-    const save = (
-      more: Partial<AddonModScormSaveParams>,
-      toState: (change: AddonModScormChange) => AddonModScormScoState,
-    ) =>
-      write('mod_scorm_save_tracks', {
-        scormid,
-        attempt,
-        device,
-        ...more,
-        scoes: Object.fromEntries(Object.entries(work.scoes).map(([id, change]) => [id, toState(change)])),
-      });
-
-    const saved = await save({}, ({ revision, tracks }) => ({ revision, tracks })).catch((error) => {
+    const { scormid, attempt, device, scoes } = work;
+    const changes = Object.entries(scoes).map(([id, { revision, tracks }]) => [id, { revision, tracks }]);
+    const params = { scormid, attempt, device, scoes: Object.fromEntries(changes) };
+    const saved = await write('mod_scorm_save_tracks', params).catch((error) => {
       if (!(error instanceof CoreRefusedError) || error.errorcode !== 'scormattemptchanged') {
         throw error;
       }
-
       // Somebody has gone on with it on another device. Both results stay, in an attempt each.
-      return save({ attempt: `${attempt}/${device}`, copyof: attempt }, ({ before, tracks }) => ({
-        revision: 0,
-        tracks: { ...before, ...tracks },
-      }));
+      const all = Object.entries(scoes).map(([id, { revision, before, tracks }]) => [
+        id,
+        { revision, tracks: { ...before, ...tracks } },
+      ]);
+
+      return write('mod_scorm_save_tracks', { ...params, scoes: Object.fromEntries(all), isown: true });
     });
 
     await site.amendWsCache('mod_scorm_get_attempts', { scormid }, (stored) => {
@@ -45,6 +35,10 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
       stored.grade = saved.grade;
     });
   }
+
+  /** The site had an older version of them by then. */
+  override sendChange = (work: AddonModScormWork, _answer: unknown, sending: CoreOfflineSending): Promise<void> =>
+    this.send(work, sending);
 
   /** Results have no words, but nobody wants to lose them. */
   describe({ name, number, cmid }: AddonModScormWork): CoreOfflineDescription {

@@ -15,6 +15,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import type { CorePackageOptions } from '@providers/packages/frames';
@@ -82,6 +83,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private readonly events = inject(CoreEventsProvider);
   private readonly held = new CoreHeldPackage();
   private readonly helper = inject(AddonModScormHelperProvider);
+  private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly scorms = inject(AddonModScormProvider);
@@ -121,7 +123,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
     }
   });
   /** Another player of the same package may be open above this one. */
-  private readonly operation = `player-${crypto.randomUUID()}`;
+  private readonly run = crypto.randomUUID();
   private attempt!: AddonModScormAttempt;
   /** The learner may choose another entry before this one has come. */
   private lastLaunch = 0;
@@ -165,7 +167,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
     this.observers.forEach((observer) => observer.off());
     this.connection.unsubscribe();
     if (this.scorm) {
-      this.sync.unblockOperation(AddonModScormProvider.COMPONENT, this.scorm.id, this.operation, this.siteId);
+      this.sync.unblockOperation(AddonModScormProvider.COMPONENT, this.scorm.id, `player-${this.run}`, this.siteId);
     }
   }
 
@@ -238,7 +240,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
   private async begin(opening: AddonModScormOpening): Promise<void> {
     const { scorm, attempt, isNew, isReview } = opening;
-    this.sync.blockOperation(AddonModScormProvider.COMPONENT, scorm.id, this.operation, this.siteId);
+    this.sync.blockOperation(AddonModScormProvider.COMPONENT, scorm.id, `player-${this.run}`, this.siteId);
     this.attempt = attempt;
     this.showToc();
     const wanted = this.toc.find(({ id }) => id === this.params.scoId);
@@ -277,6 +279,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
       name: scorm.name,
       attempt: this.attempt.key,
       number: this.attempt.number,
+      run: this.run,
       scoid: id,
       revision: this.attempt.scoes[id]?.revision ?? 0,
       isReview,
@@ -328,7 +331,13 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
   /** Everything that counts is on the device: the site's answers to what was sent come into what is stored. */
   private async fetchToc(): Promise<void> {
-    const attempt = await this.scorms.getAttempt(this.scorm!.id, this.attempt.key, this.siteId);
+    const { id } = this.scorm!;
+    const items = await this.offline.getItems(id, this.siteId);
+    if (items.some(({ work, isRefused }) => isRefused && work.run === this.run)) {
+      // The user knows why, and nothing that is done here would count.
+      void this.nav.remove(this);
+    }
+    const attempt = await this.scorms.getAttempt(id, this.attempt.key, this.siteId);
     if (attempt) {
       this.attempt = { ...attempt, key: this.attempt.key, number: this.attempt.number };
     }
