@@ -43,7 +43,8 @@ async function run(): Promise<void> {
       return;
     }
   }
-  throw text('oldbrowser');
+  const hasDisplay = process.platform !== 'linux' || process.env['DISPLAY'] || process.env['WAYLAND_DISPLAY'];
+  throw text(hasDisplay ? 'oldbrowser' : 'nodisplay');
 }
 
 /** Resolves when the last window is closed, with whether the browser has shown the application at all. */

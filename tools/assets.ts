@@ -18,13 +18,21 @@ interface IconSet {
 /** Makes the assets that come from elsewhere: the features' texts, one file a language, and the icons by name. */
 export function makeAssets(): void {
   rmSync(ASSETS, { recursive: true, force: true });
-  const { problems, languages } = readTexts();
-  languages.forEach((texts, code) => write(`lang/${code}.json`, JSON.stringify(texts)));
+  const problems = makeTexts();
   makeIcons();
 
   if (problems.length) {
     throw new Error(problems.join('\n'));
   }
+}
+
+/** @returns What is wrong with them. */
+export function makeTexts(assets = ASSETS): string[] {
+  const { problems, languages } = readTexts();
+  mkdirSync(join(assets, 'lang'), { recursive: true });
+  languages.forEach((texts, code) => writeFileSync(join(assets, 'lang', `${code}.json`), JSON.stringify(texts)));
+
+  return problems;
 }
 
 /** The features' texts by language, and what is wrong with them. */

@@ -18,8 +18,12 @@ const WORDS_OF_COMPILER = /Unexpected closing tag|core-compile-fault/;
 const STATS = join(WWW, 'stats.json');
 const STAMP = join(ROOT, '.cache/built');
 
-/** Builds the application for production, unless nothing has changed since the last time. */
-export async function build(): Promise<void> {
+/**
+ * Builds the application for production, unless nothing has changed since the last time.
+ *
+ * @param tellsSizes Says what each feature adds to the first load.
+ */
+export async function build(tellsSizes = false): Promise<void> {
   const sources = hashSources();
   if (existsSync(join(WWW, 'index.html')) && existsSync(STAMP) && readFileSync(STAMP, 'utf8') === sources) {
     return;
@@ -40,7 +44,6 @@ export async function build(): Promise<void> {
   makeServiceWorker();
   makePackageOrigin();
 
-  console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
   if (total > FIRST_LOAD_BUDGET) {
     const list = files.slice(0, 10).map(({ name, size }) => `  ${(size / 1000).toFixed(1)} kB  ${name}`);
     throw new Error(`The first load is too large:\n${list.join('\n')}`);
@@ -48,7 +51,10 @@ export async function build(): Promise<void> {
 
   const features = featureSizes(stats, total);
   const describe = ({ name, size }: (typeof features)[0]): string => `  ${size.toFixed(0)} bytes  ${name}`;
-  console.error(`Of it the features:\n${features.map(describe).join('\n')}`);
+  if (tellsSizes) {
+    console.error(`First load: ${(total / 1000).toFixed(0)} kB of ${FIRST_LOAD_BUDGET / 1000} kB`);
+    console.error(`Of it the features:\n${features.map(describe).join('\n')}`);
+  }
   const large = features.filter(({ size }) => size > FEATURE_BUDGET);
   if (large.length) {
     throw new Error(
@@ -181,5 +187,5 @@ function commit(): string {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  await build();
+  await build(true);
 }

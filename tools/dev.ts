@@ -1,14 +1,14 @@
 import { spawn } from 'node:child_process';
-import { existsSync, rmSync, watchFile } from 'node:fs';
+import { existsSync, rmSync, watch, watchFile } from 'node:fs';
 import { join } from 'node:path';
 
-import { makeAssets } from './assets';
+import { makeAssets, makeTexts } from './assets';
 import { ROOT } from './files';
 import { makePackageOrigin } from './packages';
 import { serveWithSite } from './serve';
 import { makeServiceWorker } from './service-worker';
 
-/** Like the start, but the code stays readable and is built again with every change. Texts are read once. */
+/** Like the start, but the code stays readable, and what changes is there after a reload. */
 const DEV = join(ROOT, 'dist/dev');
 const PAGE = join(DEV, 'index.html');
 const INTERVAL_MS = 300;
@@ -25,10 +25,20 @@ const builder = spawn(
 );
 builder.on('exit', (code) => process.exit(code ?? 1));
 
+watch(join(ROOT, 'src'), { recursive: true }, (_event, path) => {
+  if (path && /[\\/]lang[\\/][\w-]+\.json$/.test(path)) {
+    try {
+      makeTexts(join(DEV, 'assets')).forEach((problem) => console.error(problem));
+    } catch {
+      // Half of a file has been written: there will be another change.
+    }
+  }
+});
+
 let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {
   if (existsSync(PAGE)) {
-    makeServiceWorker(DEV);
+    makeServiceWorker(DEV, false);
     makePackageOrigin(DEV);
     if (!isServed) {
       isServed = true;

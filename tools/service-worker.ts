@@ -8,8 +8,12 @@ import { ROOT, WWW, filesBelow } from './files';
 
 const NOT_AT_ONCE = /^(assets\/ionicons\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
 
-/** Makes the service worker, which has to lie at a fixed address and know every file of the build. */
-export function makeServiceWorker(www = WWW): void {
+/**
+ * Makes the service worker, which has to lie at a fixed address and know every file of the build.
+ *
+ * @param isStored Without it each start asks for the newest build, while somebody is changing it.
+ */
+export function makeServiceWorker(www = WWW, isStored = true): void {
   const folder = relative(ROOT, www).split(sep).join('/');
   const files = filesBelow(folder)
     .map((path) => path.slice(folder.length + 1))
@@ -24,19 +28,26 @@ export function makeServiceWorker(www = WWW): void {
     minify: true,
     format: 'iife',
     target: 'es2022',
-    define: { BUILD: JSON.stringify({ id: hash.digest('hex').slice(0, 16), files, icons: findIcons(www, files) }) },
+    define: {
+      BUILD: JSON.stringify({
+        id: hash.digest('hex').slice(0, 16),
+        files: isStored ? files : [],
+        icons: isStored ? findIcons(www, files) : {},
+      }),
+    },
     logLevel: 'warning',
   });
 }
 
 /**
  * Most icons are only there for sites to choose from. Those that the application's own code names may come up first when
- * there is no connection.
+ * there is no connection, in outline too: the main menu shows its tabs so while they aren't open.
  */
 function findIcons(www: string, files: string[]): Record<string, string> {
   const scripts = files.filter((file) => file.endsWith('.js')).map((file) => readFileSync(join(www, file), 'utf8'));
   const names = new Set(scripts.flatMap((script) => script.match(/(?<=["'`])[a-z][\w-]*(?=["'`])/g) ?? []));
   const paths = [...names]
+    .flatMap((name) => [name, `${name}-outline`])
     .map((name) => `assets/ionicons/svg/${name}.svg`)
     .filter((path) => existsSync(join(www, path)));
 

@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+
 import { PracticeSite } from '../../site/server';
 import { test as base, expect as expectSoon } from '../../src/testing/e2e';
 import { MAIN_MENU, signInByHand } from '../../src/testing/sessions';
@@ -87,16 +89,22 @@ test('without a browser that can show the application, the user learns what to d
     code: 1,
     errors: expect.stringMatching(/needs Google Chrome, Microsoft Edge or Chromium/),
   });
-  expect(await desktop.run({ CHROMIUM: '/bin/true' })).toEqual({
+  expect(await desktop.run({ CHROMIUM: '/bin/true', DISPLAY: ':0' })).toEqual({
     code: 1,
     errors: expect.stringMatching(/browser can't show Calvenor/),
+  });
+  expect(await desktop.run({ CHROMIUM: '/bin/true', DISPLAY: '', WAYLAND_DISPLAY: '' })).toEqual({
+    code: 1,
+    errors: expect.stringMatching(/no screen to show Calvenor on/),
   });
 });
 
 test('the camera and the microphone work, and packages run on an origin of their own', async ({ desktop, site }) => {
-  const { app } = await desktop.open();
+  const { app, browser } = await desktop.open();
   await signInByHand(app, site, 'mina');
-  const open = (name: string) => app.getByRole('button', { name, exact: true }).first().click();
+  // Pages behind the open one have buttons of the same name.
+  const open = (name: string) =>
+    app.getByRole('button', { name, exact: true }).filter({ visible: true }).first().click();
   await open('Writing workshop');
   await open('Essay outline');
   await open('Add submission');
@@ -134,12 +142,15 @@ test('the camera and the microphone work, and packages run on an origin of their
   expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.packages\.calvenor\.localhost/);
 
   // What a page of others saves may be anything: only its folder opens.
+  const session = await browser.newBrowserCDPSession();
+  const downloadPath = join(desktop.profile, 'saved');
+  await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath, eventsEnabled: true });
   const save = (): void => {
     const file = new Blob(['text'], { type: 'application/msword' });
     Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: 'Invoice.doc' }).click();
   };
   await app.frames().at(-1)!.evaluate(save);
-  await expect.poll(() => desktop.opened).toEqual(['~/Downloads']);
+  await expect.poll(() => desktop.opened).toEqual([downloadPath]);
   await app.evaluate(save);
-  await expect.poll(() => desktop.opened.at(-1)).toMatch(/^~\/Downloads\/Invoice.*\.doc$/);
+  await expect.poll(() => desktop.opened.at(-1)).toMatch(/saved\/Invoice.*\.doc$/);
 });

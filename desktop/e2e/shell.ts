@@ -50,11 +50,11 @@ export class Desktop {
     return { shell, app, browser };
   }
 
-  /** What the system was told to open: files and folders, by their paths from the user's home, and pages. */
+  /** What the system was told to open: files, folders and pages. */
   get opened(): string[] {
     const list = join(this.home, 'opened');
 
-    return existsSync(list) ? readFileSync(list, 'utf8').replaceAll(this.home, '~').trim().split('\n') : [];
+    return existsSync(list) ? readFileSync(list, 'utf8').trim().split('\n') : [];
   }
 
   /** Ids of the programs that still work with the user's data. */
@@ -88,7 +88,6 @@ export class Desktop {
       stdio: ['ignore', 'ignore', 'pipe'],
       env: {
         ...process.env,
-        HOME: this.home,
         PATH: `${programs}:${process.env['PATH']}`,
         CALVENOR_HOME: this.home,
         CHROMIUM: findChromium(),

@@ -16,6 +16,7 @@ import { clearLowScreens } from '@providers/nav/low-screen';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { unlockScreenBehindOverlays } from '@providers/nav/screen-lock';
+import { CoreRestartProvider } from '@providers/restart';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -45,6 +46,7 @@ export class TarnelMobileApp implements OnInit {
   private readonly keyboard = inject(Keyboard);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly pages = inject(CorePagesProvider);
+  private readonly restart = inject(CoreRestartProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly urlSchemes = inject(CoreCustomURLSchemesProvider);
   private readonly zone = inject(NgZone);
@@ -82,8 +84,8 @@ export class TarnelMobileApp implements OnInit {
     });
 
     this.events.on(CoreEventsProvider.LOGOUT, () => {
-      void this.navigator.closeAll();
-      void this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true });
+      const closing = [this.navigator.closeAll(), this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true })];
+      this.restart.waitFor(Promise.all(closing));
     });
   }
 

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { createServices } from '../testing/services';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';
 import { CoreEventsProvider } from './events';
+import { CoreSiteHandlersProvider } from './site-handlers';
 import { CoreSitesProvider } from './sites';
 
 interface ColourHandler extends CoreDelegateHandler {
@@ -20,6 +21,7 @@ class Colours extends CoreDelegate<ColourHandler> {
 }
 
 describe('CoreDelegate', () => {
+  let services: ReturnType<typeof createServices>;
   let siteId: string;
   let colours: Colours;
   let events: CoreEventsProvider;
@@ -27,7 +29,7 @@ describe('CoreDelegate', () => {
 
   beforeEach(() => {
     vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-    const services = createServices();
+    services = createServices();
     const sites = services.get(CoreSitesProvider);
     siteId = '';
     vi.spyOn(sites, 'getCurrentSiteId').mockImplementation(() => siteId);
@@ -96,5 +98,23 @@ describe('CoreDelegate', () => {
     answers['meadow'](true);
     await new Promise((resolve) => setTimeout(resolve));
     expect(found()).toEqual([]);
+  });
+
+  it('waits for what the device has stored of a site, and takes it for that site only', async () => {
+    const siteHandlers = services.get(CoreSiteHandlersProvider);
+    colours.registerHandler({ name: 'a', colour: 'red' });
+    siteHandlers.useSource(async (id) => {
+      await new Promise((resolve) => setTimeout(resolve));
+      siteHandlers.register(id, 'Colours', { name: `a of ${id}`, colour: 'red' } as ColourHandler);
+    });
+    for (const site of ['meadow', 'desert']) {
+      switchTo(site);
+      await colours.handlersLoaded();
+      expect(Object.values(colours.getEnabledHandlers()).map(({ name }) => name)).toEqual([`a of ${site}`]);
+    }
+    siteHandlers.register('desert', 'Colours', { name: 'new', colour: 'sand' } as ColourHandler);
+    events.trigger(CoreEventsProvider.SITE_PLUGINS_LOADED, {}, 'desert');
+    await colours.handlersLoaded();
+    expect(found()).toEqual(['red', 'sand']);
   });
 });

@@ -5,6 +5,7 @@ import type { CoreSite } from '@classes/site';
 import { CoreEventsProvider } from './events';
 import { CoreFeaturesProvider } from './features';
 import { type CoreLogger, CoreLoggerProvider } from './logger';
+import { CoreSiteHandlersProvider } from './site-handlers';
 import { CoreSitesProvider } from './sites';
 
 /** What every handler of every delegate has. */
@@ -28,6 +29,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
   protected readonly handlerKey: keyof Handler & string = 'name';
 
   protected readonly features = inject(CoreFeaturesProvider);
+  private readonly siteHandlers = inject(CoreSiteHandlersProvider);
   private registered?: Map<string, Handler>;
   private enabled = new Map<string, Handler>();
   private enabledSiteId = '';
@@ -97,8 +99,13 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     const site = this.sites.getCurrentSite()!;
 
     this.updating = (async () => {
-      const candidates = siteId ? [...this.handlers.values()] : [];
-      const answers = await Promise.all(candidates.map((handler) => this.checkEnabled(handler, site)));
+      const check = (handler: Handler): Promise<boolean> => this.checkEnabled(handler, site);
+      const own = siteId ? [...this.handlers.values()] : [];
+      const ownAnswers = own.map(check);
+      const ofSite = siteId ? ((await this.siteHandlers.getHandlers(siteId, this.delegateName)) as Handler[]) : [];
+      // A site may replace what the application has itself.
+      const candidates = [...own, ...ofSite];
+      const answers = await Promise.all([...ownAnswers, ...ofSite.map(check)]);
 
       if (evaluation === this.evaluation) {
         this.enabled = new Map(

@@ -365,7 +365,12 @@ export class CoreFilepoolProvider {
     return this.packages.getAll(siteId);
   }
 
-  /** Packages whose download the end of the application has interrupted. Whoever knows them can go on with them. */
+  /** Leaves a package that the end of the connection has kept from being downloaded among those that are interrupted. */
+  interruptPackage(siteId: string, component: string, componentId?: CoreComponentId): Promise<void> {
+    return this.packages.interrupt(siteId, linkOf(component, componentId)!);
+  }
+
+  /** Packages whose download was interrupted. Whoever knows them can go on with them. */
   getInterruptedPackages(siteId: string): Promise<CoreFilepoolPackageRecord[]> {
     return this.packages.getInterrupted(siteId);
   }

@@ -16,6 +16,7 @@ import { CoreEndedLoginsProvider } from './ended-logins';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
 import { CoreLoggerProvider } from './logger';
+import { type CoreNextStep, CoreRestartProvider } from './restart';
 import { type CoreCheckedSite, CoreSiteChecker } from './site-checker';
 import { CoreSiteClocks } from './site-clocks';
 import { CoreSitesFactoryProvider } from './sites-factory';
@@ -107,6 +108,7 @@ export class CoreSitesProvider {
   private readonly file = inject(CoreFileProvider);
   private readonly factory = inject(CoreSitesFactoryProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitesProvider');
+  private readonly restart = inject(CoreRestartProvider);
   private readonly secrets = inject(CoreSecrets);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -273,12 +275,14 @@ export class CoreSitesProvider {
    * Stores an account and opens its session.
    *
    * @param mayOpen Rejects to leave everything as it is.
+   * @param next Where the user goes on there. The caller leads there, unless the application has to begin anew.
    */
   async newSite(
     siteUrl: string,
     token: string,
     privateToken?: string,
     mayOpen?: (siteId: string, info: CoreSiteInfoRecord) => Promise<void>,
+    next?: CoreNextStep,
   ): Promise<string> {
     const [answer, offeredConfig] = await Promise.all([
       this.ws.call(siteUrl, token, 'core_site_get_info', {}, LOGIN_TIMEOUT),
@@ -296,7 +300,7 @@ export class CoreSitesProvider {
       ? readSiteConfig(offeredConfig)
       : undefined;
     await this.addSite(id, siteUrl, token, info, privateToken, config);
-    await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }));
+    await this.startSession(await this.renewSite({ id, siteUrl, token, info, privateToken, config }), false, next);
 
     return id;
   }
@@ -389,7 +393,16 @@ export class CoreSitesProvider {
     }
   }
 
-  async logout(): Promise<void> {
+  /**
+   * @param next Where the user goes on. The caller leads there, unless the application has to begin anew: then this never
+   * resolves. What the user is told has to be shown before.
+   */
+  async logout(next: CoreNextStep = {}): Promise<void> {
+    await this.endSession();
+    await this.restart.restartIfDue(next);
+  }
+
+  private async endSession(): Promise<void> {
     const siteId = this.getCurrentSiteId();
 
     if (siteId) {
@@ -424,7 +437,7 @@ export class CoreSitesProvider {
     // Its tokens are needed to tell the server, but a broken account must go as well.
     const site = await this.getSite(siteId).catch(() => undefined);
     if (siteId === this.getCurrentSiteId()) {
-      await this.logout();
+      await this.endSession();
     }
 
     await this.ready;
@@ -447,6 +460,9 @@ export class CoreSitesProvider {
     await this.db
       .wipeDeleted()
       .catch((error) => this.logger.warn('Deleted values may still be in the database', error));
+    if (!this.isLoggedIn()) {
+      await this.restart.restartIfDue({});
+    }
   }
 
   /** Keeps a site's configuration with its account. An account that has been deleted meanwhile stays away. */
@@ -558,9 +574,9 @@ export class CoreSitesProvider {
     await site.getDb().createTablesFromSchema(this.tableSchemas);
   }
 
-  private async startSession(site: CoreSite, isStored = false): Promise<void> {
+  private async startSession(site: CoreSite, isStored = false, next: CoreNextStep = {}): Promise<void> {
     if (this.currentSite && this.currentSite !== site) {
-      await this.logout();
+      await this.logout({ ...next, siteId: site.getId() });
       isStored = false;
     }
     this.currentSite = site;

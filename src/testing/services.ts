@@ -28,6 +28,7 @@ import { WebDatabases } from '@platform/database/web-databases';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { WebFiles } from '@platform/files/web-files';
 import { CoreSecrets } from '@platform/secrets';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreUnzipper } from '@providers/unzipper';
@@ -42,6 +43,7 @@ export function fakeDomUtils() {
     showErrorModal: vi.fn(),
     showErrorModalDefault: vi.fn(),
     showAlert: vi.fn(),
+    getOpenAlerts: () => [],
     showAlertTranslated: vi.fn(),
     showConfirm: vi.fn(async () => undefined),
     showPrompt: vi.fn(async () => ''),
@@ -119,6 +121,7 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreSecrets, useValue: new MemorySecrets() },
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
+      { provide: CoreAnnouncer, useValue: { say: vi.fn(), goTo: vi.fn(async () => undefined) } },
       ...[Camera, InAppBrowser, Keyboard, LocalNotifications, MediaCapture, SplashScreen, SQLite].map((plugin) => ({
         provide: plugin as Type<unknown>,
         useValue: {},

@@ -64,7 +64,8 @@ export class CoreFormComponent implements DoCheck, OnInit {
         problem.className = 'core-field-problem core-refused';
         problem.id = `core-field-${crypto.randomUUID()}`;
         problem.textContent = text;
-        field.after(problem);
+        // Inside the label it would become part of the field's name.
+        (field.closest('label') ?? field).after(problem);
         const input = field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field);
         input.setAttribute('aria-invalid', 'true');
         input.setAttribute('aria-describedby', problem.id);

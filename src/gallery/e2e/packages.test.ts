@@ -232,6 +232,8 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(app, 'Packages');
   await tap(app, 'Lesson');
   await expect(place).toHaveText('Page 4');
+  await tap(app, 'Leave the lesson');
+  await expect(app.getByText('Left at page 5')).toBeVisible();
 });
 
 test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, open }) => {

@@ -1,5 +1,6 @@
-import { Component, inject } from '@angular/core';
+import { Component, ViewChild, inject } from '@angular/core';
 
+import { CoreIframeComponent } from '@components/iframe/iframe';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CorePackageOptions } from '@providers/packages/frames';
 import { CoreSitesProvider } from '@providers/sites';
@@ -20,6 +21,8 @@ const FILES = ['index.html', 'inner.html', 'script.js', 'style.css'];
       <div class="core-padding">
         <button type="button" class="core-button" (click)="open('game')">Game</button>
         <button type="button" class="core-button" (click)="open('lesson')">Lesson</button>
+        <button type="button" class="core-button" (click)="leave()">Leave the lesson</button>
+        <span role="status">{{ left }}</span>
       </div>
       @if (address) {
         <core-iframe iframeHeight="400" [src]="address" [package]="package" />
@@ -30,9 +33,18 @@ export class GalleryPackagesPage {
   protected address = '';
   protected package: CorePackageOptions = {};
 
+  protected left = '';
+
+  @ViewChild(CoreIframeComponent) private readonly frame?: CoreIframeComponent;
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly lesson = inject(GalleryLesson);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+
+  /** What the page says at its very end is there by then. */
+  protected async leave(): Promise<void> {
+    await this.frame?.leave();
+    this.left = `Left at page ${await this.frame?.callPackage('LMSGetValue', 'cmi.core.lesson_location')}`;
+  }
 
   protected async open(name: 'game' | 'lesson'): Promise<void> {
     this.address = '';

@@ -1,7 +1,7 @@
 /** What a build consists of. */
 export interface Build {
   id: string;
-  /** Paths below the application's address. */
+  /** Paths below the application's address; none for a build that isn't to be stored. */
   files: string[];
   /** By their paths. They are many and small, and asking for each would take longer than the rest. */
   icons: Record<string, string>;
@@ -11,8 +11,6 @@ const BUILD_PREFIX = 'application-';
 const PAGES = 'pages-of-builds';
 /** Their names change with their content. */
 const HASHED = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/;
-/** Without a good connection the stored application opens after this time. */
-const PATIENCE_MS = 500;
 const PARALLEL = 6;
 
 /**
@@ -28,6 +26,9 @@ export class StoredApplication {
   ) {}
 
   async install(): Promise<void> {
+    if (!this.build.files.length) {
+      return;
+    }
     const cache = await caches.open(this.cacheName);
     const files = [...this.build.files];
     const icons = Object.entries(this.build.icons);
@@ -49,11 +50,20 @@ export class StoredApplication {
     );
 
     // The page comes last: when it still belongs to this build, so does all that was loaded before it.
-    const page = await load(this.address);
-    if (!this.build.files.includes(mainScript(await page.clone().text()) ?? '')) {
+    if (!(await this.storePage())) {
       throw new Error('A newer build is there already');
     }
-    await cache.put(this.address, page);
+  }
+
+  /** Stores the page as the host sends it now, which may tell it something new, unless it belongs to another build. */
+  async storePage(): Promise<boolean> {
+    const page = await load(this.address);
+    const isOwn = this.build.files.includes(mainScript(await page.clone().text()) ?? '');
+    if (isOwn) {
+      await (await caches.open(this.cacheName)).put(this.address, page);
+    }
+
+    return isOwn;
   }
 
   /** Removes the builds that no page uses any more. */
@@ -77,29 +87,16 @@ export class StoredApplication {
     }
   }
 
-  /** The newest page that can be had at once. */
+  /** The stored page, at once. A newer build is fetched meanwhile, and opens the next time. */
   async openPage(pageId: string): Promise<Response> {
     const stored = await caches.match(this.address, { cacheName: this.cacheName });
-    const current = load(this.address).then(async (response) => {
-      const script = mainScript(await response.clone().text());
-      if (!script) {
-        throw new Error('Something else answers at the address of the application');
-      }
-
-      return { response, build: await this.findBuild(script) };
-    });
-    const fallback = stored && { response: stored, build: this.cacheName };
-    const patience = new Promise<undefined>((resolve) =>
-      setTimeout(resolve, fallback && navigator.onLine ? PATIENCE_MS : fallback ? 0 : 60000),
-    );
-    const { response, build } =
-      (await Promise.race([current, patience]).catch(() => undefined)) ?? fallback ?? (await current);
+    const build = stored ? this.cacheName : '';
 
     this.builds.set(pageId, build);
     // On a full disk the page opens all the same.
     await (await caches.open(PAGES)).put(this.pageKey(pageId), new Response(build)).catch(() => undefined);
 
-    return response;
+    return stored ?? load(this.address);
   }
 
   async answer(request: Request, pageId: string): Promise<Response> {
@@ -155,17 +152,6 @@ export class StoredApplication {
     this.builds.set(pageId, build);
 
     return build;
-  }
-
-  /** The cache of the build that the script belongs to; empty for one that isn't stored yet. */
-  private async findBuild(script: string): Promise<string> {
-    for (const name of await caches.keys()) {
-      if (name.startsWith(BUILD_PREFIX) && (await caches.match(this.address + script, { cacheName: name }))) {
-        return (await caches.match(this.address, { cacheName: name })) ? name : '';
-      }
-    }
-
-    return '';
   }
 }
 

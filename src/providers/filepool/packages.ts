@@ -37,6 +37,18 @@ export class CorePackageStatuses {
     return records.filter((record) => !this.downloading.has(keyOf(site.getId(), record)));
   }
 
+  /** The connection has ended a download before it was whole: it goes on later, and until then shows what it was. */
+  async interrupt(siteId: string, link: CoreFileLink): Promise<void> {
+    const old = await this.get(siteId, link);
+    const db = (await this.sites.getSite(siteId)).getDb();
+    await db.insertRecord(PACKAGES_TABLE.name, {
+      ...old,
+      ...link,
+      status: CoreConstants.DOWNLOADING,
+      previous: old?.status ?? CoreConstants.NOT_DOWNLOADED,
+    });
+  }
+
   async get(siteId: string, link: CoreFileLink): Promise<CoreFilepoolPackageRecord | undefined> {
     const site = await this.sites.getSite(siteId);
     const [record] = await site.getDb().getRecords<CoreFilepoolPackageRecord>(PACKAGES_TABLE.name, { ...link });

@@ -9,6 +9,8 @@ export interface CoreHistoryStep {
 interface Step {
   undo(): Promise<boolean> | boolean;
   place?: HTMLElement;
+  /** Leads out of what covers the screen. */
+  isWayOut?: boolean;
   /** The user is on the way back from it, which takes as long as a page needs to ask. */
   leaving?: boolean;
 }
@@ -55,9 +57,12 @@ export class CoreHistoryProvider {
     return this.steps.length;
   }
 
-  /** @param place Where on the screen the step was taken. */
-  add(undo: Step['undo'], place?: HTMLElement): CoreHistoryStep {
-    const step: Step = { undo, place };
+  /**
+   * @param place Where on the screen the step was taken.
+   * @param isWayOut The user can go back from it while going back is blocked.
+   */
+  add(undo: Step['undo'], place?: HTMLElement, isWayOut?: boolean): CoreHistoryStep {
+    const step: Step = { undo, place, isWayOut };
     this.steps.push(step);
     this.enqueue(() => this.synchronise());
 
@@ -127,7 +132,7 @@ export class CoreHistoryProvider {
   }
 
   private async undoLast(): Promise<boolean> {
-    const step = this.blocked ? undefined : [...this.steps].reverse().find(({ leaving }) => !leaving);
+    const step = [...this.steps].reverse().find(({ leaving, isWayOut }) => !leaving && (isWayOut || !this.blocked));
     if (!step) {
       return false;
     }

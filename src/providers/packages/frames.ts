@@ -13,7 +13,7 @@ import {
 
 import { CoreConfigProvider } from '../config';
 import { CoreLoggerProvider } from '../logger';
-import { CorePackageOrigins, type PackageRun } from './origins';
+import { CorePackageOrigins, type PackageRun, aborted } from './origins';
 import { type CorePackageApi, CorePackagesProvider, PACKAGE_LAUNCHES } from './packages';
 import { CorePackageResults, type StoredLaunch } from './results';
 import { CorePackageSources, type PackageSource, type PackageSourceOptions, applicationAddress } from './sources';
@@ -325,7 +325,7 @@ export class CorePackageFrames {
       await this.collectResults();
       const object = api && { name: api.name, values: await api.getValues() };
       if (end.signal.aborted) {
-        return;
+        return false;
       }
 
       const files = new MessageChannel();
@@ -340,7 +340,8 @@ export class CorePackageFrames {
       }
       const order = { ...this.launchOf(id, origin), start: view.page, wipe, api: object };
       post(view.frame, origin, order, [results.port2, files.port2]);
-      await Promise.race([started, aborted(end.signal)]);
+
+      return Promise.race([started.then(() => true), aborted(end.signal).then(() => false)]);
     });
   }
 
@@ -473,10 +474,6 @@ export class CorePackageFrames {
 
 function pageOf(origin: string): string {
   return `${origin}/frame.html`;
-}
-
-function aborted(signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => signal.addEventListener('abort', () => resolve()));
 }
 
 function post(

@@ -63,8 +63,12 @@ export class CorePackageOrigins {
     return (await this.getRunning()).some((run) => run.id === id);
   }
 
-  /** @param act Gets to know whether others have left something there, and resolves once that is gone. */
-  async enter(origin: string, { siteId, author }: PackageAuthor, act: (wipe: boolean) => Promise<void>): Promise<void> {
+  /** @param act Gets to know whether others have left something there, and tells whether that is gone. */
+  async enter(
+    origin: string,
+    { siteId, author }: PackageAuthor,
+    act: (wipe: boolean) => Promise<boolean>,
+  ): Promise<void> {
     // What one finds there, another may be about to wipe.
     await navigator.locks.request(origin, async () => {
       const last = (await this.getUses())[origin];
@@ -73,8 +77,9 @@ export class CorePackageOrigins {
         // An end in between must not leave its traces under the other's name.
         await this.noteUse(origin, { siteId, author: '' });
       }
-      await act(wipe);
-      await this.noteUse(origin, { siteId, author });
+      if (await act(wipe)) {
+        await this.noteUse(origin, { siteId, author });
+      }
     });
   }
 
@@ -131,17 +136,23 @@ async function nameOf({ siteId, author }: PackageAuthor): Promise<string> {
   return (await hashText(`${siteId}\n${author}`)).slice(0, NAME_LENGTH);
 }
 
+export function aborted(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    signal.addEventListener('abort', () => resolve());
+    if (signal.aborted) {
+      resolve();
+    }
+  });
+}
+
 /** Resolves once the lock is there, which stays until the signal comes. */
 function hold(lock: string, signal: AbortSignal): Promise<void> {
   return new Promise((held, reject) => {
-    const keep = (): Promise<void> =>
-      new Promise((release) => {
-        held();
-        signal.addEventListener('abort', () => release());
-        if (signal.aborted) {
-          release();
-        }
-      });
+    const keep = (): Promise<void> => {
+      held();
+
+      return aborted(signal);
+    };
     navigator.locks.request(lock, keep).catch(reject);
   });
 }

@@ -2,12 +2,14 @@ import { Injectable, NgZone, inject } from '@angular/core';
 import type { AlertOptions, LoadingOptions, ToastOptions } from '@ionic/core';
 import { actionSheetController, alertController, loadingController, toastController } from '@ionic/core/components';
 
-import { CoreHistoryProvider } from '../nav/history';
+import { CoreHistoryProvider, type CoreHistoryStep } from '../nav/history';
 import { moveInMenu } from '../nav/menu-keys';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { holdTaps } from '../nav/tap-guard';
 import { motionIsReduced } from '../nav/transitions';
 
+/** Nobody has to stay with what takes longer. Until then, going back once too often leads nowhere. */
+const PATIENCE = 2000;
 /** How long an operation may take before the user sees that it is going on. */
 const LOADING_DELAY = 150;
 const CODE_DELAY = 2000;
@@ -54,6 +56,8 @@ export class CoreDialogs {
   private readonly zone = inject(NgZone);
   private readonly history = inject(CoreHistoryProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
+  /** Out of everything that the user waits for and may leave. */
+  private readonly ways = new Set<() => void>();
 
   constructor() {
     // A dialog that says that the connection is gone can't wait for its code to arrive. The first screen comes before it.
@@ -131,15 +135,50 @@ export class CoreDialogs {
     });
   }
 
-  /** Covers the screen until the returned operation is called. */
-  wait(message: string): () => void {
+  /**
+   * Covers the screen until the returned operation is called.
+   *
+   * @param way Out of it after a while, for a user who doesn't want to wait: the button's text, and what it does.
+   */
+  wait(message: string, way?: { text: string; leave(): void }): () => void {
     const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
+    let step: CoreHistoryStep | undefined;
+    let timer: ReturnType<typeof setTimeout> | undefined;
 
-    return this.cover(async () => {
+    const uncover = this.cover(async () => {
       (await CODE.loading()).defineCustomElement();
+      const dialog = await loadingController.create(options);
+      timer =
+        way &&
+        setTimeout(() => {
+          // One thing that is waited for may wait for another.
+          step = this.history.add(() => (this.ways.forEach((leave) => leave()), true), undefined, true);
+          const button = Object.assign(document.createElement('button'), {
+            className: 'core-button',
+            textContent: way.text,
+          });
+          button.addEventListener('click', () => void this.history.back());
+          dialog.querySelector('.loading-wrapper')?.append(button);
+          button.focus();
+        }, PATIENCE);
 
-      return loadingController.create(options);
+      return dialog;
     });
+    const close = (): void => {
+      clearTimeout(timer);
+      this.ways.delete(leave);
+      step?.remove();
+      uncover();
+    };
+    const leave = (): void => {
+      way!.leave();
+      close();
+    };
+    if (way) {
+      this.ways.add(leave);
+    }
+
+    return close;
   }
 
   /** Covers the screen while something long is going on, says how far it has come, and lets the user cancel it. */

@@ -13,6 +13,8 @@ import { CoreTextUtilsProvider } from './text';
 export interface CoreLoadingHandle {
   /** Closes the dialog; later calls do nothing. */
   dismiss(): void;
+  /** The user didn't want to wait, and expects no new page any more. */
+  isLeft?: boolean;
 }
 
 /** What a page's content area offers for scrolling. */
@@ -73,6 +75,11 @@ export class CoreDomUtilsProvider {
 
   showAlert(title: string, message: string): void {
     void this.tell(title, message);
+  }
+
+  /** What the user is being told and has not closed yet. */
+  getOpenAlerts(): [title: string, message: string][] {
+    return Array.from(this.told, (key) => JSON.parse(key));
   }
 
   showAlertTranslated(titleKey: string, messageKey: string): void {
@@ -169,9 +176,18 @@ export class CoreDomUtilsProvider {
     );
   }
 
-  /** Covers the screen until the handle is dismissed. */
+  /**
+   * Covers the screen until the handle is dismissed. After a while the user may leave it, unless something is being sent:
+   * whoever left that might send it again.
+   */
   showModalLoading(text?: string, translate = false): CoreLoadingHandle {
-    return { dismiss: this.dialogs.wait(text && !translate ? text : this.translate.instant(text || 'core.loading')) };
+    const message = text && !translate ? text : this.translate.instant(text || 'core.loading');
+    const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isLeft = true) };
+    const handle: CoreLoadingHandle = {
+      dismiss: this.dialogs.wait(message, text === 'core.sending' ? undefined : way),
+    };
+
+    return handle;
   }
 
   /**

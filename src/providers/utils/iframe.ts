@@ -148,7 +148,9 @@ export class CoreIframeUtilsProvider {
    * Pages of other origins keep theirs to themselves.
    */
   treatFrame(frame: HTMLIFrameElement, nav?: CoreNavController): void {
-    const open = (url: string): void => void this.opener.open(url, { capture: true, nav }).catch(() => undefined);
+    // A page of others must not be the way into the user's account.
+    const open = (url: string): void =>
+      void this.opener.open(url, { capture: true, nav, autoLogin: 'no' }).catch(() => undefined);
     const treated = new WeakSet<Document>();
     const treat = (): void => {
       const page = frame.contentDocument;
@@ -276,7 +278,6 @@ export class CoreIframeUtilsProvider {
               const { protocol, host, pathname } = new URL(url);
               await this.dom.showConfirm(this.translate.instant('core.pageopens', { $a: host || protocol + pathname }));
             }
-            // A page of others must not be the way into the user's account.
             await this.opener.open(url, { capture: true, nav, autoLogin: 'no' });
           } catch {
             // The user stays.

@@ -101,6 +101,9 @@ export class CoreCourseHelperProvider {
       await this.modules.handlersLoaded();
       const courseId = module.course!;
 
+      if (loading.isLeft) {
+        return;
+      }
       if (
         module.uservisible === false ||
         !this.modules.getDataForModule(module.modname, module, courseId, undefined, siteId).action
@@ -137,6 +140,9 @@ export class CoreCourseHelperProvider {
           () => false,
         ));
 
+      if (loading.isLeft) {
+        return;
+      }
       if (canEnter) {
         await this.formats.openCourse(stack, course, params);
       } else {
@@ -241,6 +247,12 @@ export class CoreCourseHelperProvider {
         );
         await this.prefetchSummaries([section], courseId, siteId);
         await this.compareCourse(courseId, siteId);
+      } catch (error) {
+        if (error instanceof CoreNetworkError) {
+          await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
+          throw new CoreNetworkError(`${error.message}\n\n${this.translate.instant('core.course.downloadgoeson')}`);
+        }
+        throw error;
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);

@@ -13,7 +13,7 @@ import { PracticeSite } from '@site/server';
 import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreCourseModuleBasePrefetchHandler } from '../classes/module-prefetch-handler';
 import { CoreCourseModule } from '../course.module';
-import type { CoreCourseModuleRecord } from '../server';
+import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
 import { CoreCourseProvider } from './course';
 import { CoreCourseHelperProvider } from './helper';
 import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
@@ -148,6 +148,26 @@ test('the download of a course goes on where it was interrupted, and ends with w
     expect.stringContaining(`Too old\n• ${missing[0].name}`),
   );
   expect(await course.getInterruptedDownloads()).toEqual([]);
+});
+
+test('the download of a section goes on by itself when there is a connection again', async () => {
+  const helper = services.get(CoreCourseHelperProvider);
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  const areStored = () => Promise.all(pages.map((page) => delegate.getModuleStatus(page, COURSE)));
+  const section = { id: 1, name: 'S', modules: pages } as CoreCourseSectionRecord;
+
+  site.faults.set('*', { kind: 'drop' });
+  download.mockRejectedValue(new CoreNetworkError('Gone'));
+  await expect(helper.confirmAndPrefetchSection(section, pages, COURSE)).rejects.toMatchObject({
+    message: expect.stringContaining('core.course.downloadgoeson'),
+  });
+  await helper.resumeCourseDownloads();
+  expect(new Set(await areStored())).toEqual(new Set(['notdownloaded']));
+
+  site.faults.clear();
+  download.mockReset().mockResolvedValue(undefined);
+  await helper.resumeCourseDownloads();
+  expect(new Set(await areStored())).toEqual(new Set(['downloaded']));
 });
 
 test('an interrupted download of a course that the user has lost since is told of once', async () => {

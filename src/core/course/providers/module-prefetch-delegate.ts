@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreCanceledError, CoreError } from '@classes/errors';
+import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
@@ -400,7 +400,18 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     });
   }
 
-  /** Goes on with modules whose download the end of the application has interrupted. */
+  /** The end of the connection has kept them from being downloaded: `resumeDownloads` goes on with what is missing. */
+  async interruptDownloads(modules: CoreCourseModuleRecord[], courseId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    for (const module of modules) {
+      const handler = this.getHandlerFor(module, courseId, site);
+      if (handler && (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED) {
+        await this.filepool.interruptPackage(siteId, handler.component, module.id);
+      }
+    }
+  }
+
+  /** Goes on with modules whose download the end of the application or of the connection has interrupted. */
   async resumeDownloads(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     await this.handlersLoaded();
     const components = new Set(Object.values(this.getEnabledHandlers()).map(({ component }) => component));
@@ -413,6 +424,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         const module = await this.course.getModule(Number(componentId), undefined, siteId);
         await this.prefetchModule(module, module.course ?? 0, false, siteId);
       } catch (error) {
+        if (error instanceof CoreNetworkError) {
+          await this.filepool.interruptPackage(siteId, component, componentId);
+
+          return;
+        }
         // The row offers the download again.
         this.logger.debug('An interrupted download could not go on', error);
         await this.filepool.setPackagePreviousStatus(siteId, component, componentId);

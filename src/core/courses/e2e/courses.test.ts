@@ -41,7 +41,8 @@ test('a user enrols with the key of a course, after a wrong one', async ({ app, 
   await key.fill('amber');
   await key.press('Enter');
 
-  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeFocused();
+  await expect(app.getByRole('button', { name: 'Contents', exact: true })).toBeInViewport();
   await expect(app.getByRole('button', { name: 'Enrol me' })).toHaveCount(0);
   expect(site.calls.filter((name) => name === 'core_courses_create_self_enrolment')).toHaveLength(3);
 

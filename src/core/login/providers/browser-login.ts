@@ -50,12 +50,13 @@ export class CoreLoginBrowserProvider {
     try {
       const { token, privatetoken } = await this.ws.callAjax('core_auth_redeem_login', { code, proof }, { siteUrl });
       const before = this.sites.getCurrentSiteId();
-      const siteId = await this.sites.newSite(siteUrl, token, privatetoken, async (id, info) => {
+      const mayOpen = async (id: string, info: CoreSiteInfoRecord): Promise<void> => {
         if (id !== before && this.app.isMainMenuOpen()) {
           loading.dismiss();
           await this.confirmChange(info);
         }
-      });
+      };
+      const siteId = await this.sites.newSite(siteUrl, token, privatetoken, mayOpen, { pageName, pageParams });
 
       // Who has only renewed the session goes on where it had ended.
       if (siteId !== before || !this.app.isMainMenuOpen()) {

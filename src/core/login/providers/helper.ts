@@ -9,6 +9,7 @@ import { openExternally } from '@platform/external';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import type { CoreNextStep } from '@providers/restart';
 import { CoreLoginType } from '@providers/site-checker';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -166,12 +167,19 @@ export class CoreLoginHelperProvider {
    *
    * @param urlToOpen An address of the site to open there.
    */
-  async redirect<N extends CorePageName>(
+  redirect<N extends CorePageName>(
     page: N | '',
     params: NoInfer<CorePageParams[N]>,
     siteId: string,
     urlToOpen?: string,
   ): Promise<void> {
+    return this.goOn({ siteId, pageName: page || undefined, pageParams: params, urlToOpen });
+  }
+
+  /** The same for a page whose name is known at run time only. */
+  async goOn(next: CoreNextStep & { siteId: string }): Promise<void> {
+    const { siteId, pageParams, urlToOpen } = next;
+    const pageName = next.pageName as CorePageName | undefined;
     // The page that is open may hold something that the user would lose.
     if (this.app.isMainMenuOpen() && !(await this.navigator.canLeave())) {
       return;
@@ -180,20 +188,15 @@ export class CoreLoginHelperProvider {
 
     try {
       if (siteId !== this.sites.getCurrentSiteId()) {
-        await this.sites.logout();
+        await this.sites.logout(next);
         await this.sites.loadSite(siteId);
       }
       const site = this.sites.getCurrentSite();
       if (site?.isLoggedOut()) {
-        const reconnect = {
-          ...(await this.getReconnectParams(site)),
-          pageName: page || undefined,
-          pageParams: params,
-          urlToOpen,
-        };
+        const reconnect = { ...(await this.getReconnectParams(site)), pageName, pageParams, urlToOpen };
         await this.navigator.setRoot('CoreLoginReconnectPage', reconnect, { force: true });
       } else {
-        await this.goToSiteInitialPage(undefined, page || undefined, params, undefined, urlToOpen);
+        await this.goToSiteInitialPage(undefined, pageName, pageParams, undefined, urlToOpen);
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);

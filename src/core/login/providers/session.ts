@@ -46,10 +46,8 @@ export class CoreLoginSessionProvider {
       // The site has taken the account away: what is stored of it must not open again without a login.
       site.setLoggedOut(true);
       error.announced = true;
-      void this.sites
-        .setSiteLoggedOut(siteId, true)
-        .finally(() => this.sites.logout())
-        .finally(() => this.domUtils.showErrorModal(error.message));
+      this.domUtils.showErrorModal(error.message);
+      void this.sites.setSiteLoggedOut(siteId, true).finally(() => this.sites.logout());
     } else {
       this.open(demand, 'CoreLoginReconnectPage', () => this.loginHelper.getReconnectParams(site!));
     }

@@ -40,12 +40,19 @@ test('the application opens without a connection after the first visit, pages in
   await addSite(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
   expect(
-    await page.evaluate(async () => (await fetch('assets/ionicons/svg/briefcase.svg')).ok),
-    'an icon of another page',
-  ).toBe(true);
+    await page.evaluate(() =>
+      Promise.all(
+        ['briefcase', 'pricetags-outline'].map(async (name) => (await fetch(`assets/ionicons/svg/${name}.svg`)).ok),
+      ),
+    ),
+    'icons of another page and of a closed tab',
+  ).toEqual([true, true]);
 });
 
-test('a new build is shown at the next start, while an open page keeps its own', async ({ page, context }) => {
+test('the stored build opens at once, the newer one at the next start, and an open page keeps its own', async ({
+  page,
+  context,
+}) => {
   const folder = mkdtempSync(join(tmpdir(), 'build-'));
   cpSync(WWW, folder, { recursive: true });
   const server = await serve(folder);
@@ -71,14 +78,21 @@ test('a new build is shown at the next start, while an open page keeps its own',
 
     const second = await context.newPage();
     await second.goto(address);
-    await second.waitForFunction(async () => (await caches.keys()).includes('application-newnewnewnewnewn'));
+    const isReady = async (): Promise<boolean> => {
+      const { installing, waiting, active } = (await navigator.serviceWorker.getRegistration())!;
+      const isStored = (await caches.keys()).includes('application-newnewnewnewnewn');
+
+      return isStored && !installing && !waiting && active?.state === 'activated';
+    };
+    await expect.poll(() => second.evaluate(isReady)).toBe(true);
 
     const texts = (opened: Page): Promise<string> =>
       opened.evaluate(
         async () => ((await (await fetch('assets/lang/en.json')).json()) as Record<string, string>)['core.add'],
       );
-    expect(await texts(page)).toBe('Add');
-    expect(await texts(second)).toBe('Add a site');
+    const third = await context.newPage();
+    await third.goto(address);
+    expect(await Promise.all([page, second, third].map(texts))).toEqual(['Add', 'Add', 'Add a site']);
     await addSite(page).click();
     await expect(page.getByPlaceholder('Site address')).toBeVisible();
   } finally {

@@ -33,6 +33,10 @@ async function openText(page: Page, site: PracticeSite, address: string): Promis
     // A site reads such an address as well.
     return `<iframe title="${name}" src="${site.fileUrl(`text/${name}.html`).replace('text/', 'text%2F')}"></iframe>`;
   });
+  // What calls itself a document must not take the application's place.
+  const login = '<body onclick="top.location.href = `about:blank`">Sign in again';
+  site.world.addFile('text/rules.pdf', login, 'text/html');
+  frames.push(`<iframe title="rules" src="${site.fileUrl('text/rules.pdf')}"></iframe>`);
   site.world.getCourse(COURSE)!.summary = frames.join('<p>and</p>');
 
   await page.goto(address);
@@ -58,6 +62,8 @@ test('pages of two authors run side by side, and none reaches, reads or opens an
   await page.waitForTimeout(500);
   await expect(titleIn('1/game')).toHaveText('Here');
   expect(page.context().pages()).toHaveLength(1);
+  await page.locator('iframe[title="rules"]').click();
+  await expect(titleIn('2/marks')).toBeVisible();
 });
 
 test('on a host with one origin the page that the user starts takes the place of the other one', async ({

@@ -36,7 +36,7 @@ test('going back closes a dialog and leaves the page alone, and so does the esca
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
 });
 
-test('while the site takes its time, neither a second tap nor going back gets through', async ({
+test('while the site takes its time, neither a second tap nor going back gets through, and nobody has to stay', async ({
   app,
   site,
   openNew,
@@ -54,4 +54,11 @@ test('while the site takes its time, neither a second tap nor going back gets th
   await app.getByRole('button', { name: 'OK' }).click();
   await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
   expect(site.calls.filter((name) => name === 'core_auth_create_token')).toHaveLength(1);
+
+  site.faults.set('core_auth_create_token', { kind: 'stall' });
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await expect(app.getByRole('button', { name: "Don't wait" })).toBeFocused();
+  await app.keyboard.press('Enter');
+  await app.goBack();
+  await expect(app.getByPlaceholder('Site address')).toBeVisible();
 });

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, type ElementRef, type OnDestroy, type OnInit, inject, viewChild } from '@angular/core';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -22,6 +22,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreEventsProvider } from '@providers/events';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { type CoreModalResult, CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -73,6 +74,8 @@ type CourseAccess = Pick<CoreCoursesCoursePreviewPage, 'isEnrolled' | 'canAccess
   },
 })
 export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
+  private readonly way = viewChild<ElementRef<HTMLElement>>('way');
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
   private readonly courseOptions = inject(CoreCourseOptionsDelegate);
   private readonly courses = inject(CoreCoursesProvider);
@@ -98,6 +101,8 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   /** The buttons that need a connection follow it. */
   isOnline = this.app.isOnline();
   isEnrolled = false;
+  /** While this page was open: the way in then stands where the way to join stood. */
+  hasJoined = false;
   canAccessCourse = true;
   selfEnrolInstances: CoreCourseEnrolmentMethodRecord[] = [];
   paypalEnabled = false;
@@ -318,8 +323,9 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private async finishEnrolment(): Promise<void> {
     if (await this.waitForEnrolled(true)) {
       // The way in is open, and the rest may take its time.
-      this.canAccessCourse = true;
+      this.canAccessCourse = this.hasJoined = true;
       this.dataLoaded = true;
+      void this.announcer.goTo(() => this.way()?.nativeElement);
     }
     this.isJoining = false;
     await this.refreshData();

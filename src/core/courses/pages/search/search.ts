@@ -9,11 +9,9 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreCoursesProvider } from '@providers/courses';
-import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreListLoader } from '@providers/loader/list-loader';
 
 import { CoreCoursesCourseListItemComponent } from '../../components/course-list-item/course-list-item';
-import type { CoreCourseRecord } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -39,10 +37,8 @@ declare module '@classes/pages' {
 })
 export class CoreCoursesSearchPage {
   private readonly coursesProvider = inject(CoreCoursesProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
 
-  /** Nothing until a search has brought something. */
-  readonly courses = new CoreListLoader<CoreCourseRecord, CoreListPart<CoreCourseRecord>, { text: string }>({
+  readonly courses = new CoreListLoader({
     by: { text: '' },
     fetch: async ({ siteId, preSets, page, count, by }) => {
       const { courses, total } = await this.coursesProvider.search(by.text, page, siteId, preSets, count);
@@ -53,13 +49,4 @@ export class CoreCoursesSearchPage {
     pageSize: CoreCoursesProvider.SEARCH_PER_PAGE,
     errorMessage: 'core.courses.errorsearching',
   });
-
-  async search(text: string): Promise<void> {
-    const loading = this.domUtils.showModalLoading('core.searching', true);
-    await this.courses.choose({ text });
-    loading.dismiss();
-    if (this.courses.error) {
-      this.domUtils.showErrorModalDefault(this.courses.error, this.courses.errorMessage, true);
-    }
-  }
 }

@@ -4,6 +4,7 @@ import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import type { CoreSite } from '@classes/site';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreRestartProvider } from '@providers/restart';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
@@ -36,12 +37,18 @@ export class CoreLoginInitPage implements OnInit, OnDestroy {
   private readonly nav = inject(CoreNavController);
   private readonly sites = inject(CoreSitesProvider);
   private readonly splashScreen = inject(SplashScreen);
+  private readonly nextStep = inject(CoreRestartProvider).takeNextStep();
   private decisions = 0;
 
   async ngOnInit(): Promise<void> {
     this.splashScreen.hide();
     await this.init.ready();
-    await this.loadPage();
+    const next = await this.nextStep;
+    if (next?.siteId) {
+      await this.loginHelper.goOn({ ...next, siteId: next.siteId });
+    } else {
+      await this.loadPage();
+    }
   }
 
   ngOnDestroy(): void {

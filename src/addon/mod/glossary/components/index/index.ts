@@ -1,0 +1,175 @@
+import { Component, type OnDestroy, ViewChild, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSplitViewComponent } from '@components/split-view/split-view';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreListLoader, type CoreListPart } from '@providers/loader/list-loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import { AddonModGlossaryProvider } from '../../providers/glossary';
+import { type AddonModGlossaryOfflineEntryRecord, AddonModGlossaryOfflineProvider } from '../../providers/offline';
+import { AddonModGlossarySyncProvider } from '../../providers/sync';
+import type {
+  AddonModGlossaryAnswer,
+  AddonModGlossaryListedEntry,
+  AddonModGlossaryMode,
+  AddonModGlossaryRecord,
+} from '../../server';
+import type { AddonModGlossaryBrowseMode } from '../mode-picker/mode-picker';
+
+interface Part extends CoreListPart<AddonModGlossaryListedEntry> {
+  answer: AddonModGlossaryAnswer;
+  unsent: AddonModGlossaryOfflineEntryRecord[];
+}
+
+interface Choice {
+  mode: AddonModGlossaryMode;
+  query: string;
+}
+
+const MODES: AddonModGlossaryMode[] = ['letter', 'category', 'newest', 'updated', 'author', 'search'];
+
+/** The entries of a glossary, with the open one beside them. */
+@Component({
+  selector: 'addon-mod-glossary-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonFab,
+    IonFabButton,
+    IonItem,
+    IonLabel,
+    IonList,
+  ],
+  templateUrl: 'index.html',
+})
+export class AddonModGlossaryIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModGlossaryRecord>
+  implements OnDestroy
+{
+  @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
+
+  readonly component = AddonModGlossaryProvider.COMPONENT;
+  override readonly syncPriority = 650;
+  glossary?: AddonModGlossaryRecord;
+  offlineEntries: AddonModGlossaryOfflineEntryRecord[] = [];
+  canAdd = false;
+  selectedEntry?: number;
+
+  protected override readonly sync = inject(AddonModGlossarySyncProvider);
+  protected override readonly hasRatedItems = true;
+  private readonly glossaries = inject(AddonModGlossaryProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModGlossaryOfflineProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+
+  readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice>({
+    by: { mode: 'letter', query: '' },
+    fetch: async ({ siteId, preSets, from, count, by: { mode, query } }) => {
+      const answer = await this.glossaries.getGlossary(this.module.id, siteId, preSets);
+      // Nothing has been looked for yet.
+      const isIdle = mode === 'search' && !query;
+      const [{ entries, total }, unsent] = await Promise.all([
+        isIdle
+          ? { entries: [], total: 0 }
+          : this.glossaries.getEntries(answer, mode, query, from, count, siteId, preSets),
+        this.offline.getItems(answer.glossary.id, siteId),
+      ]);
+
+      return { items: entries, canLoadMore: from + entries.length < total, total, answer, unsent };
+    },
+    invalidate: (siteId) => this.glossaries.invalidateGlossary(this.module.id, siteId),
+    show: ({ answer, unsent }) => {
+      this.glossary = answer.glossary;
+      this.canAdd = answer.canaddentry;
+      this.offlineEntries = unsent;
+      this.dataRetrieved.emit(answer.glossary);
+    },
+    // In more than one category an entry stands more than once.
+    id: ({ id, heading }) => `${id} ${heading ?? ''}`,
+    pageSize: AddonModGlossaryProvider.ENTRIES_PER_PAGE,
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  private readonly observer = this.events.on(
+    AddonModGlossaryProvider.ADD_ENTRY_EVENT,
+    ({ glossaryId }) => glossaryId === this.glossary?.id && void this.content.reload(),
+    this.siteId,
+  );
+
+  get viewMode(): AddonModGlossaryMode {
+    return this.content.by.mode;
+  }
+
+  get entries(): AddonModGlossaryListedEntry[] {
+    return this.content.items;
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    this.observer.off();
+  }
+
+  async openModePicker(event: Event): Promise<void> {
+    const modes = MODES.map((key): AddonModGlossaryBrowseMode => ({ key, langkey: `addon.mod_glossary.by${key}` }));
+    const { data } = await this.navigator.openPopover(
+      'AddonModGlossaryModePickerPopoverComponent',
+      { modes, selectedMode: this.viewMode },
+      event,
+    );
+    if (data && data !== this.viewMode) {
+      await this.content.choose({ mode: data as AddonModGlossaryMode, query: '' });
+    }
+  }
+
+  search(query: string): void {
+    void this.content.choose({ query });
+  }
+
+  async openEntry(entryId: number): Promise<void> {
+    // The user may stay with what is being written in another one.
+    if (await this.splitView.push('AddonModGlossaryEntryPage', { entryId, courseId: this.courseId })) {
+      this.selectedEntry = entryId;
+    }
+  }
+
+  /** Over the whole screen, so that the open entry stays. */
+  openNewEntry(entry?: AddonModGlossaryOfflineEntryRecord): void {
+    const { courseId, module, glossary } = this;
+    void this.navCtrl?.push('AddonModGlossaryEditPage', { courseId, module, glossary: glossary!, entry });
+  }
+
+  showDivider(entry: AddonModGlossaryListedEntry, previous?: AddonModGlossaryListedEntry): boolean {
+    const divider = this.getDivider(entry);
+
+    return !!divider && (!previous || divider !== this.getDivider(previous));
+  }
+
+  getDivider({ heading, timecreated, timemodified }: AddonModGlossaryListedEntry): string {
+    switch (this.viewMode) {
+      case 'category':
+        return heading ?? this.translate.instant('addon.mod_glossary.nocategory');
+      case 'newest':
+        return this.timeUtils.formatDate(timecreated * 1000, 'strftimedate');
+      case 'updated':
+        return this.timeUtils.formatDate(timemodified * 1000, 'strftimedate');
+      default:
+        return heading ?? '';
+    }
+  }
+
+  protected readonly rowOf = ({ id, heading }: AddonModGlossaryListedEntry): string => `${id} ${heading ?? ''}`;
+}

@@ -1,0 +1,55 @@
+import { expect, test } from '../../../../testing/e2e';
+
+test('an entry is written without a connection, refused, renamed and found by others', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Cells, word by word');
+  await app.getByText('Words about cells', { exact: true }).click();
+  await expect(app.getByText('Osmosis')).toBeVisible();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Add entry' }).click();
+  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Plasmolysis');
+  await app.locator('[contenteditable]').last().click();
+  await app.keyboard.type('The cell shrinks.');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeVisible();
+
+  const glossary = site.world.getModules('glossary')[0];
+  await site.callAs('omar', 'mod_glossary_add_entry', {
+    glossaryid: glossary.instance,
+    concept: 'plasmolysis',
+    definition: 'Mine.',
+    itemid: 0,
+    options: { aliases: '', categories: '' },
+  });
+  await app.context().setOffline(false);
+  const row = app.locator('ion-item').filter({ hasText: 'Plasmolysis' }).first();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await expect(row).toContainText('is there already');
+  await row.click();
+  await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Wilting');
+  await app.getByRole('button', { name: 'Save' }).click();
+  await expect(app.getByRole('heading', { name: 'Not sent yet' })).toBeHidden();
+
+  await expect.poll(() => glossary.data.entries.at(-1).concept).toBe('Wilting');
+  const seen = await site.callAs('lea', 'mod_glossary_get_entries', {
+    glossaryid: glossary.instance,
+    mode: 'search',
+    query: 'wilting',
+    lang: 'en',
+    from: 0,
+    count: 10,
+  });
+  expect(seen.entries, 'it waits for approval').toEqual([]);
+});
+
+test('a word in a text opens its entry, which others rate and comment', async ({ app, openCourse }) => {
+  await openCourse('Cells, word by word');
+  await app.getByText('What a cell drinks').click();
+  await app.getByRole('link', { name: 'osmosis' }).click();
+  await expect(app.locator('article').getByRole('heading', { name: 'Osmosis' })).toBeVisible();
+  await expect(app.getByText('equally strong')).toBeVisible();
+  await expect(app.getByText(/Comments/)).toBeVisible();
+});

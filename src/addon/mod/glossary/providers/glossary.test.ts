@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+
+import { CoreAppProvider } from '@providers/app';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices } from '../../../../testing/services';
+import { AddonModGlossaryModule } from '../glossary.module';
+import type { AddonModGlossaryMode } from '../server';
+import { AddonModGlossaryProvider } from './glossary';
+import { AddonModGlossaryOfflineProvider, type AddonModGlossaryWork } from './offline';
+import { AddonModGlossaryPrefetchHandler } from './prefetch-handler';
+
+function workFor(glossaryid: number, cmid: number, concept: string): AddonModGlossaryWork {
+  return {
+    glossaryid,
+    cmid,
+    concept,
+    definition: '<p>Words.</p>',
+    categories: [],
+    aliases: '',
+    haslinks: false,
+    usedynalink: false,
+    casesensitive: false,
+    fullmatch: false,
+  };
+}
+
+test('whatever goes wrong, each entry arrives once and is never its own duplicate', { timeout: 120000 }, async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
+  const { id: cmid, instance, data } = site.world.getModules('glossary').find(({ name }) => name === 'Nothing yet')!;
+  const written: string[] = [];
+
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    features: [AddonModGlossaryModule],
+    act: async ({ services, username, siteId }) => {
+      const concept = `${username} ${written.length}`;
+      written.push(concept);
+      await services.get(AddonModGlossaryOfflineProvider).save(workFor(instance, cmid, concept), {}, siteId);
+    },
+  });
+
+  const concepts: string[] = data.entries.map(({ concept }: any) => concept);
+  expect(left).toEqual([]);
+  expect(new Set(concepts).size).toBe(concepts.length);
+  expect(concepts.length).toBeGreaterThan(written.length / 2);
+  await site.stop();
+});
+
+test('a downloaded glossary has the same orders without a connection', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/glossary'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModGlossaryModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'lea', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const [place] = site.world.getModules('glossary');
+  const module = { id: place.id, instance: place.instance, name: place.name, modname: 'glossary' } as any;
+  const glossaries = services.get(AddonModGlossaryProvider);
+  const answer = await glossaries.getGlossary(place.id, siteId);
+  const list = async (mode: AddonModGlossaryMode, query = '') =>
+    (await glossaries.getEntries(answer, mode, query, 0, 50, siteId)).entries.map(
+      ({ concept, heading }) => `${heading ?? ''}: ${concept}`,
+    );
+  const wishes: [AddonModGlossaryMode, string?][] = [
+    ['letter'],
+    ['category'],
+    ['newest'],
+    ['author'],
+    ['search', 'eclair'],
+    ['search', 'strong'],
+  ];
+  const online = await Promise.all(wishes.map(([mode, query]) => list(mode, query)));
+  expect(online[0].slice(0, 4).map((row) => row.slice(0, 6))).toEqual(['.: ..', 'A: AC/', 'A: Act', 'C: <sp']);
+  expect(online[4]).toEqual([': Éclair']);
+
+  await services.get(AddonModGlossaryPrefetchHandler).prefetch(module, place.course, true, undefined, siteId);
+  services.get(CoreAppProvider).isOnline = () => false;
+  await site.stop();
+
+  expect(await Promise.all(wishes.map(([mode, query]) => list(mode, query)))).toEqual(online);
+  const [{ id }] = place.data.entries;
+  expect((await glossaries.getEntry(id, siteId)).entry.definition).toContain('equally strong');
+});

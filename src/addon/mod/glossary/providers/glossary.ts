@@ -1,0 +1,220 @@
+import { Injectable, inject } from '@angular/core';
+
+import { isRefusal } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreAppProvider } from '@providers/app';
+import { CoreFilterHelperProvider } from '@providers/filter/helper';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { toPlainText } from '@providers/utils/html';
+
+import type {
+  AddonModGlossaryAnswer,
+  AddonModGlossaryCategoryRecord,
+  AddonModGlossaryEntryRecord,
+  AddonModGlossaryListedEntry,
+  AddonModGlossaryMode,
+  AddonModGlossaryRecord,
+} from '../server';
+
+type EntryAnswer = { entry: AddonModGlossaryEntryRecord; glossary: AddonModGlossaryRecord; ratinginfo?: any };
+
+/** How many whole entries a download asks for at once. */
+const AT_ONCE = 500;
+
+@Injectable({ providedIn: 'root' })
+export class AddonModGlossaryProvider {
+  static readonly COMPONENT = 'AddonModGlossary';
+  static readonly ENTRIES_PER_PAGE = 50;
+  /** An entry was sent, or waits on the device. */
+  static readonly ADD_ENTRY_EVENT = 'addon_mod_glossary_add_entry' as CoreSiteEvent<{ glossaryId: number }>;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly filters = inject(CoreFilterHelperProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  async getGlossary(cmid: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModGlossaryAnswer> {
+    return (await this.sites.getSite(siteId)).read('mod_glossary_get_glossary', { cmid }, preSets);
+  }
+
+  async getEntries(
+    { glossary, categories }: AddonModGlossaryAnswer,
+    mode: AddonModGlossaryMode,
+    query: string,
+    from: number,
+    count: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number }> {
+    const site = await this.sites.getSite(siteId);
+    const ask = (): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number }> =>
+      site.read(
+        'mod_glossary_get_entries',
+        { glossaryid: glossary.id, mode, query, lang: this.translate.language, from, count },
+        preSets,
+      );
+    if (this.app.isOnline() && !site.isSilent) {
+      return ask();
+    }
+    // What was downloaded is there in any order. Pages that were seen by chance are not.
+    const all = await this.getStoredEntries(glossary.id, site.getId());
+    if (!all) {
+      return ask();
+    }
+    const entries = await this.arrange(all, mode, query, categories, glossary.cmid, site.getId());
+
+    return { entries: entries.slice(from, from + count), total: entries.length };
+  }
+
+  async getEntry(entryId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<EntryAnswer> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read('mod_glossary_get_entry', { entryid: entryId }, preSets);
+    } catch (error) {
+      const stored = isRefusal(error) ? undefined : await this.findStored(entryId, site.getId());
+      if (!stored) {
+        throw error;
+      }
+
+      return stored;
+    }
+  }
+
+  async getAllCategories(
+    cmid: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModGlossaryCategoryRecord[]> {
+    return (await this.getGlossary(cmid, siteId, preSets)).categories;
+  }
+
+  /** Whether the device knows of an entry with this concept. Only the site knows for certain. */
+  async isConceptUsed(glossaryId: number, concept: string, siteId: string): Promise<boolean> {
+    const wanted = fold(concept);
+
+    return !!(await this.getStoredEntries(glossaryId, siteId))?.some((entry) => fold(entry.concept) === wanted);
+  }
+
+  /** Reads all entries, so that they are there without a connection, in any order. */
+  async downloadEntries(
+    { id }: AddonModGlossaryRecord,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<AddonModGlossaryEntryRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const all: AddonModGlossaryEntryRecord[] = [];
+    let total = 1;
+    while (all.length < total) {
+      const answer = await site.read('mod_glossary_get_entries', allEntries(id, all.length), preSets);
+      if (!answer.entries.length) {
+        break;
+      }
+      all.push(...(answer.entries as AddonModGlossaryEntryRecord[]));
+      total = answer.total;
+    }
+
+    return all;
+  }
+
+  async invalidateGlossary(cmid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_glossary_get_glossary', { cmid }),
+      site.invalidate('mod_glossary_get_entries'),
+    ]);
+  }
+
+  async invalidateEntry(entryId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_glossary_get_entry', { entryid: entryId });
+  }
+
+  private async getStoredEntries(
+    glossaryId: number,
+    siteId: string,
+  ): Promise<AddonModGlossaryEntryRecord[] | undefined> {
+    const site = await this.sites.getSite(siteId);
+    const all: AddonModGlossaryEntryRecord[] = [];
+    let total = 1;
+    while (all.length < total) {
+      const answer = await site
+        .read('mod_glossary_get_entries', allEntries(glossaryId, all.length), { lastKnown: true, timeout: 1 })
+        .catch(() => undefined);
+      if (!answer?.entries.length) {
+        return answer && !all.length ? [] : undefined;
+      }
+      all.push(...(answer.entries as AddonModGlossaryEntryRecord[]));
+      total = answer.total;
+    }
+
+    return all;
+  }
+
+  /** In the order that the site would give. */
+  private async arrange(
+    all: AddonModGlossaryEntryRecord[],
+    mode: AddonModGlossaryMode,
+    query: string,
+    categories: AddonModGlossaryCategoryRecord[],
+    cmid: number,
+    siteId: string,
+  ): Promise<AddonModGlossaryListedEntry[]> {
+    const wanted = fold(query);
+    const found =
+      mode === 'search'
+        ? all.filter(({ concept, definition, aliases }) =>
+            [concept, definition, ...aliases].some((text) => fold(text).includes(wanted)),
+          )
+        : all;
+    if (mode === 'newest' || mode === 'updated') {
+      const time = mode === 'newest' ? 'timecreated' : 'timemodified';
+
+      return [...found].sort((a, b) => b[time] - a[time] || b.id - a.id);
+    }
+
+    const sorted = (await this.filters.sortByText(found, ({ concept }) => concept, 'module', cmid, siteId)).map(
+      ({ item, letter }) => ({ ...item, heading: mode === 'letter' ? letter : undefined }),
+    );
+    const { compare } = new Intl.Collator(this.translate.language);
+    if (mode === 'author') {
+      return sorted
+        .map((entry) => ({ ...entry, heading: entry.userfullname }))
+        .sort((a, b) => compare(a.heading, b.heading));
+    }
+    if (mode === 'category') {
+      const named = [...categories].sort((a, b) => compare(a.name, b.name));
+
+      return [
+        ...named.flatMap(({ id, name }) =>
+          sorted.filter(({ categoryids }) => categoryids.includes(id)).map((entry) => ({ ...entry, heading: name })),
+        ),
+        ...sorted.filter(({ categoryids }) => !categoryids.length),
+      ];
+    }
+
+    return sorted;
+  }
+
+  /** An entry that was downloaded with its glossary, and never opened. */
+  private async findStored(entryId: number, siteId: string): Promise<EntryAnswer | undefined> {
+    const site = await this.sites.getSite(siteId);
+    for (const { glossary } of await site.getStoredAnswers('mod_glossary_get_glossary')) {
+      const entry = (await this.getStoredEntries(glossary.id, siteId))?.find(({ id }) => id === entryId);
+      if (entry) {
+        return { entry, glossary };
+      }
+    }
+
+    return undefined;
+  }
+}
+
+function allEntries(glossaryid: number, from: number) {
+  return { glossaryid, mode: 'all', query: '', lang: '', from, count: AT_ONCE } as const;
+}
+
+/** Texts are the same when only their case or accents differ. */
+function fold(text: string): string {
+  return toPlainText(text).normalize('NFD').replace(/\p{M}/gu, '').trim().toLowerCase();
+}
