@@ -7,7 +7,7 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModScormScoRecord, gradeOf, isComplete, statusOf } from '../classes/contents';
 import type { AddonModScormScoData } from '../classes/data-model-12';
-import type { AddonModScormPackageRecord, AddonModScormRecord, AddonModScormSco } from '../server';
+import type { AddonModScormPackageRecord, AddonModScormSco } from '../server';
 import { AddonModScormOfflineProvider } from './offline';
 import { type AddonModScormAttempt, AddonModScormProvider } from './scorm';
 

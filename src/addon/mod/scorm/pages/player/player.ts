@@ -19,7 +19,6 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import type { CorePackageOptions } from '@providers/packages/frames';
-import { CoreSitesProvider } from '@providers/sites';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
@@ -87,7 +86,6 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly scorms = inject(AddonModScormProvider);
-  private readonly sites = inject(CoreSitesProvider);
   private readonly sync = inject(CoreSyncProvider);
   private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
