@@ -7,26 +7,68 @@ import { CoreSitesProvider } from '@providers/sites';
 
 import { SITE_PLUGINS_TABLE, type SitePluginsRow } from './classes/table';
 
-const kinds = () => import('./classes/kinds');
+const entries = () => import('./classes/kinds');
+const courses = () => import('./classes/course-handlers');
+const users = () => import('./classes/user-handlers');
+const questions = () => import('./classes/question-handlers');
 
 /** What sites add to the application themselves. */
 export const CoreSitePluginsModule: CoreFeature = {
   pages: {
     CoreSitePluginsPluginPage: () => import('./pages/plugin/plugin').then((m) => m.CoreSitePluginsPluginPage),
+    CoreSitePluginsModuleIndexPage: () =>
+      import('@core/course/pages/activity/activity').then((m) => m.CoreCourseActivityPage),
   },
   handlers: {
-    CoreCompileProvider: {
-      names: [
-        'core-site-plugins-call-ws',
-        'core-site-plugins-call-ws-new-content',
-        'core-site-plugins-call-ws-on-load',
-        'core-site-plugins-new-content',
-      ],
-      load: () => import('./directives/directives.module').then((m) => ({ parts: m.CoreSitePluginsDirectivesModule })),
-    },
+    CoreCompileProvider: [
+      {
+        names: [
+          'core-site-plugins-call-ws',
+          'core-site-plugins-call-ws-new-content',
+          'core-site-plugins-call-ws-on-load',
+          'core-site-plugins-new-content',
+        ],
+        load: () =>
+          import('./directives/directives.module').then((m) => ({ parts: m.CoreSitePluginsDirectivesModule })),
+      },
+      {
+        // For those who lay out courses.
+        names: ['core-course-section', 'core-course-module', 'core-course-module-completion'],
+        load: () =>
+          import('@core/course/components/components.module').then((m) => ({ parts: m.CoreCourseComponentsModule })),
+      },
+    ],
     CoreSitePluginsHelperProvider: [
-      { name: 'CoreMainMenuDelegate', load: () => kinds().then((m) => m.registerMainMenuHandler) },
-      { name: 'CoreSettingsDelegate', load: () => kinds().then((m) => m.registerSettingsHandler) },
+      {
+        name: 'CoreMainMenuDelegate',
+        needsDisplayData: true,
+        load: async () => (await entries()).registerMainMenuHandler,
+      },
+      {
+        name: 'CoreSettingsDelegate',
+        needsDisplayData: true,
+        load: async () => (await entries()).registerSettingsHandler,
+      },
+      {
+        name: 'CoreCourseModuleDelegate',
+        needsDisplayData: true,
+        load: async () => (await import('./classes/module-handler')).registerModuleHandler,
+      },
+      { name: 'CoreCourseFormatDelegate', load: async () => (await courses()).registerCourseFormatHandler },
+      {
+        name: 'CoreCourseOptionsDelegate',
+        needsDisplayData: true,
+        load: async () => (await courses()).registerCourseOptionHandler,
+      },
+      {
+        name: 'CoreUserDelegate',
+        needsDisplayData: true,
+        load: async () => (await users()).registerUserProfileHandler,
+      },
+      { name: 'CoreUserProfileFieldDelegate', load: async () => (await users()).registerUserProfileFieldHandler },
+      { name: 'CoreBlockDelegate', load: async () => (await import('./classes/block-handler')).registerBlockHandler },
+      { name: 'CoreQuestionDelegate', load: async () => (await questions()).registerQuestionHandler },
+      { name: 'CoreQuestionBehaviourDelegate', load: async () => (await questions()).registerQuestionBehaviourHandler },
     ],
   },
   start: () => {
