@@ -32,6 +32,7 @@ import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
+import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
@@ -97,6 +98,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
+  AddonModFeedbackModule,
   AddonModFolderModule,
   AddonModGlossaryModule,
   AddonModImscpModule,
