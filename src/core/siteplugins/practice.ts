@@ -1,6 +1,7 @@
 import { PracticeError, definePractice } from '@site/practice';
 
 import { LAB_FUNCTIONS, addLab } from './practice/lab';
+import { addPlaces } from './practice/places';
 import type {} from './server';
 
 /** A site with plugins of its own. */
@@ -30,5 +31,8 @@ export default definePractice({
     ...LAB_FUNCTIONS,
   },
 
-  content: addLab,
+  content(world) {
+    addLab(world);
+    addPlaces(world);
+  },
 });

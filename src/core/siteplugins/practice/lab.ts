@@ -2,6 +2,7 @@ import { type PracticeContext, PracticeError, enterCourse, may } from '@site/pra
 import type { PracticeCourse, PracticeWorld } from '@site/world';
 
 import { addPlugin } from './plugins';
+import { inLanguages } from './texts';
 
 declare module '@classes/server' {
   interface ServerFunctions {
@@ -146,6 +147,26 @@ const STYLES = `.lab-own { color: var(--good); font-weight: 700; }
 .lab-seat.lab-mine span { color: inherit; }
 `;
 
+const SEATS_OF_USER = `<div class="core-readable">
+  <ion-list>
+    @for (session of otherData.sessions; track session.id) {
+      <ion-item>
+        <ion-label class="ion-text-wrap">
+          <h2><core-format-text [text]="session.name" /></h2>
+          <p>{{ 'plugin.lab.seat' | translate: { $a: session.seat } }}</p>
+        </ion-label>
+      </ion-item>
+    } @empty {
+      <core-empty-box icon="flask" [message]="'plugin.lab.noseats' | translate" />
+    }
+  </ion-list>
+</div>`;
+
+const RULES = `<ol class="core-readable core-padding core-text">
+  <li>{{ 'plugin.lab.goggles' | translate }}</li>
+  <li>{{ 'plugin.lab.nofood' | translate }}</li>
+</ol>`;
+
 const TEXTS: Record<string, [en: string, de: string, ar: string]> = {
   pluginname: ['Lab seats', 'Laborplätze', 'مقاعد المختبر'],
   booked: ['Seat {{$a}} is yours', 'Platz {{$a}} gehört Ihnen', 'المقعد {{$a}} لك'],
@@ -153,22 +174,16 @@ const TEXTS: Record<string, [en: string, de: string, ar: string]> = {
   confirmrelease: ['Give up your seat?', 'Ihren Platz freigeben?', 'هل تريد التخلي عن مقعدك؟'],
   free: ['Free: {{$a}}', 'Frei: {{$a}}', 'شاغر: {{$a}}'],
   isfree: ['free', 'frei', 'شاغر'],
+  goggles: ['Goggles on.', 'Schutzbrille auf.', 'ارتدِ النظارات الواقية.'],
+  nofood: ['No food and no drinks.', 'Kein Essen, keine Getränke.', 'لا طعام ولا شراب.'],
+  noseats: ['No seat is booked.', 'Es ist kein Platz gebucht.', 'لا يوجد مقعد محجوز.'],
+  rules: ['Rules of the lab', 'Regeln des Labors', 'قواعد المختبر'],
   nosessions: ['No lab sessions are planned.', 'Es sind keine Labortermine geplant.', 'لا توجد جلسات مختبر مقررة.'],
   release: ['Give up my seat', 'Meinen Platz freigeben', 'التخلي عن مقعدي'],
   seat: ['Seat {{$a}}', 'Platz {{$a}}', 'المقعد {{$a}}'],
   taken: ['taken', 'belegt', 'محجوز'],
   yourseat: ['Your seat: {{$a}}', 'Ihr Platz: {{$a}}', 'مقعدك: {{$a}}'],
 };
-
-/** Texts of a plugin as the application gets them. */
-export function inLanguages(texts: Record<string, [string, string, string]>): Record<string, Record<string, string>> {
-  return Object.fromEntries(
-    ['en', 'de', 'ar'].map((language, index) => [
-      language,
-      Object.fromEntries(Object.entries(texts).map(([key, list]) => [key, list[index]])),
-    ]),
-  );
-}
 
 /** Learners book seats in the laboratory, and their teachers see who sits where. */
 export function addLab(world: PracticeWorld): void {
@@ -200,8 +215,48 @@ export function addLab(world: PracticeWorld): void {
         priority: 450,
         styles: { url: 'pluginfile/local_lab/styles.css', version: 1 },
       },
+      course: {
+        delegate: 'CoreCourseOptionsDelegate',
+        init: 'courses',
+        method: 'sessions',
+        displaydata: { title: 'pluginname' },
+        priority: 300,
+        offlinefunctions: { sessions: {} },
+      },
+      profile: {
+        delegate: 'CoreUserDelegate',
+        init: 'people',
+        method: 'seats',
+        displaydata: { title: 'pluginname', icon: 'flask' },
+      },
+      settings: { delegate: 'CoreSettingsDelegate', method: 'rules', displaydata: { title: 'rules', icon: 'flask' } },
     },
     methods: {
+      courses: (_args, { world: { labSessions = [] } }) => ({
+        restrict: { courses: [...new Set(labSessions.map((session) => session.courseid))] },
+      }),
+
+      // Learners have nothing to see on the profiles of others.
+      people: (_args, context) =>
+        context.world.courses.some((course) => may('lab:viewnames', { course }, context))
+          ? {}
+          : { restrict: { users: [context.user.id] } },
+
+      rules: () => ({ templates: [{ html: RULES }] }),
+
+      seats: ({ userid }, context) => ({
+        templates: [{ html: SEATS_OF_USER }],
+        otherdata: {
+          sessions: (context.world.labSessions ?? []).flatMap(({ id, name, courseid: of, bookings }) => {
+            const course = context.world.getCourse(of)!;
+            const mayKnow = userid === context.user.id || may('lab:viewnames', { course }, context);
+            const number = [...bookings].find(([, userId]) => mayKnow && userId === userid)?.[0];
+
+            return number ? [{ id, name, seat: number }] : [];
+          }),
+        },
+      }),
+
       sessions: ({ courseid: only }, context) => {
         const { user } = context;
         const sessions = (context.world.labSessions ?? []).filter(

@@ -369,7 +369,7 @@ export class CoreSitePluginsHelperProvider {
 
   private async store(siteId: string): Promise<void> {
     const { results } = this.stored;
-    const plugins = this.stored.plugins.map(({ parsedHandlers: _, ...plugin }) => plugin);
+    const plugins = this.stored.plugins.map((plugin) => ({ ...plugin, parsedHandlers: undefined }));
     // A site without plugins leaves nothing to look at for the next start.
     const text = plugins.length ? JSON.stringify({ plugins, results }) : '';
     if (text !== this.storedText) {
