@@ -33,9 +33,10 @@ export const CoreSitePluginsModule: CoreFeature = {
       },
       {
         // For those who lay out courses.
-        names: ['core-course-section', 'core-course-module', 'core-course-module-completion'],
-        load: () =>
-          import('@core/course/components/components.module').then((m) => ({ parts: m.CoreCourseComponentsModule })),
+        names: ['core-course-section'],
+        load: async () => ({
+          parts: [(await import('@core/course/components/section/section')).CoreCourseSectionComponent],
+        }),
       },
     ],
     CoreSitePluginsHelperProvider: [

@@ -32,7 +32,7 @@ test('learners book seats in the lab, offline they still see them, and nothing s
   await app.evaluate(() => ((window as any).isSameRun = true));
   await app.getByRole('tab', { name: 'More', exact: true }).click();
   await app.getByRole('button', { name: 'Switch account' }).click();
+  await expect.poll(() => app.evaluate(() => (window as any).isSameRun).catch(() => true)).toBeUndefined();
   await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
-  expect(await app.evaluate(() => (window as any).isSameRun)).toBeUndefined();
   await expect(app.locator('[id^="siteplugin-"]')).toHaveCount(0);
 });

@@ -54,3 +54,30 @@ test('a tab, profiles, settings and the site home have something of the site', a
   await app.getByRole('button', { name: 'Rules of the lab' }).click();
   await expect(app.getByText('Goggles on')).toBeVisible();
 });
+
+test('a script that has stopped the application is not started again unless it is wanted', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { methods } = site.world.plugins!.find(({ addon }) => addon === 'labsheet')!;
+  const { sheet } = methods;
+  // What the script leaves behind when it never comes to an end.
+  const mark = "window.mark = localStorage.getItem('running-scripts');";
+  methods['sheet'] = (...args) => ({ ...sheet(...args), javascript: `${mark}${sheet(...args).javascript}` });
+  const open = async (): Promise<void> => {
+    await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  };
+  await openCourse('A path through the forest');
+  await open();
+  await expect(app.getByText('Find a tree')).toBeVisible();
+  await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
+
+  await app.reload();
+  await app.getByRole('button', { name: 'A path through the forest', exact: true }).first().click();
+  await open();
+  await expect(app.getByText('This part has stopped the app before')).toBeVisible();
+  await app.getByRole('button', { name: 'Try again' }).click();
+  await expect(app.getByText('Find a tree')).toBeVisible();
+  expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
+});

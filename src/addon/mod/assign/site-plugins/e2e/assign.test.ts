@@ -11,7 +11,7 @@ test('what only the site knows is handed in from offline work', async ({ app, si
   await app.context().setOffline(true);
   await form.getByLabel('Web address').fill('https://example.org/mina');
   await form.getByRole('button', { name: 'Save' }).click();
-  await expect(app.locator('addon-mod-assign-submission').getByText('https://example.org/mina')).toBeVisible();
+  await expect(app.locator('addon-mod-assign-submission').getByText('Not sent yet')).toBeVisible();
 
   await app.context().setOffline(false);
   await expect.poll(() => submissionsAt(site.world)[0]?.others['weblink']).toBe('https://example.org/mina');
@@ -25,7 +25,7 @@ test('a teacher gives back what only the site knows', async ({ app, site, openCo
   await app.locator('page-addon-mod-assign-submission-list ion-item', { hasText: 'Mina' }).click();
   const review = app.locator('page-addon-mod-assign-submission-review');
   await review.getByRole('button', { name: 'Give stars' }).click();
-  await app.getByLabel('Stars').selectOption('2');
+  await app.getByRole('combobox', { name: 'Stars' }).selectOption('2');
   await app.getByRole('button', { name: 'Done' }).click();
   await expect(review.getByText('Stars: 2')).toBeVisible();
   await review.getByLabel('Grade out of 100').fill('80');

@@ -30,7 +30,7 @@ test('a question whose template fails ends the attempt before an empty answer is
   openCourse,
 }) => {
   const slider = site.world.plugins!.find(({ addon }) => addon === 'slider')!;
-  slider.methods['question'] = () => ({ templates: [{ html: '<p>{{ question.</p>' }] });
+  slider.methods['question'] = () => ({ templates: [{ html: '<p>{{ question.slider.value }}</p>' }] });
   const rule = site.world.plugins!.find(({ addon }) => addon === 'pledge')!;
   rule.methods['rule'] = () => ({});
   site.world.getModules('quiz')[0].data.checkPreflight = undefined;
