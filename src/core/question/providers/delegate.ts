@@ -55,6 +55,8 @@ export class CoreQuestionDelegate extends CoreDelegate<CoreQuestionHandler> {
     answers: CoreQuestionAnswers,
     offline: boolean,
   ): Promise<CoreQuestionAnswers> {
+    await this.handlersLoaded();
+
     return (await this.findHandler(question.type)?.prepareAnswers?.(question, answers, offline)) ?? answers;
   }
 
