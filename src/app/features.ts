@@ -41,6 +41,7 @@ import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
+import { AddonModWorkshopModule } from '@addon/mod/workshop/workshop.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -108,6 +109,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModUrlModule,
   AddonModLessonModule,
   AddonModWikiModule,
+  AddonModWorkshopModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
