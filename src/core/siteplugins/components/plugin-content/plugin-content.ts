@@ -73,6 +73,9 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     this.leaving.ask(() => this.callComponentFunction('ionViewCanLeave'));
   private visibility?: Subscription;
   private shownArgs = '';
+  private shownRecord = '';
+  /** The user has asked for it, so the script runs anew in any case. */
+  private isWanted = true;
   private givenData: Record<string, unknown> = {};
 
   readonly loader = new CoreLoader<CoreSitePluginsContentRecord>({
@@ -120,6 +123,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     const args = JSON.stringify(this.args);
     if (this.shownArgs && args !== this.shownArgs) {
       this.shownArgs = args;
+      this.isWanted = true;
       void this.loader.restart();
     }
     for (const [name, value] of Object.entries(this.data ?? {})) {
@@ -137,6 +141,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
   /** @param showSpinner The spinner takes the place of what is shown until then. */
   async refreshContent(showSpinner = true): Promise<void> {
     this.isEdited = false;
+    this.isWanted = true;
     this.loader.loaded &&= !showSpinner;
     await this.loader.refresh();
     this.loader.loaded = true;
@@ -152,6 +157,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
       this.data = jsData as Record<string, unknown>;
     }
     this.isEdited = false;
+    this.isWanted = true;
     void this.loader.restart();
   }
 
@@ -167,7 +173,15 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     }
   }
 
-  private show({ templates = [], javascript = '', otherdata = {} }: CoreSitePluginsContentRecord): void {
+  private show(record: CoreSitePluginsContentRecord): void {
+    const text = JSON.stringify(record);
+    if (!this.isWanted && text === this.shownRecord) {
+      // Whoever comes back finds the place where they were.
+      return;
+    }
+    this.isWanted = false;
+    this.shownRecord = text;
+    const { templates = [], javascript = '', otherdata = {} } = record;
     this.otherData = otherdata;
     this.content = templates[0]?.html ?? '';
     this.script = javascript;
