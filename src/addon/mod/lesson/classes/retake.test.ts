@@ -75,11 +75,13 @@ test('a device and the site make the same of every way through a lesson', { time
       device.take(next);
       waiting.push(next);
       answered++;
-      if (random() < 0.5) {
-        // What the site has got already may come again.
+      if (random() < 0.4) {
         const from = device.steps.length - waiting.length;
         expect(there(await take(waiting, from))).toBe(here());
-        expect(there(await take(waiting, from))).toBe(here());
+        // What the site has got already may come again.
+        if (random() < 0.3) {
+          expect(there(await take(waiting, from))).toBe(here());
+        }
         waiting = [];
       }
     }

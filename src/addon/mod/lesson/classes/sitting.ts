@@ -286,7 +286,8 @@ export class AddonModLessonSitting {
     }
   }
 
-  private getWaiting(): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
+  /** What of the attempt is not on the site yet. */
+  getWaiting(): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
     return this.offline.getWaiting(this.access.lesson.id, this.start.id, this.siteId);
   }
 

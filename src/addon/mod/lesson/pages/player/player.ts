@@ -14,6 +14,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
@@ -75,6 +76,8 @@ declare module '@classes/pages' {
 
 interface Opening extends AddonModLessonState {
   access: AddonModLessonAccess;
+  /** What the site had refused before, by `localId`. */
+  refused: number[];
 }
 
 /** Lets the user take a lesson, page by page. */
@@ -157,7 +160,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         this.memory.get(this.lessonId, siteId),
       ]);
 
-      return { access, ...this.helper.getState(access, items, memory, this.clock.now() / 1000) };
+      return {
+        access,
+        refused: items.filter(({ isRefused }) => isRefused).map(({ localId }) => localId),
+        ...this.helper.getState(access, items, memory, this.clock.now() / 1000),
+      };
     },
     show: (opening) => void this.begin(opening),
     // From now on the attempt is shown.
@@ -291,6 +298,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const { message } = (!isSaved && this.questionForm.problem) || {};
       if (message) {
         this.fail(message);
+        if (await this.wasRefused()) {
+          await this.questionForm.discard();
+          this.leave();
+        }
       }
     }
   }
@@ -542,6 +553,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         await work();
       } catch (error) {
         this.fail(error);
+        if (isRefusal(error)) {
+          this.leave();
+        }
       } finally {
         this.isWorking = false;
       }
@@ -554,16 +568,23 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.domUtils.showErrorModalDefault(error, 'addon.mod_lesson.erroropen', true);
   }
 
+  /** The site may refuse an attempt long after the user has gone on with it. Whoever waits for it hears of that there. */
   private async wasSent(): Promise<void> {
-    const items = await this.offline.getItems(this.lessonId, this.siteId);
-    const own = items.filter(({ work }) => work.retake.id === this.sitting?.retakeId);
-    const refused = own.find(({ isRefused }) => isRefused);
-    if (refused && !this.forceLeave) {
-      // What was answered stands beside the lesson, with the site's reason.
+    if (!this.isBusy && !this.forceLeave && (await this.wasRefused())) {
       this.leave();
-    } else if (!own.length && this.eolData?.offline) {
+    } else if (this.eolData?.offline && !(await this.sitting!.getWaiting())) {
       this.eolData = { ...this.eolData, offline: undefined };
     }
+  }
+
+  /** What was answered then stands beside the lesson, with the site's reason. */
+  private async wasRefused(): Promise<boolean> {
+    const items = await this.offline.getItems(this.lessonId, this.siteId);
+
+    return items.some(
+      ({ work, isRefused, localId }) =>
+        isRefused && work.retake.id === this.sitting?.retakeId && !this.opening.value!.refused.includes(localId),
+    );
   }
 
   private guardLeaving(): () => Promise<boolean> {
@@ -575,8 +596,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
           undefined,
           this.translate.instant('addon.mod_lesson.endattempt'),
         );
-        this.forceLeave = true;
         await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true });
+        this.forceLeave = true;
       }
 
       return true;
