@@ -6,6 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -24,7 +25,10 @@ declare module '@classes/pages' {
     AddonModAssignEditFeedbackModalPage: Pick<
       AddonModAssignFeedbackPluginData,
       'assign' | 'submission' | 'plugin' | 'userId'
-    >;
+    > & {
+      /** Gets what stands in the form while it is written; nothing in it when that is what it began with. */
+      entered(data: AddonModAssignInputData): void;
+    };
   }
 }
 
@@ -42,6 +46,8 @@ declare module '@classes/pages' {
     IonToolbar,
   ],
   templateUrl: 'edit-feedback-modal.html',
+  // Whoever has opened it does.
+  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
 })
 export class AddonModAssignEditFeedbackModalPage {
   @ViewChild('form') private form?: ElementRef<HTMLFormElement>;
@@ -68,6 +74,14 @@ export class AddonModAssignEditFeedbackModalPage {
 
   closeModal(data?: AddonModAssignInputData): void {
     void this.modal.dismiss(data);
+  }
+
+  async entered(): Promise<void> {
+    const data = this.getInputData();
+    const hasChanged = await this.hasDataChanged();
+    if (!this.forceLeave) {
+      this.params.entered(hasChanged ? data : {});
+    }
   }
 
   done(event: Event): void {
