@@ -12,7 +12,6 @@ import {
   type AddonModAssignFeedbackPluginData,
 } from '../../providers/feedback-delegate';
 import { AddonModAssignOfflineProvider } from '../../providers/offline';
-import type { AddonModAssignInputData } from '../../providers/submission-delegate';
 import { COMMENTS_EDITOR_FIELD, COMMENTS_FIELD } from './fields';
 import { COMMENTS_GIVEN_FIELD } from './handler';
 
@@ -63,16 +62,13 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
   async editComment(): Promise<void> {
     const { assign, submission, plugin, userId } = this;
     const { [plugin.type]: before, ...others } = this.delegate.getDrafts(assign, userId);
-    const keep = (data: AddonModAssignInputData): void =>
-      this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: data });
     // What a colleague says from now on is not what the user has read.
-    keep(before ?? {});
+    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: before ?? {} });
     const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
       assign,
       submission,
       plugin,
       userId,
-      entered: (data) => keep(Object.keys(data).length ? data : (before ?? {})),
     });
     const draft = inputData && COMMENTS_EDITOR_FIELD in inputData ? inputData : before;
     this.delegate.setDrafts(assign, userId, { ...others, ...(draft && { [plugin.type]: draft }) });

@@ -25,10 +25,7 @@ declare module '@classes/pages' {
     AddonModAssignEditFeedbackModalPage: Pick<
       AddonModAssignFeedbackPluginData,
       'assign' | 'submission' | 'plugin' | 'userId'
-    > & {
-      /** Gets what stands in the form while it is written; nothing in it when that is what it began with. */
-      entered(data: AddonModAssignInputData): void;
-    };
+    >;
   }
 }
 
@@ -46,7 +43,7 @@ declare module '@classes/pages' {
     IonToolbar,
   ],
   templateUrl: 'edit-feedback-modal.html',
-  // Whoever has opened it does.
+  // The form of the grade does.
   providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
 })
 export class AddonModAssignEditFeedbackModalPage {
@@ -62,12 +59,16 @@ export class AddonModAssignEditFeedbackModalPage {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly modal = inject(CoreModalRef);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly before = this.delegate.getDrafts(this.assign, this.userId)[this.plugin.type];
   private forceLeave = false;
+  /** From now on whoever has opened it says what is kept. */
+  private isClosing = false;
 
   async ionViewCanLeave(): Promise<boolean> {
     if (!this.forceLeave && (await this.hasDataChanged())) {
       await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
     }
+    this.isClosing = true;
 
     return true;
   }
@@ -76,11 +77,14 @@ export class AddonModAssignEditFeedbackModalPage {
     void this.modal.dismiss(data);
   }
 
+  /** What is written stands among the drafts, which the form of the grade keeps on the device. */
   async entered(): Promise<void> {
+    const { assign, plugin, userId, before } = this;
     const data = this.getInputData();
     const hasChanged = await this.hasDataChanged();
-    if (!this.forceLeave) {
-      this.params.entered(hasChanged ? data : {});
+    if (!this.isClosing) {
+      const drafts = this.delegate.getDrafts(assign, userId);
+      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: hasChanged ? data : (before ?? {}) });
     }
   }
 

@@ -163,7 +163,8 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     const data = this.getInputData();
     const hasChanged = await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, data);
     if (!this.form.isSaving) {
-      this.typed = this.form.value.typed = hasChanged ? data : undefined;
+      // What comes from another time was written, though plugins may take it for what they began with.
+      this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : undefined;
       this.form.notice();
     }
   }
