@@ -33,6 +33,7 @@ import { AddonQtypeModule } from '@addon/qtype/qtype.module';
 import { AddonStorageManagerModule } from '@addon/storagemanager/storagemanager.module';
 import { AddonUserProfileFieldModule } from '@addon/userprofilefield/userprofilefield.module';
 import { AddonModBookModule } from '@addon/mod/book/book.module';
+import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
@@ -41,6 +42,7 @@ import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
+import { AddonModWorkshopModule } from '@addon/mod/workshop/workshop.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -98,6 +100,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
+  AddonModFeedbackModule,
   AddonModFolderModule,
   AddonModGlossaryModule,
   AddonModImscpModule,
@@ -107,6 +110,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModUrlModule,
   AddonModLessonModule,
   AddonModWikiModule,
+  AddonModWorkshopModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,

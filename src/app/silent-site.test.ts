@@ -13,7 +13,13 @@ import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers
 import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
+import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
+import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
+import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
+import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
+import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
@@ -158,6 +164,26 @@ const READS: Record<string, Read> = {
       services.get(AddonNotificationsProvider).getUnreadNotificationsCount(siteId, preSets),
       services.get(AddonNotificationsProvider).getNotificationPreferences(siteId, preSets),
     ]),
+  'activities in which people write': async (services, _, siteId, preSets) => {
+    const idOf = (modname: string): number => server.world.getModules(modname)[0].id;
+    const glossaries = services.get(AddonModGlossaryProvider);
+    const wikis = services.get(AddonModWikiProvider);
+    const [glossary, wiki] = await Promise.all([
+      glossaries.getGlossary(idOf('glossary'), siteId, preSets),
+      wikis.getWiki(idOf('wiki'), siteId, preSets),
+      services.get(AddonModChatProvider).getChat(idOf('chat'), siteId, preSets),
+      services.get(AddonModChoiceProvider).getChoice(idOf('choice'), siteId, preSets),
+      services.get(AddonModFeedbackProvider).getFeedback(idOf('feedback'), siteId, preSets),
+      services.get(AddonModSurveyProvider).getSurvey(idOf('survey'), siteId, preSets),
+    ]);
+    const [{ groupid, userid }] = wiki.subwikis;
+    const [{ entries }, pages] = await Promise.all([
+      glossaries.getEntries(glossary, 'letter', '', 0, 50, siteId, preSets),
+      wikis.getPages({ wikiid: wiki.id, groupid, userid }, siteId, preSets),
+    ]);
+    await glossaries.getEntry(entries[0].id, siteId, preSets);
+    await wikis.getPageContents(pages[0].id!, siteId, preSets);
+  },
   'what is due': (services, _, siteId, preSets) =>
     Promise.all([
       services.get(AddonBlockTimelineProvider).getEvents(undefined, undefined, siteId, preSets),
@@ -168,7 +194,8 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  server = await PracticeSite.start();
+  const written = ['chat', 'choice', 'feedback', 'glossary', 'survey', 'wiki'];
+  server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });
 });

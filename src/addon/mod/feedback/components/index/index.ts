@@ -1,0 +1,182 @@
+import { DecimalPipe, NgTemplateOutlet } from '@angular/common';
+import { Component, Input, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { IonButton } from '@ionic/angular/ion-button';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreTabsComponent } from '@components/tabs/tabs';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { CoreLoader } from '@providers/loader/loader';
+import type { CoreOfflineItem } from '@providers/offline/queue';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import { AddonModFeedbackProvider } from '../../providers/feedback';
+import { type AddonModFeedbackFeature, AddonModFeedbackHelperProvider } from '../../providers/helper';
+import { AddonModFeedbackOfflineProvider, type AddonModFeedbackWork } from '../../providers/offline';
+import { AddonModFeedbackSyncProvider } from '../../providers/sync';
+import type {
+  AddonModFeedbackAccessInfoRecord,
+  AddonModFeedbackAnalysedItem,
+  AddonModFeedbackAnalysis,
+  AddonModFeedbackContent,
+  AddonModFeedbackRecord,
+} from '../../server';
+
+interface Content {
+  content: AddonModFeedbackContent;
+  groupInfo?: CoreGroupInfoRecord;
+  groupId: number;
+  analysis?: AddonModFeedbackAnalysis;
+  waiting: CoreOfflineItem<AddonModFeedbackWork>[];
+}
+
+/** A feedback: whether it is open, what others have answered, and the way to the form. */
+@Component({
+  selector: 'addon-mod-feedback-index',
+  imports: [
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    DecimalPipe,
+    IonButton,
+    IonList,
+    NgTemplateOutlet,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModFeedbackIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModFeedbackRecord>
+  implements OnDestroy, OnInit
+{
+  @Input() tab?: string;
+
+  @ViewChild(CoreTabsComponent) private tabs?: CoreTabsComponent;
+
+  readonly component = AddonModFeedbackProvider.COMPONENT;
+  feedback?: AddonModFeedbackRecord;
+  access?: AddonModFeedbackAccessInfoRecord;
+  overview = { timeopen: 0, timeclose: 0, openTimeReadable: '', closeTimeReadable: '' };
+  groupInfo?: CoreGroupInfoRecord;
+  /** Where an unfinished response goes on. */
+  goPage = 0;
+  showTabs = false;
+  firstSelectedTab = 0;
+  warning = '';
+  /** In pairs, which stand beside each other where there is room. */
+  items: AddonModFeedbackAnalysedItem[][] = [];
+
+  protected override readonly sync = inject(AddonModFeedbackSyncProvider);
+  private readonly feedbacks = inject(AddonModFeedbackProvider);
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModFeedbackHelperProvider);
+  private readonly offline = inject(AddonModFeedbackOfflineProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+
+  readonly content = new CoreLoader<Content, { groupId?: number }>({
+    by: {},
+    fetch: async ({ siteId, preSets, by }) => {
+      const [content, waiting] = await Promise.all([
+        this.feedbacks.getFeedback(this.module.id, siteId, preSets),
+        this.offline.getItems(this.module.id, siteId),
+      ]);
+      if (!content.access.canviewanalysis) {
+        return { content, waiting, groupId: 0 };
+      }
+      const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
+      const groupId = by.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
+
+      return {
+        content,
+        waiting,
+        groupInfo,
+        groupId,
+        analysis: await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets),
+      };
+    },
+    invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
+    changesAt: ({ content: { feedback } }) => [feedback.timeopen, feedback.timeclose],
+    show: (content) => this.show(content),
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  private readonly observer = this.events.on(
+    AddonModFeedbackProvider.FORM_SUBMITTED,
+    ({ feedbackId, tab }) => {
+      if (feedbackId === this.feedback?.id) {
+        this.tabs?.selectTab(this.indexOf(tab));
+        void this.content.reload();
+      }
+    },
+    this.siteId,
+  );
+
+  get selectedGroup(): number {
+    return this.content.by.groupId ?? this.content.value?.groupId ?? 0;
+  }
+
+  override ngOnInit(): void {
+    this.firstSelectedTab = this.indexOf(this.tab);
+    super.ngOnInit();
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    this.observer.off();
+  }
+
+  setGroup(groupId: number): void {
+    void this.content.choose({ groupId });
+  }
+
+  openFeature(feature: AddonModFeedbackFeature): void {
+    void this.helper.openFeature(feature, this.navCtrl, this.module, this.courseId, this.selectedGroup);
+  }
+
+  gotoAnswerQuestions(preview = false): void {
+    void this.navCtrl?.push('AddonModFeedbackFormPage', { module: this.module, courseId: this.courseId, preview });
+  }
+
+  protected override getSyncId = (): number => this.module.id;
+
+  protected readonly idOf = (pair: AddonModFeedbackAnalysedItem[]): number => pair[0].id;
+
+  private show({ content, groupInfo, analysis, waiting }: Content): void {
+    const { feedback, access, saved, attempt } = content;
+    const { timeopen, timeclose } = feedback;
+    const now = this.timeUtils.timestamp();
+    const own = waiting.filter(({ isRefused }) => !isRefused).map(({ work }) => work);
+    const isFinished = own.some(({ finish, attempt: number }) => finish && number >= attempt);
+
+    this.feedback = { ...feedback, completedCount: analysis?.completedcount, itemsCount: analysis?.itemscount };
+    this.access = {
+      ...access,
+      isopen: timeopen <= now && (!timeclose || now < timeclose),
+      // What waits on the device counts as submitted.
+      cansubmit: access.cansubmit && (!isFinished || feedback.multiple_submit),
+    };
+    this.overview = {
+      timeopen,
+      timeclose,
+      openTimeReadable: timeopen ? this.timeUtils.formatDate(timeopen * 1000) : '',
+      closeTimeReadable: timeclose ? this.timeUtils.formatDate(timeclose * 1000) : '',
+    };
+    this.groupInfo = groupInfo;
+    this.goPage = own.find(({ finish }) => !finish)?.page ?? (isFinished ? 0 : (saved?.page ?? 0));
+    this.showTabs = access.canviewanalysis && (!access.isempty || access.canedititems);
+    this.warning = analysis?.warning ?? '';
+    const items = analysis?.items ?? [];
+    this.items = items.flatMap((_, index) => (index % 2 ? [] : [items.slice(index, index + 2)]));
+    this.dataRetrieved.emit(feedback);
+  }
+
+  /** Only one of the two tabs behind the overview shows. */
+  private indexOf(tab?: string): number {
+    return tab !== 'analysis' ? 0 : (this.access?.canviewreports ?? true) ? 1 : 2;
+  }
+}

@@ -1,0 +1,56 @@
+import { expect, test } from '../../../../testing/e2e';
+
+test('a form is answered back and forth, across a restart and without a connection', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('After the lab week');
+  await app.getByText('Looking back at the lab week').click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  const next = app.getByRole('button', { name: 'Next page' });
+  await next.click();
+  await expect(app.getByText('Please answer this question.')).toBeVisible();
+  await app.getByLabel('Mostly clear').check();
+  await next.click();
+  const hours = app.getByRole('spinbutton');
+  await hours.fill('45');
+  await next.click();
+  await expect(app.getByText('out of range [0 – 20]')).toBeVisible();
+  await hours.fill('0');
+  // Nothing forces whoever goes back to finish first.
+  await app.getByRole('button', { name: 'Previous page' }).click();
+  await expect(app.getByLabel('Mostly clear')).toBeChecked();
+  await next.click();
+  await expect(hours).toHaveValue('0');
+
+  await app.context().setOffline(true);
+  await next.click();
+  await app.getByLabel('Microscope').check();
+  await app.getByRole('combobox').selectOption('No');
+  await next.click();
+  await expect(app.getByText('Why not?')).toBeVisible();
+  await app.getByRole('textbox').fill('1 < 2 & "so"');
+  await app.getByRole('button', { name: 'Previous page' }).click();
+  await app.getByRole('combobox').selectOption('Yes');
+  await next.click();
+  await expect(app.getByText('What should we change?')).toBeVisible();
+  await app.getByRole('button', { name: 'Submit answers' }).click();
+  await expect(app.getByText('Your answers are on this device')).toBeVisible();
+
+  const { responses } = site.world.getModules('feedback')[0].data;
+  expect(responses).toHaveLength(500);
+  await app.context().setOffline(false);
+  await expect.poll(() => responses.length, { timeout: 30000 }).toBe(501);
+  expect(Object.values(responses[500].answers)).toEqual([2, 0, 1, [1]]);
+});
+
+test('a teacher reads the analysis, who has answered and who has not', async ({ app, openCourse }) => {
+  await openCourse('After the lab week', 'ada');
+  await app.getByText('Looking back at the lab week').click();
+  await app.getByRole('tab', { name: 'Analysis' }).click();
+  await expect(app.getByText('Average: 3.98')).toBeVisible();
+  await app.getByRole('button', { name: 'Submitted answers' }).click();
+  await app.getByText('Student 0500').click();
+  await expect(app.getByRole('paragraph').filter({ hasText: 'Not clear at all' })).toBeVisible();
+});

@@ -1,0 +1,298 @@
+import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
+import { CoreCourseHelperProvider } from '@core/course/providers/helper';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
+import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { type AddonModFeedbackAnswers, AddonModFeedbackWay, problemOf } from '../../classes/way';
+import { AddonModFeedbackProvider } from '../../providers/feedback';
+import { AddonModFeedbackOfflineProvider, type AddonModFeedbackWork } from '../../providers/offline';
+import type {
+  AddonModFeedbackAccessInfoRecord,
+  AddonModFeedbackContent,
+  AddonModFeedbackItemRecord,
+} from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModFeedbackFormPage: { module: CoreCourseModuleRecord; courseId: number; preview?: boolean };
+  }
+}
+
+/** The form of a feedback, page by page, or all of it to look at. */
+@Component({
+  selector: 'page-addon-mod-feedback-form',
+  imports: [
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    FormsModule,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'form.html',
+  styleUrl: 'form.scss',
+})
+export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
+  private readonly params = inject(CoreNavParams<'AddonModFeedbackFormPage'>).data;
+  readonly module = this.params.module;
+  readonly courseId = this.params.courseId;
+  readonly preview = !!this.params.preview;
+  readonly component = AddonModFeedbackProvider.COMPONENT;
+  readonly componentId = this.module.id;
+
+  access?: AddonModFeedbackAccessInfoRecord;
+  items: AddonModFeedbackItemRecord[] = [];
+  currentPage = 0;
+  hasPrevPage = false;
+  hasNextPage = false;
+  completed = false;
+  completedOffline = false;
+  isOnline: boolean;
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly app = inject(CoreAppProvider);
+  private readonly courseHelper = inject(CoreCourseHelperProvider);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly feedbacks = inject(AddonModFeedbackProvider);
+  private readonly links = inject(CoreContentLinksHelperProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly offline = inject(AddonModFeedbackOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly onlineObserver = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
+  private way = new AddonModFeedbackWay([]);
+  private submitted: boolean | 'analysis' = false;
+  private isGone = false;
+
+  readonly form = new CoreForm<AddonModFeedbackWork, { completed: boolean }>({
+    offline: this.offline,
+    saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
+  });
+
+  readonly content = new CoreLoader<AddonModFeedbackContent & { attemptHere: number }>({
+    fetch: async ({ siteId, preSets }) => {
+      const [content, items] = await Promise.all([
+        this.feedbacks.getFeedback(this.module.id, siteId, preSets),
+        this.offline.getItems(this.module.id, siteId),
+      ]);
+      const finished = items.filter(({ work, isRefused }) => work.finish && !isRefused).map(({ work }) => work.attempt);
+
+      // What is complete on the device is behind the user.
+      return { ...content, attemptHere: Math.max(content.attempt, ...finished.map((attempt) => attempt + 1)) };
+    },
+    invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
+    show: (content) => void this.begin(content),
+    isEdited: () => this.form.isOpen || this.completed,
+    errorMessage: 'core.course.errorgetmodule',
+  });
+
+  constructor() {
+    this.isOnline = this.app.isOnline();
+  }
+
+  get title(): string {
+    return this.content.value?.feedback.name || this.module.name;
+  }
+
+  get answers(): AddonModFeedbackAnswers {
+    return this.form.value.answers;
+  }
+
+  /** The last step needs the site. */
+  get needsConnection(): boolean {
+    return !this.preview && !!this.content.value?.items.some(({ typ }) => typ === 'captcha');
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.isGone = true;
+    this.onlineObserver.unsubscribe();
+    this.tell();
+  }
+
+  async gotoPage(goPrevious: boolean): Promise<void> {
+    const { form, way, currentPage } = this;
+    if (!goPrevious && !this.check()) {
+      return;
+    }
+    const page = way.findPage(currentPage, goPrevious ? -1 : 1, this.answers);
+    const finish = page === undefined && !goPrevious;
+    if (finish && this.needsConnection && !this.app.isOnline()) {
+      // All answers are on the device by now.
+      this.domUtils.showErrorModal('addon.mod_feedback.captchaofflinewarning', true);
+
+      return;
+    }
+    form.value.page = page ?? currentPage;
+    form.value.finish = finish;
+    if (finish) {
+      form.value.answers = way.answersOnWay(this.answers);
+    }
+    if (!(await form.save())) {
+      form.value.page = currentPage;
+      form.value.finish = false;
+    }
+  }
+
+  /** Back to the activity, which lies below, and there to what others have answered. */
+  showAnalysis(): void {
+    this.submitted = 'analysis';
+    void this.nav.remove(this);
+  }
+
+  async continue(): Promise<void> {
+    const url = this.content.value?.feedback.site_after_submit;
+    const siteId = this.content.siteId;
+    const loading = this.domUtils.showModalLoading();
+    try {
+      if (!url) {
+        await this.courseHelper.getAndOpenCourse(undefined, this.courseId, {}, siteId);
+      } else if (!(await this.links.handleLink(url))) {
+        await (await this.sites.getSite(siteId)).openInBrowserWithAutoLoginIfSameSite(url);
+      }
+    } catch {
+      // Where it leads is no part of the response.
+    } finally {
+      loading.dismiss();
+    }
+  }
+
+  protected isChosen({ id }: AddonModFeedbackItemRecord, choice: number): boolean {
+    return !!(this.answers[id] as number[] | undefined)?.includes(choice);
+  }
+
+  protected choose({ id }: AddonModFeedbackItemRecord, choice: number): void {
+    const chosen = (this.answers[id] as number[] | undefined) ?? [];
+    this.answers[id] = chosen.includes(choice)
+      ? chosen.filter((other) => other !== choice)
+      : [...chosen, choice].sort((a, b) => a - b);
+  }
+
+  protected nameOf({ typ, id }: AddonModFeedbackItemRecord): string {
+    return `${typ}_${id}`;
+  }
+
+  private async begin({
+    access,
+    feedback,
+    items,
+    saved,
+    attemptHere,
+    attempt,
+  }: AddonModFeedbackContent & { attemptHere: number }) {
+    this.access = access;
+    this.way = new AddonModFeedbackWay(items);
+    const isNew = attemptHere > attempt;
+    const value: AddonModFeedbackWork = {
+      cmid: this.module.id,
+      name: feedback.name,
+      attempt: attemptHere,
+      answers: (!isNew && saved?.answers) || {},
+      page: (!isNew && saved?.page) || 0,
+      finish: false,
+      captcha: '',
+    };
+    if (this.preview) {
+      this.form.value = value;
+      this.items = items;
+
+      return;
+    }
+    await this.form.begin({ value });
+    // It may have waited on the device since it was refused.
+    this.form.value.finish = false;
+    this.fetchFeedbackPageData(this.form.value.page);
+  }
+
+  private fetchFeedbackPageData(page: number): void {
+    const { answers } = this;
+    this.submitted ||= page !== this.currentPage;
+    this.currentPage = page;
+    this.items = this.way.itemsOf(page, answers);
+    this.hasPrevPage = this.way.findPage(page, -1, answers) !== undefined;
+    // An answer on this very page may decide whether another one follows.
+    this.hasNextPage = page < this.way.pages.length - 1;
+    this.element
+      .querySelector('ion-content')
+      ?.scrollToTop(0)
+      .catch(() => undefined);
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod-feedback-item'));
+  }
+
+  /** Says at each question what is wrong with its answer. */
+  private check(): boolean {
+    const wrong = this.items.flatMap((item): [string, string][] => {
+      const problem = problemOf(item, this.answers[item.id]);
+      const range = [item.rangefrom, item.rangeto].filter((bound) => bound !== null && bound !== undefined);
+
+      return problem
+        ? [
+            [
+              this.nameOf(item),
+              problem === 'missing'
+                ? this.translate.instant('addon.mod_feedback.missing')
+                : `${this.translate.instant('addon.mod_feedback.numberoutofrange')} [${range.join(' – ')}]`,
+            ],
+          ]
+        : [];
+    });
+    this.form.problem = wrong.length ? { fields: Object.fromEntries(wrong) } : undefined;
+
+    return !wrong.length;
+  }
+
+  private async complete(isOffline: boolean): Promise<void> {
+    this.items = [];
+    this.completed = this.submitted = true;
+    this.completedOffline = isOffline;
+    this.form.end();
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.core-success-card'));
+    if (this.isGone) {
+      this.tell();
+    }
+    this.access = await this.feedbacks.getFeedback(this.module.id, this.content.siteId).then(
+      ({ access }) => access,
+      () => this.access,
+    );
+  }
+
+  private tell(): void {
+    const feedbackId = this.content.value?.feedback.id;
+    if (this.submitted && feedbackId) {
+      const tab = this.submitted === 'analysis' ? 'analysis' : 'overview';
+      this.events.trigger(
+        AddonModFeedbackProvider.FORM_SUBMITTED,
+        { feedbackId, tab, offline: this.completedOffline },
+        this.content.siteId,
+      );
+    }
+  }
+}
