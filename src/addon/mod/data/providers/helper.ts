@@ -48,7 +48,6 @@ const STATES = `@for (item of entry.items; track item.localId) {
 
 @Injectable({ providedIn: 'root' })
 export class AddonModDataHelperProvider {
-  private readonly data = inject(AddonModDataProvider);
   private readonly delegate = inject(AddonModDataFieldsDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
