@@ -57,6 +57,7 @@ import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotific
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
+import { CoreSitePluginsModule } from '@core/siteplugins/siteplugins.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -123,6 +124,7 @@ export const FEATURES: CoreFeature[] = [
   CoreRatingModule,
   CoreSettingsModule,
   CoreSharedFilesModule,
+  CoreSitePluginsModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,
