@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { afterEach, expect, it, test, vi } from 'vitest';
 
+import { readNumber, writeNumber } from '@classes/numbers';
+
 import { createServices } from '../../../../testing/services';
 import { AddonModDataFieldsDelegate } from '../providers/fields-delegate';
 import type { AddonModDataContentRecord, AddonModDataFieldRecord } from '../server';
 import { dayOf, dayToText, dayToTime, textToDay } from './days';
-import { readNumber, writeNumber } from './numbers';
 
 afterEach(() => vi.unstubAllEnvs());
 

@@ -1,11 +1,11 @@
 import { Component, Directive, ElementRef, forwardRef, inject } from '@angular/core';
 import { type ControlValueAccessor, FormsModule, NG_VALUE_ACCESSOR } from '@angular/forms';
 
+import { readNumber, writeNumber } from '@classes/numbers';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModDataFieldBaseComponent } from './field-base';
-import { readNumber, writeNumber } from './numbers';
 
 /**
  * Lets people write a number as they are used to. The browser's own fields for numbers give nothing for what they can't
@@ -25,13 +25,13 @@ export class AddonModDataNumberDirective implements ControlValueAccessor {
 
   /** What is no number, as it was typed. */
   private get value(): string {
-    return readNumber(this.input.value, this.translate.language) ?? this.input.value.trim();
+    return readNumber(this.input.value, this.translate.locale) ?? this.input.value.trim();
   }
 
   writeValue(value: unknown): void {
     const text = String(value ?? '');
     if (text !== this.value) {
-      this.input.value = writeNumber(text, this.translate.language);
+      this.input.value = writeNumber(text, this.translate.locale);
     }
   }
 
