@@ -1,0 +1,70 @@
+import { Component, Input, type OnInit, inject } from '@angular/core';
+
+import {
+  type CoreSitePluginsHandlerRecord,
+  type CoreSitePluginsRegister,
+  servedBy,
+} from '@core/siteplugins/classes/handler';
+import { CoreSitePluginsTemplateComponent } from '@core/siteplugins/components/template/template';
+
+import { shownCriteria } from '../assessment/handlers';
+import {
+  AddonWorkshopAssessmentStrategyDelegate,
+  type AddonWorkshopAssessmentStrategyData,
+  type AddonWorkshopAssessmentStrategyValues,
+} from '../providers/strategy-delegate';
+
+/** The criteria of a strategy that a plugin brings. Its template writes the answers into `selectedValues`. */
+@Component({
+  selector: 'core-siteplugins-workshop-assessment-strategy',
+  imports: [CoreSitePluginsTemplateComponent],
+  template: '<core-site-plugins-template [handler]="handler" [data]="data" />',
+})
+export class CoreSitePluginsWorkshopAssessmentStrategyComponent implements OnInit, AddonWorkshopAssessmentStrategyData {
+  @Input() workshopId!: number;
+  @Input() assessment!: AddonWorkshopAssessmentStrategyData['assessment'];
+  @Input() edit = false;
+  @Input() selectedValues: AddonWorkshopAssessmentStrategyValues[] = [];
+  @Input() fieldErrors: AddonWorkshopAssessmentStrategyData['fieldErrors'] = {};
+  @Input() strategy!: string;
+  @Input() moduleId!: number;
+  @Input() courseId!: number;
+
+  protected handler?: string;
+  protected data: Record<string, unknown> = {};
+
+  private readonly delegate = inject(AddonWorkshopAssessmentStrategyDelegate);
+
+  ngOnInit(): void {
+    const { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId } = this;
+    this.handler = this.delegate.getHandlerForStrategy(strategy)?.name;
+    this.data = { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId };
+  }
+}
+
+/** A way to assess the work of others. What stands in an answer is checked by the site alone. */
+export function registerWorkshopAssessmentStrategyHandler(
+  record: CoreSitePluginsHandlerRecord,
+  register: CoreSitePluginsRegister,
+): void {
+  register('AddonWorkshopAssessmentStrategyDelegate', {
+    name: record.name,
+    strategyName: servedBy(record, 'workshopform_'),
+    getComponent: () => CoreSitePluginsWorkshopAssessmentStrategyComponent,
+    getOriginalValues: async (form) =>
+      shownCriteria(form).map((_, index) =>
+        Object.fromEntries(
+          Object.entries(form.data ?? {})
+            .filter(([name]) => name.endsWith(`_${index}`))
+            .map(([name, value]) => [name.slice(0, name.lastIndexOf('_')), value]),
+        ),
+      ),
+    hasDataChanged: (originalValues, currentValues) => JSON.stringify(originalValues) !== JSON.stringify(currentValues),
+    prepareAssessmentData: async (currentValues) =>
+      Object.fromEntries(
+        currentValues.flatMap((values, index) =>
+          Object.entries(values).map(([name, value]) => [`${name}_${index}`, value]),
+        ),
+      ),
+  });
+}
