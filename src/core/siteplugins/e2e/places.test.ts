@@ -18,7 +18,7 @@ test('an activity and a course format of the site work, also without a connectio
   await sheet.getByRole('button', { name: 'More options' }).click();
   await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
   // The script of the plugin does without it.
-  await expect(app.getByRole('menuitem', { name: 'Delete' })).toHaveCount(0);
+  await expect(app.getByRole('menuitem', { name: /^Remove/ })).toHaveCount(0);
   await app.keyboard.press('Escape');
 
   await app.goto('about:blank');

@@ -1,4 +1,6 @@
-import { Component, Input, type OnInit, inject } from '@angular/core';
+import { Component, Input, type OnChanges, inject } from '@angular/core';
+
+import { CoreError } from '@classes/errors';
 
 import {
   type CoreSitePluginsHandlerRecord,
@@ -6,6 +8,7 @@ import {
   servedBy,
 } from '@core/siteplugins/classes/handler';
 import { CoreSitePluginsTemplateComponent } from '@core/siteplugins/components/template/template';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import { shownCriteria } from '../assessment/handlers';
 import {
@@ -14,13 +17,18 @@ import {
   type AddonWorkshopAssessmentStrategyValues,
 } from '../providers/strategy-delegate';
 
+/** Answers whose form could not be shown: nobody has given them. */
+const unseen = new WeakSet<AddonWorkshopAssessmentStrategyValues[]>();
+
 /** The criteria of a strategy that a plugin brings. Its template writes the answers into `selectedValues`. */
 @Component({
   selector: 'core-siteplugins-workshop-assessment-strategy',
   imports: [CoreSitePluginsTemplateComponent],
-  template: '<core-site-plugins-template [handler]="handler" [data]="data" />',
+  template: '<core-site-plugins-template [handler]="handler" [data]="data" (failed)="markUnseen()" />',
 })
-export class CoreSitePluginsWorkshopAssessmentStrategyComponent implements OnInit, AddonWorkshopAssessmentStrategyData {
+export class CoreSitePluginsWorkshopAssessmentStrategyComponent
+  implements OnChanges, AddonWorkshopAssessmentStrategyData
+{
   @Input() workshopId!: number;
   @Input() assessment!: AddonWorkshopAssessmentStrategyData['assessment'];
   @Input() edit = false;
@@ -31,14 +39,25 @@ export class CoreSitePluginsWorkshopAssessmentStrategyComponent implements OnIni
   @Input() courseId!: number;
 
   protected handler?: string;
-  protected data: Record<string, unknown> = {};
+  protected readonly data: Record<string, unknown> = {};
+  private hasFailed = false;
 
   private readonly delegate = inject(AddonWorkshopAssessmentStrategyDelegate);
 
-  ngOnInit(): void {
+  /** The workshop hands over new records of answers. */
+  ngOnChanges(): void {
     const { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId } = this;
     this.handler = this.delegate.getHandlerForStrategy(strategy)?.name;
-    this.data = { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId };
+    const values = { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId };
+    Object.assign(this.data, values);
+    if (this.hasFailed) {
+      this.markUnseen();
+    }
+  }
+
+  protected markUnseen(): void {
+    this.hasFailed = true;
+    unseen.add(this.selectedValues);
   }
 }
 
@@ -47,6 +66,7 @@ export function registerWorkshopAssessmentStrategyHandler(
   record: CoreSitePluginsHandlerRecord,
   register: CoreSitePluginsRegister,
 ): void {
+  const translate = inject(CoreTranslateProvider);
   register('AddonWorkshopAssessmentStrategyDelegate', {
     name: record.name,
     strategyName: servedBy(record, 'workshopform_'),
@@ -60,11 +80,16 @@ export function registerWorkshopAssessmentStrategyHandler(
         ),
       ),
     hasDataChanged: (originalValues, currentValues) => JSON.stringify(originalValues) !== JSON.stringify(currentValues),
-    prepareAssessmentData: async (currentValues) =>
-      Object.fromEntries(
+    prepareAssessmentData: async (currentValues) => {
+      if (unseen.has(currentValues)) {
+        throw new CoreError(translate.instant('core.compile.failed'));
+      }
+
+      return Object.fromEntries(
         currentValues.flatMap((values, index) =>
           Object.entries(values).map(([name, value]) => [`${name}_${index}`, value]),
         ),
-      ),
+      );
+    },
   });
 }
