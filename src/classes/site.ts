@@ -310,10 +310,7 @@ export class CoreSite {
   }
 
   /** What the device knows of an answer, however old. The site isn't asked. */
-  getStoredAnswer<N extends ServerFunctionName>(
-    name: N,
-    data: ServerParams<N>,
-  ): Promise<ServerAnswer<N> | undefined> {
+  getStoredAnswer<N extends ServerFunctionName>(name: N, data: ServerParams<N>): Promise<ServerAnswer<N> | undefined> {
     return this.cache.get(name, data);
   }
 

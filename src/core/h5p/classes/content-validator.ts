@@ -13,7 +13,6 @@ export interface CoreH5PLibrarySource {
 }
 
 type Values = Record<string, any>;
-type Validate = (this: CoreH5PContentValidator, value: any, field: CoreH5PField) => unknown;
 
 /** A path that the editor of the packages has left, into the folder of another content. */
 const ELSEWHERE = /^(?:\.\.\/){1,2}(?:.*content\/)?(?:\d+|editor)\/(.+)$/;
@@ -49,29 +48,20 @@ const TOLERANCE = 1e-9;
  * the libraries can't play the content.
  */
 export class CoreH5PContentValidator {
-  private static readonly KINDS: Record<string, Validate> = {
-    text: CoreH5PContentValidator.prototype.validateText,
-    number: CoreH5PContentValidator.prototype.validateNumber,
+  private readonly kinds: Record<string, (value: any, field: CoreH5PField) => unknown> = {
+    text: (value, field) => this.validateText(value, field),
+    number: (value, field) => this.validateNumber(value, field),
     boolean: (value) => value === true || value === 1 || value === '1' || value === 'true',
-    list: CoreH5PContentValidator.prototype.validateList,
-    group: CoreH5PContentValidator.prototype.validateGroup,
+    list: (value, field) => this.validateList(value, field),
+    group: (value, field) => this.validateGroup(value, field),
     // Editors leave an empty record where no file was chosen.
-    file(value, field) {
-      return value?.path ? this.validateFilelike(value, field) : null;
-    },
-    image(value, field) {
-      return value?.path ? this.validateFilelike(value, field, ['width', 'height']) : null;
-    },
-    video(value, field) {
-      return this.validateSources(value, field, ['width', 'height', 'codecs', 'quality', 'bitrate']);
-    },
-    audio(value, field) {
-      return this.validateSources(value, field);
-    },
-    select: CoreH5PContentValidator.prototype.validateSelect,
-    library: CoreH5PContentValidator.prototype.validateLibrary,
+    file: (value, field) => (value?.path ? this.validateFilelike(value, field) : null),
+    image: (value, field) => (value?.path ? this.validateFilelike(value, field, ['width', 'height']) : null),
+    video: (value, field) => this.validateSources(value, field, ['width', 'height', 'codecs', 'quality', 'bitrate']),
+    audio: (value, field) => this.validateSources(value, field),
+    select: (value, field) => this.validateSelect(value, field),
+    library: (value, field) => this.validateLibrary(value, field),
   };
-
   private readonly dependencies: CoreH5PDependencyMap = new Map();
   private readonly libraries = new Map<string, CoreH5PLibraryRecord>();
   private readonly styles = new Map<CoreH5PField, RegExp[]>();
@@ -124,7 +114,7 @@ export class CoreH5PContentValidator {
 
   private validate(value: unknown, field: CoreH5PField): unknown {
     // Kinds that nobody knows end the validation.
-    return CoreH5PContentValidator.KINDS[field.type].call(this, value, field);
+    return this.kinds[field.type](value, field);
   }
 
   private validateGroup(group: unknown, field: CoreH5PField): unknown {

@@ -111,6 +111,7 @@ export class CoreH5PStore {
         await this.file.unzipFile(file.toURL(), unpacked);
         const content = await this.processH5PFiles(unpacked);
         await this.alone(siteId, () => this.install(content, { unpacked, folderName, fileUrl }, siteId));
+        this.packages.prepareOffline();
       } finally {
         await this.file.removeDir(unpacked).catch(() => undefined);
         await this.tidyUp(siteId).catch(() => undefined);

@@ -71,6 +71,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   private connection?: Subscription;
   private frame?: FrameHeight;
   private release?: () => void;
+  private hasPlayed = false;
   private isDestroyed = false;
 
   ngOnChanges(): void {
@@ -128,7 +129,13 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     this.check();
   }
 
-  protected iframeLoaded(): void {
+  protected iframeLoaded(lacksScripts: boolean): void {
+    if (lacksScripts && !this.hasPlayed) {
+      // Nothing of a package runs here, but the site's own page does.
+      this.package = {};
+      this.playOnline().catch((error) => this.domUtils.showErrorModal(error));
+    }
+    this.hasPlayed = true;
     this.frame?.ask();
   }
 
