@@ -36,11 +36,13 @@ import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
+import { AddonModScormModule } from '@addon/mod/scorm/scorm.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
+import { AddonModWorkshopModule } from '@addon/mod/workshop/workshop.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -56,6 +58,7 @@ import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotific
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
+import { CoreSitePluginsModule } from '@core/siteplugins/siteplugins.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -103,12 +106,14 @@ export const FEATURES: CoreFeature[] = [
   AddonModFolderModule,
   AddonModGlossaryModule,
   AddonModImscpModule,
+  AddonModScormModule,
   AddonModLtiModule,
   AddonModResourceModule,
   AddonModSurveyModule,
   AddonModUrlModule,
   AddonModLessonModule,
   AddonModWikiModule,
+  AddonModWorkshopModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
@@ -121,6 +126,7 @@ export const FEATURES: CoreFeature[] = [
   CoreRatingModule,
   CoreSettingsModule,
   CoreSharedFilesModule,
+  CoreSitePluginsModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

@@ -42,6 +42,10 @@ export class CoreQuestionDelegate extends CoreDelegate<CoreQuestionHandler> {
     return this.findHandler(question.type)?.getComponent(injector, question);
   }
 
+  getHandlerName(type: string): string | undefined {
+    return this.findHandler(type)?.name;
+  }
+
   supportsType(type: string): boolean {
     return !!this.findHandler(type);
   }
@@ -51,6 +55,8 @@ export class CoreQuestionDelegate extends CoreDelegate<CoreQuestionHandler> {
     answers: CoreQuestionAnswers,
     offline: boolean,
   ): Promise<CoreQuestionAnswers> {
+    await this.handlersLoaded();
+
     return (await this.findHandler(question.type)?.prepareAnswers?.(question, answers, offline)) ?? answers;
   }
 

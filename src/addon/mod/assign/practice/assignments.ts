@@ -47,11 +47,13 @@ export interface PracticeSubmission {
   attempt: number;
   status: AddonModAssignSubmissionStatus;
   timemodified: number;
+  /** When its content was changed last; a team may hand it in later. */
+  written: number;
   editid?: string;
   /** Markup, in which addresses of the site's own files begin with `HERE`. */
   text: string;
   files: CoreSiteFile[];
-  /** Texts of plugins that the client doesn't know, by their names. */
+  /** Texts of plugins that only this site has, by their names. */
   others: Record<string, string>;
   /** Members of the team who have handed in. */
   submittedby: Set<number>;
@@ -67,6 +69,7 @@ const NAMES: Record<string, string> = {
   file: 'Files',
   comments: 'Submission comments',
   recording: 'Voice recording',
+  weblink: 'Web address',
 };
 
 /** A site may run beside others, so each keeps its own. */
@@ -128,6 +131,7 @@ export function openSubmission(
     attempt: attemptsOf(userId, place, world).length,
     status: 'new',
     timemodified: 0,
+    written: more.timemodified ?? 0,
     text: '',
     files: [],
     others: {},

@@ -31,6 +31,8 @@ export interface PracticeGrade {
   editid?: string;
   grader: number;
   comment: string;
+  /** What was given through plugins that only this site has, by their names. */
+  others?: Record<string, string>;
   files: CoreSiteFile[];
   outcomes: Record<number, number>;
   rubric?: AddonModAssignAdvancedGradeRecord;
@@ -42,6 +44,7 @@ const NAMES: Record<string, string> = {
   comments: 'Feedback comments',
   editpdf: 'Annotated PDF',
   file: 'Feedback files',
+  stars: 'Stars',
 };
 
 const grades = new WeakMap<PracticeWorld, PracticeGrade[]>();
@@ -187,7 +190,8 @@ export function feedbackOf(
       type,
       name: NAMES[type],
       ...(type === 'comments' && { texts: [{ name: type, text: grade?.comment ?? '', source: grade?.comment ?? '' }] }),
-      ...(type !== 'comments' && { fileareas: [{ area: type, files: filesOf(grade, type, context) }] }),
+      ...(grade?.others?.[type] && { texts: [{ name: type, text: grade.others[type] }] }),
+      ...(['editpdf', 'file'].includes(type) && { fileareas: [{ area: type, files: filesOf(grade, type, context) }] }),
     })),
   };
 }
@@ -215,7 +219,11 @@ export function gradingOf(
   const { data } = place.module;
   const grade = gradeOf(userId, place, world);
   const attempts = attemptsOf(userId, place, world);
-  const gradebookgrade = data.overridden?.[userId] ?? grade?.grade ?? null;
+  const isReopened = attempts.at(-1)?.status === 'reopened';
+  // Until something is handed in anew, the last grade is the one that counts.
+  const counting = grade?.grade ?? (isReopened ? gradeOf(userId, place, world, attempts.length - 2)?.grade : undefined);
+  const gradebookgrade = data.overridden?.[userId] ?? counting ?? null;
+  const mates = matesOf(userId, place, world).flatMap((id) => gradeOf(id, place, world) ?? []);
 
   return {
     method: data.rubric ? 'rubric' : 'simple',
@@ -225,6 +233,18 @@ export function gradingOf(
     gradebookgrade,
     locked: data.overridden?.[userId] !== undefined,
     timemodified: grade?.timemodified ?? 0,
+    ...(mates.length && {
+      team: {
+        timemodified: Math.max(...mates.map(({ timemodified }) => timemodified)),
+        given: mates.map((given) => ({
+          name: data.blindmarking
+            ? String(participantNumber(given.user, place))
+            : summaryOf(context, world.getUser(given.user)!).fullname,
+          grade: describeGrade(given, place),
+          hascomment: !!given.comment,
+        })),
+      },
+    }),
     cansave: may('assign:savegrade', place, context),
     canaddattempt:
       data.attemptreopenmethod === 'manual' &&
@@ -233,6 +253,13 @@ export function gradingOf(
       (data.maxattempts === undefined || data.maxattempts < 0 || attempts.length < data.maxattempts),
     url: `${site.url}/module?id=${place.module.id}`,
   };
+}
+
+/** The others who hand in together with a user. */
+function matesOf(userId: number, place: PracticeAssignmentPlace, world: PracticeWorld): number[] {
+  const [own] = place.module.data.teamsubmission ? attemptsOf(userId, place, world).slice(-1) : [];
+
+  return own ? membersOf(own, place).filter((member) => member !== userId) : [];
 }
 
 export function outcomesOf(
@@ -254,7 +281,12 @@ export function outcomesOf(
 
 export function saveGrade(
   userId: number,
-  values: AddonModAssignGradeValues & { attemptnumber?: number; timemodified: number; editid: string },
+  values: AddonModAssignGradeValues & {
+    attemptnumber?: number;
+    timemodified: number;
+    teammodified?: number;
+    editid: string;
+  },
   place: PracticeAssignmentPlace,
   context: PracticeContext,
 ): void {
@@ -276,8 +308,18 @@ export function saveGrade(
   }
   checkGrade(userId, values.grade, place);
 
-  const [own] = attemptsOf(userId, place, world).slice(-1);
-  const members = values.applytoall && data.teamsubmission && own ? membersOf(own, place) : [userId];
+  const mates = values.applytoall ? matesOf(userId, place, world) : [];
+  const unseen = mates
+    .map((mate) => gradeOf(mate, place, world, attempt))
+    .find((grade) => grade && grade.timemodified > (values.teammodified ?? 0) && grade.editid !== values.editid);
+  if (unseen) {
+    const { fullname } = summaryOf(context, world.getUser(unseen.grader)!);
+    refuse(
+      `${fullname} has graded another member of this team since you opened it. Nothing was replaced.`,
+      'grademodified',
+    );
+  }
+  const members = [userId, ...mates];
   for (const member of members) {
     const grade =
       gradeOf(member, place, world, attempt) ?? addGrade(member, place, world, { attempt, timemodified: 0 });
@@ -287,6 +329,11 @@ export function saveGrade(
     values.outcomes?.forEach(({ itemnumber, value }) => (grade.outcomes[itemnumber] = value));
     if (values.plugindata && 'comments' in values.plugindata) {
       grade.comment = String(values.plugindata['comments']);
+    }
+    for (const type of data.feedback ?? []) {
+      if (values.plugindata && `${type}_text` in values.plugindata) {
+        grade.others = { ...grade.others, [type]: String(values.plugindata[`${type}_text`]) };
+      }
     }
     grade.grader = user.id;
     grade.editid = values.editid;
