@@ -52,6 +52,7 @@ import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreGradesModule } from '@core/grades/grades.module';
+import { CoreH5PModule } from '@core/h5p/h5p.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
@@ -89,6 +90,7 @@ export const FEATURES: CoreFeature[] = [
   CoreFileUploaderModule,
   CoreFilterModule,
   CoreGradesModule,
+  CoreH5PModule,
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
