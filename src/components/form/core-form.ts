@@ -25,9 +25,9 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   check?(value: Work): Partial<Record<string, string | false>>;
   /**
    * In place of closing the page or dialog. Without an answer it is still on its way. The form goes on with what was
-   * saved, unless this closes it or begins something else.
+   * saved, unless this closes it or begins something else. `localId` is that of the item, which may be on the site by now.
    */
-  saved?(answer: Answer | undefined, work: Work): unknown;
+  saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
   /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
@@ -352,7 +352,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
       return;
     }
-    await options.saved(answer, this.value);
+    await options.saved(answer, this.value, this.record!.localId!);
     if (beginnings === this.beginnings && !this.isGone) {
       // The next "Save" changes what was saved just now.
       this.show({ work: this.value, files: this.record!.resting.files });

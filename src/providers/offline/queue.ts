@@ -62,6 +62,12 @@ export class CoreOfflineQueue {
       CoreSyncProvider.RELEASED,
       ({ component, id, siteId }) => void this.sendBehind(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
+    this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
+      // What is being sent takes the rest along.
+      if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
+        this.retries.hurry(siteId);
+      }
+    });
   }
 
   /**
