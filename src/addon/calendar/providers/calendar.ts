@@ -3,7 +3,7 @@ import dayjs from 'dayjs';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
-import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
@@ -30,6 +30,8 @@ import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './remi
 import { AddonCalendarSentEvents } from './sent-events';
 
 const DAY = 86400;
+/** So many days before an event the device knows of it, at the latest. */
+const AHEAD = 60;
 /** No series lasts longer. Where an event does, the months behind are only marked stale. */
 const LONG = 730 * DAY;
 
@@ -343,6 +345,22 @@ export class AddonCalendarProvider {
     );
   }
 
+  /**
+   * Nobody may have opened the calendar: reminders follow what others have added, moved and deleted all the same, and come
+   * back in a browser that was closed.
+   */
+  async followReminders(siteIds: string[]): Promise<void> {
+    const from = dayjs().startOf('day');
+    await this.reminders.schedule();
+    await Promise.allSettled(
+      siteIds.map((siteId) =>
+        this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, {
+          updateFrequency: CoreSite.FREQUENCY_ALWAYS,
+        }),
+      ),
+    );
+  }
+
   /** Nobody waits until the device knows all reminders. */
   private remember(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): void {
     this.remembering = this.reminders
@@ -394,7 +412,11 @@ export class AddonCalendarProvider {
 /** The user's months that lie between two times. */
 function monthsBetween(from: number, to: number): { year: number; month: number }[] {
   const months = [];
-  for (let month = dayjs.unix(from).startOf('month'); month.unix() < to; month = month.add(1, 'month')) {
+  for (
+    let month = dayjs.unix(from).startOf('month');
+    month.unix() < to;
+    month = month.add(1, 'month').startOf('month')
+  ) {
     months.push({ year: month.year(), month: month.month() + 1 });
   }
 
