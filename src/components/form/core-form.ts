@@ -272,8 +272,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Gives up all of it, also what was saved. */
   async remove(): Promise<void> {
     try {
-      const discard = this.translate.instant('core.discard');
-      await this.domUtils.showConfirm(this.translate.instant('core.areyousure'), undefined, discard);
+      await this.confirmRemoval();
       this.isActive = false;
       this.isKept = true;
       if (!(await this.queue.remove(this.record!.item!))) {
@@ -287,6 +286,11 @@ export class CoreForm<Work extends object, Answer = any> {
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Says what is lost with it. Rejects when the user keeps it. */
+  confirmRemoval(): Promise<void> {
+    return this.queue.confirmDiscard(this.record!.item!);
   }
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */

@@ -161,6 +161,20 @@ export class CoreOfflineQueue {
     return true;
   }
 
+  /** Asks whether the user gives up work that is only on this device. Rejects when not. */
+  async confirmDiscard(item: CoreOfflineItem): Promise<void> {
+    const { name } = await this.store.describe(item);
+    const files = (item.draft ?? item).files.map((file) => file.name ?? file.filename).join(', ');
+    await this.domUtils.showConfirm(
+      this.translate.instant(files ? 'core.offline.confirmdiscardfiles' : 'core.offline.confirmdiscard', {
+        name,
+        files,
+      }),
+      undefined,
+      this.translate.instant('core.discard'),
+    );
+  }
+
   /**
    * Sends what waits under one id.
    *

@@ -3,7 +3,7 @@ import dayjs from 'dayjs';
 
 import { isRefusal } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
-import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
@@ -354,9 +354,7 @@ export class AddonCalendarProvider {
     await this.reminders.schedule();
     await Promise.allSettled(
       siteIds.map((siteId) =>
-        this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, {
-          updateFrequency: CoreSite.FREQUENCY_ALWAYS,
-        }),
+        this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, { getFromCache: false }),
       ),
     );
   }

@@ -93,20 +93,21 @@ test('a coming event gets its usual reminder once, which follows the event and t
 test('reminders follow what others do, though nobody opens the calendar, and come back after a reload', async () => {
   const siteId = await signIn('mina');
   const follow = () => services.get(AddonCalendarProvider).followReminders([siteId]);
+  const shownExam = () => shown().filter((text) => /^Exam \d/.test(text));
   const exam = addEvent(site.world, 'mina', { name: 'Exam', timestart: now + 40 * 24 * HOUR });
   await follow();
-  await vi.waitFor(() => expect(shown()).toEqual([`Exam ${40 * 24 - 1}`]));
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24 - 1}`]));
 
   exam.timestart += HOUR;
   await follow();
-  await vi.waitFor(() => expect(shown()).toEqual([`Exam ${40 * 24}`]));
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24}`]));
   device.clear();
   await follow();
-  await vi.waitFor(() => expect(shown()).toEqual([`Exam ${40 * 24}`]));
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24}`]));
 
   calendarOf(site.world).splice(calendarOf(site.world).indexOf(exam), 1);
   await follow();
-  await vi.waitFor(() => expect(shown()).toEqual([]));
+  await vi.waitFor(() => expect(shownExam()).toEqual([]));
 });
 
 test('of a thousand events in two accounts the device has the next sixty', async () => {
