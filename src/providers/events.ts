@@ -40,6 +40,10 @@ export class CoreEventsProvider {
     { config?: CoreSitePublicConfigRecord; siteId?: string },
     [data: { config?: CoreSitePublicConfigRecord }, siteId?: string]
   >;
+  /** Somebody has another name or picture than the device knew. All that is stored is stale. */
+  static readonly USER_CHANGED = 'user_changed' as CoreSiteEvent;
+  /** The user has refreshed a screen. */
+  static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
   static readonly COURSE_STATUS_CHANGED = 'course_status_changed' as CoreSiteEvent<{
     courseId: number;

@@ -103,9 +103,6 @@ test('half a message waits in its conversation, whichever way leads there, and g
   signIn,
   site,
 }) => {
-  const [mina, omar] = ['mina', 'omar'].map((name) => site.world.getUser(name)!.id);
-  await site.callAs('mina', 'core_message_request_contact', { userid: omar });
-  await site.callAs('omar', 'core_message_answer_contact_request', { userid: mina, accept: true });
   await signIn();
   await app.getByRole('tab', { name: 'Messages' }).click();
   await app.getByRole('button', { name: /blue book/ }).click();
