@@ -22,3 +22,20 @@ it('neither a slow answer nor a new setting of the device changes what time it i
   expect(clock.now()).toBe(start + 40 * SECOND);
   expect(clock.toDevice(start)).toBe(start + 3540 * SECOND);
 });
+
+it('a clock that is put right without a connection moves nothing, and sleep does', () => {
+  const clock = new CoreSiteClock();
+  const start = clock.now();
+  for (const setting of [3600, -7200]) {
+    vi.setSystemTime(Date.now() + setting * SECOND);
+    vi.advanceTimersByTime(SECOND);
+    expect(clock.now() - start).toBeLessThan(3 * SECOND);
+  }
+  expect(clock.now()).toBe(start + 2 * SECOND);
+
+  // A device that sleeps shows nothing.
+  vi.stubGlobal('document', { hidden: true });
+  vi.setSystemTime(Date.now() + 600 * SECOND);
+  expect(clock.now()).toBe(start + 602 * SECOND);
+  vi.unstubAllGlobals();
+});

@@ -38,7 +38,9 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
     const focused = document.activeElement;
     // Whoever is quicker than the page has chosen a field already.
     if (!focused?.matches(FIELDS) || !this.element.closest('.ion-page')?.contains(focused)) {
-      (this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS))?.focus();
+      const field = this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS);
+      // A list to choose from has its button inside.
+      (field ?? this.element.shadowRoot?.querySelector('button'))?.focus();
     }
   }
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../testing/pass-time';
 import { createServices } from '../testing/services';
 import { CoreDraftsProvider } from './drafts';
 import { CoreFileProvider } from './file';
@@ -37,7 +38,7 @@ it('what stood in a form is kept for the next time, and not for ever', async () 
 
   expect(await drafts.get(siteId, 'essay')).toEqual({ text: 'new' });
   expect(await drafts.get(siteId, 'sent')).toBeUndefined();
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + LONG);
+  passTime(LONG);
   expect(await drafts.get(siteId, 'essay')).toBeUndefined();
 });
 
@@ -56,7 +57,7 @@ it('chosen files outlive the start that empties the temporary folder, and the do
   expect(restored.map(({ fullPath }) => fullPath)).toEqual([kept.fullPath]);
   expect(await files.readFile(kept.fullPath)).toBe('kept');
 
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + LONG);
+  passTime(LONG);
   await drafts.saveChosenFiles();
   expect(await drafts.restoreChosenFiles(siteId, [forgotten.fullPath])).toEqual([]);
 });

@@ -17,7 +17,9 @@ export class CoreSiteClocks {
   /** @param error As it was stored. What the site has said since then counts more. */
   get(siteUrl: string, error = 0): CoreSiteClock {
     const key = keyOf(siteUrl);
-    const clock = this.clocks.get(key) ?? new CoreSiteClock(error);
+    const clock =
+      this.clocks.get(key) ??
+      new CoreSiteClock(error, (corrected) => this.corrections.next({ siteUrl: key, error: corrected }));
     this.clocks.set(key, clock);
 
     return clock;

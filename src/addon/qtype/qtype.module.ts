@@ -24,6 +24,13 @@ const TYPES: Record<string, CoreQuestionHandler['getComponent']> = {
   truefalse: multichoice,
 };
 
+/** Answered with a number, perhaps in Arabic digits. */
+const prepareNumber: CoreQuestionHandler['prepareAnswers'] = async (_question, answers) => {
+  const { toPlainDigits } = await import('@classes/digits');
+
+  return Object.fromEntries(Object.entries(answers).map(([name, value]) => [name, toPlainDigits(value)]));
+};
+
 /** The types of questions that every site has. */
 export const AddonQtypeModule: CoreFeature = {
   handlers: {
@@ -31,6 +38,7 @@ export const AddonQtypeModule: CoreFeature = {
       name: `AddonQtype:${type}`,
       type,
       getComponent,
+      ...(getComponent === calculated && { prepareAnswers: prepareNumber }),
     })),
   },
 };

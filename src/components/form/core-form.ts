@@ -28,6 +28,8 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
    * saved, unless this closes it or begins something else. `localId` is that of the item, which may be on the site by now.
    */
   saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
+  /** With `saved`: the user has given up what waited. Otherwise an empty form takes its place. */
+  removed?(): void;
   /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
@@ -280,6 +282,8 @@ export class CoreForm<Work extends object, Answer = any> {
       }
       if (this.modal || !this.options.saved) {
         this.close();
+      } else if (this.options.removed) {
+        this.options.removed();
       } else {
         await this.begin({ ...this.record!.start, localId: undefined });
       }

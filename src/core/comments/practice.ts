@@ -17,6 +17,8 @@ interface PracticeCommentRights {
   post: boolean;
   /** They may delete those of others. */
   moderate: boolean;
+  /** What stands for an author whom the user may not know. */
+  nameFor?(author: number): string | undefined;
 }
 
 const comments = new WeakMap<PracticeWorld, PracticeComment[]>();
@@ -74,15 +76,18 @@ function enter(area: CoreCommentsArea, context: PracticeContext): PracticeCommen
 
 function toRecord(
   { id, userid, content, timecreated }: PracticeComment,
-  { moderate }: PracticeCommentRights,
+  { moderate, nameFor }: PracticeCommentRights,
   context: PracticeContext,
 ): CoreCommentsCommentRecord {
-  const { fullname, profileimageurl } = summaryOf(context.world.getUser(userid)!, context);
+  const name = userid === context.user.id ? undefined : nameFor?.(userid);
+  const { fullname, profileimageurl } = name
+    ? { fullname: name, profileimageurl: '' }
+    : summaryOf(context.world.getUser(userid)!, context);
 
   return {
     id,
     content: toMarkup(content),
-    userid,
+    userid: name ? 0 : userid,
     fullname,
     profileimageurl,
     timecreated,

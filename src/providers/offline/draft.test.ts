@@ -1,10 +1,11 @@
 // @vitest-environment jsdom
 import { Injectable, inject } from '@angular/core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import { definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreDraftsProvider } from '../drafts';
 import { CoreFeaturesProvider } from '../features';
@@ -105,9 +106,9 @@ test('half-written texts of earlier versions stand among what was not sent, once
   await drafts.set(siteId, id('PAGE-ADDON-MOD-FORUM-DISCUSSION', 'CORE-ATTACHMENTS'), ['tmp/a.txt']);
   await drafts.set(siteId, id('PAGE-ADDON-MOD-QUIZ-PLAYER', 'CORE-RICH-TEXT-EDITOR'), { given: '', text: 'Essay' });
 
-  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 91 * 24 * 3600 * 1000);
+  const goOn = passTime(-91 * 24 * 3600 * 1000);
   await services.get(DiaryOffline).inForm({ text: '' }, 1, siteId).write({ text: 'Forgotten' }, {});
-  now.mockRestore();
+  goOn();
 
   await services.get(CoreOldDrafts).show(siteId);
   await services.get(CoreOldDrafts).show(siteId);

@@ -14,6 +14,7 @@ import {
   openSubmission,
   reasonAgainst,
   refuse,
+  studentsOf,
   submissionRecord,
   submissionsAt,
   summaryOf,
@@ -26,6 +27,7 @@ import {
   gradingOf,
   gradingStatusOf,
   outcomesOf,
+  participantNumber,
   participantsOf,
   saveGrade,
 } from './practice/grades';
@@ -113,7 +115,8 @@ export default definePractice({
       if (reason) {
         refuse(reason);
       }
-      if (current && current.timemodified !== timemodified && current.editid !== editid) {
+      // A member of the team who has handed it in since has changed nothing of it.
+      if (current && current.written > timemodified && current.editid !== editid) {
         refuse(
           'This submission has been changed elsewhere since you opened it. Nothing there was replaced.',
           'submissionmodified',
@@ -130,8 +133,10 @@ export default definePractice({
       if (plugindata) {
         takeContent(submission, plugindata, place, context);
       }
-      submission.editid = editid;
       touch(submission, world);
+      if (plugindata) {
+        Object.assign(submission, { written: submission.timemodified, editid });
+      }
       submission.status = submission.status === 'submitted' ? 'submitted' : 'draft';
       if (submit) {
         submission.submittedby.add(user.id);
@@ -160,7 +165,22 @@ function enterComments({ instanceid, itemid }: CoreCommentsArea, context: Practi
     refuse('You may not see this submission.', 'nopermissions');
   }
 
-  return { post: true, moderate: may('assign:grade', place, context) };
+  const { blindmarking, hidegrader } = place.module.data;
+  const isGrader = may('assign:grade', place, context);
+
+  return {
+    post: true,
+    moderate: isGrader,
+    nameFor: (author: number) => {
+      const isLearner = studentsOf(place).includes(author);
+
+      return isGrader && isLearner && blindmarking
+        ? `Participant ${participantNumber(author, place)}`
+        : !isGrader && !isLearner && hidegrader
+          ? 'Grader'
+          : undefined;
+    },
+  };
 }
 
 function enterToGrade(id: number, context: PracticeContext): PracticeAssignmentPlace {
@@ -231,8 +251,11 @@ function statusOf(
   const submission = attempts.at(-1);
   const previous = submission?.status === 'reopened' ? attempts.at(-2) : undefined;
   const owner = world.getUser(userId)!;
-  const feedback = submission || may('assign:grade', place, context) ? feedbackOf(userId, place, context) : undefined;
-  const mayGrade = userId !== user.id && may('assign:grade', place, context);
+  const isGrader = may('assign:grade', place, context);
+  // Members of a team share what they hand in, and not their grades.
+  const mayReadGrade = userId === user.id || isGrader;
+  const feedback = mayReadGrade && (submission || isGrader) ? feedbackOf(userId, place, context) : undefined;
+  const mayGrade = userId !== user.id && isGrader;
 
   return {
     ...(!place.module.data.blindmarking || userId === user.id ? { user: summaryOf(context, owner) } : {}),
@@ -241,7 +264,7 @@ function statusOf(
     ...(previous && { previousattempt: submissionRecord(previous, place, context) }),
     ...(feedback && { feedback }),
     ...(mayGrade && { grading: gradingOf(userId, place, context) }),
-    outcomes: outcomesOf(userId, place, context),
+    outcomes: mayReadGrade ? outcomesOf(userId, place, context) : [],
     ...(submission && { memberstosubmit: membersToSubmit(submission, place, context) }),
   };
 }
@@ -268,7 +291,9 @@ function lastAttemptOf(
       submission?.status === 'draft' &&
       !submission.submittedby.has(userId),
     caneditowner: isOpen,
-    gradingstatus: gradingStatusFor(userId, place, context),
+    ...((userId === context.user.id || may('assign:grade', place, context)) && {
+      gradingstatus: gradingStatusFor(userId, place, context),
+    }),
     ...(data.teamsubmission && {
       submissiongroup: teams.length === 1 ? teams[0].id : 0,
       submissiongroupname: teams.length === 1 ? teams[0].name : '',
@@ -288,11 +313,13 @@ function gradingStatusFor(userId: number, place: PracticeAssignmentPlace, contex
 function membersToSubmit(submission: PracticeSubmission, place: PracticeAssignmentPlace, context: PracticeContext) {
   const { requireall, blindmarking } = place.module.data;
   const isWaiting = requireall && submission.submittedby.size > 0 && submission.status === 'draft';
+  // The members of a team know one another.
+  const isBlind = blindmarking && may('assign:grade', place, context);
 
   return isWaiting
     ? membersOf(submission, place)
         .filter((id) => !submission.submittedby.has(id))
-        .map((id) => (blindmarking ? id : summaryOf(context, context.world.getUser(id)!)))
+        .map((id) => (isBlind ? participantNumber(id, place) : summaryOf(context, context.world.getUser(id)!)))
     : [];
 }
 

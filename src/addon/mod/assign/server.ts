@@ -13,8 +13,8 @@ declare module '@classes/server' {
       answer: AddonModAssignSubmissionStatusRecord;
     };
     /**
-     * Saves the submission of whoever calls, hands it in, or both. Refused with "submissionmodified" when it has changed
-     * since `timemodified`, unless that was an earlier save with the same `editid`, whose answer may have got lost.
+     * Saves the submission of whoever calls, hands it in, or both. Refused with "submissionmodified" when its content has
+     * changed since `timemodified`, unless that was an earlier save with the same `editid`, whose answer may have got lost.
      */
     mod_assign_save_submission: {
       params: {
@@ -43,7 +43,8 @@ declare module '@classes/server' {
     /**
      * Changes what is given and leaves the rest. Refused with "grademodified" when somebody else has graded since
      * `timemodified`, or when there is an attempt after the one that was graded, unless that was an earlier save with the
-     * same `editid`, whose answer may have got lost.
+     * same `editid`, whose answer may have got lost. So it is for a whole team when another member's grade is newer than
+     * `teammodified`.
      */
     mod_assign_save_grade: {
       params: AddonModAssignGradeValues & {
@@ -53,6 +54,8 @@ declare module '@classes/server' {
         attemptnumber: number;
         /** Of the grade that was changed; 0 for none. */
         timemodified: number;
+        /** With `applytoall`: the newest grade of the other members that the grader has seen. */
+        teammodified?: number;
         editid: string;
       };
       answer: AddonModAssignSubmissionStatusRecord;
@@ -216,6 +219,12 @@ export interface AddonModAssignGradingRecord {
   locked?: boolean;
   /** In seconds. Each change gets a later time; 0 without a grade. */
   timemodified: number;
+  /** What the other members of the team have been given, which a grade for all of them replaces. */
+  team?: {
+    /** Of the newest, in seconds. */
+    timemodified: number;
+    given: { name: string; grade: string; hascomment: boolean }[];
+  };
   /** The user may save something here. */
   cansave: boolean;
   canaddattempt?: boolean;

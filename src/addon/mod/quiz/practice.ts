@@ -21,6 +21,7 @@ import {
   startAttempt,
   sumOfMarks,
   takeAnswers,
+  takeLateAnswers,
 } from './practice/quizzes';
 import type { AddonModQuizPreflightData, AddonModQuizRecord } from './server';
 
@@ -125,6 +126,7 @@ export default definePractice({
         throw new PracticeError('Out of sequence access', 'In this quiz you go from page to page, and never back.');
       }
       attempt.page = page;
+      attempt.opened[page] ??= milliseconds(context.world);
 
       return {
         ...progressOf(attempt, place, context.world),
@@ -155,22 +157,30 @@ export default definePractice({
     },
 
     mod_quiz_save_attempt: ({ attemptid, data, preflightdata }, context) => {
-      const { attempt, ...place } = enterOpenAttempt(attemptid, context);
-      checkPassword(place, preflightdata);
-      takeAnswers(attempt, data, false, milliseconds(context.world));
+      const { attempt, ...place } = enterAttempt(attemptid, context);
+      if (!takeLateAnswers({ attempt, ...place }, data, context)) {
+        enterOpenAttempt(attemptid, context);
+        checkPassword(place, preflightdata);
+        takeAnswers(attempt, data, place.module.data, false, milliseconds(context.world));
+      }
 
       return progressOf(attempt, place, context.world);
     },
 
     mod_quiz_process_attempt: ({ attemptid, data, preflightdata, finishattempt, timeup }, context) => {
-      const { attempt, ...place } = enterOpenAttempt(attemptid, context);
+      const { attempt, ...place } = enterAttempt(attemptid, context);
+      if (takeLateAnswers({ attempt, ...place }, data, context)) {
+        return progressOf(attempt, place, context.world);
+      }
+      enterOpenAttempt(attemptid, context);
       checkPassword(place, preflightdata);
       const end = endOf(attempt, place.module.data);
       const { time } = context.world;
-      takeAnswers(attempt, data, true, milliseconds(context.world));
+      takeAnswers(attempt, data, place.module.data, true, milliseconds(context.world));
       // Clients may be wrong about the time, and a teacher may have granted more.
       if (finishattempt || (end && time >= end - (timeup ? 2 : 0))) {
         finish(attempt, end ? Math.min(time, end) : time);
+        attempt.isTimeUp = !finishattempt;
       }
 
       return progressOf(attempt, place, context.world);
@@ -181,6 +191,10 @@ export default definePractice({
       const { data } = place.module;
       if (!mayReview(attempt, data, context.world.time)) {
         throw new PracticeError('noreview', 'You may not review this attempt now.');
+      }
+      if (attempt.user === context.user.id) {
+        // Whoever has seen what was right answers no more.
+        attempt.isTimeUp = false;
       }
       const record = attemptRecord(attempt, place, context.world);
 

@@ -13,8 +13,6 @@ export class CoreCourseAttemptClock {
   /** Of the attempt, in seconds; 0 for none. */
   end = 0;
 
-  /** Until the site has said it of this attempt nobody knows whether the time is up. */
-  private isKnown = false;
   private isStopped = false;
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly zone = inject(NgZone);
@@ -37,14 +35,12 @@ export class CoreCourseAttemptClock {
     return this.time.now(this.site);
   }
 
-  /** @param progress What an answer of the site tells: its time in milliseconds, and the end in seconds. */
+  /**
+   * @param progress What an answer of the site tells: its time in milliseconds, missing in one that was stored, and the end
+   * in seconds.
+   */
   take({ timenow, endtime }: { timenow?: number; endtime: number }): void {
-    if (timenow) {
-      this.isKnown = true;
-      this.end = endtime;
-    } else {
-      this.end ||= endtime;
-    }
+    this.end = timenow ? endtime : this.end || endtime;
     this.tick();
   }
 
@@ -54,7 +50,7 @@ export class CoreCourseAttemptClock {
   }
 
   private tick(): void {
-    if (!this.isKnown || this.isStopped) {
+    if (this.isStopped) {
       return;
     }
     const now = this.now() / 1000;

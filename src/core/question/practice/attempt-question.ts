@@ -62,6 +62,8 @@ export class PracticeAttemptQuestion {
   /** The answer that was marked last. */
   private marked?: PracticeResponse;
   private problem = '';
+  /** How it stood when the attempt was finished. */
+  private open?: Partial<PracticeAttemptQuestion>;
 
   constructor(
     private readonly prefix: string,
@@ -116,9 +118,10 @@ export class PracticeAttemptQuestion {
     const isSeen = this.isSeen || '-seen' in fields;
     const isNew =
       JSON.stringify([response, certainty, isSeen]) !== JSON.stringify([this.response, this.certainty, this.isSeen]);
-    if (isNew && answered >= this.answered) {
-      Object.assign(this, { response, certainty, isSeen, answered });
-      this.problem = '';
+    if (answered >= this.answered) {
+      // The same answer given again is newer, too: one that was given in between may still arrive.
+      this.answered = answered;
+      Object.assign(this, isNew && { response, certainty, isSeen, problem: '' });
     }
     if ('-submit' in fields) {
       this.check();
@@ -129,6 +132,8 @@ export class PracticeAttemptQuestion {
 
   finish(): void {
     if (!this.isFinished) {
+      const { isPaused, sequence, fraction, marked } = this;
+      this.open = { isFinished: false, isPaused, sequence, fraction, marked } as Partial<PracticeAttemptQuestion>;
       this.isFinished = true;
       this.isPaused = false;
       this.sequence++;
@@ -136,6 +141,12 @@ export class PracticeAttemptQuestion {
         this.markAnswer();
       }
     }
+  }
+
+  /** Takes back `finish`: an answer that was given before has come late. */
+  reopen(): void {
+    Object.assign(this, this.open);
+    this.open = undefined;
   }
 
   /** A teacher marks it. */

@@ -51,6 +51,8 @@ export class CoreQuestionDelegate extends CoreDelegate<CoreQuestionHandler> {
     answers: CoreQuestionAnswers,
     offline: boolean,
   ): Promise<CoreQuestionAnswers> {
+    await this.handlersLoaded();
+
     return (await this.findHandler(question.type)?.prepareAnswers?.(question, answers, offline)) ?? answers;
   }
 

@@ -71,7 +71,7 @@ export function describeGrading(
       disabled: !!grading?.locked,
       lang: locale,
       gradebookGrade: grading?.gradebookgrade ?? null,
-      applyToAll: true,
+      applyToAll: false,
       addAttempt: false,
     },
     gradeInfo: {

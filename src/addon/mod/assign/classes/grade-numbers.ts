@@ -1,3 +1,5 @@
+import { toPlainDigits } from '@classes/digits';
+
 /**
  * Reads a grade as people write it: with the digits of their language, and with a point or a comma. Only where three
  * digits follow may the sign stand between thousands, as the language has it.
@@ -6,11 +8,11 @@
  */
 export function readGrade(text: string, locale: string): number | undefined {
   const group = new Intl.NumberFormat(locale).formatToParts(1234567).find(({ type }) => type === 'group')?.value;
-  const digits = text.trim().replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15));
+  const digits = toPlainDigits(text.trim());
   const whole = /^[1-9]\d{0,2}(\D\d{3})+(\D|$)/.test(digits)
     ? digits.replace(/\D(?=\d{3}(\D|$))/g, (sign) => (sign === group ? '' : sign))
     : digits;
-  const plain = whole.replace(/[,٫]/, '.');
+  const plain = whole.replace(',', '.');
 
   return /^(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : undefined;
 }

@@ -12,18 +12,18 @@ export function inGroup(
   return participants.filter(({ groupids }) => !groupId || groupids.includes(groupId));
 }
 
-/** Counts the very entries that the list shows, so that both say the same. */
+/** Counts the very entries that the list shows, so that both say the same; where teams hand in, the teams behind them. */
 export function summarise(
   participants: AddonModAssignParticipantRecord[],
   { teamsubmission, preventsubmissionnotingroup }: AddonModAssignAssignRecord,
 ): AddonModAssignGradingSummaryRecord {
   const count = (isMeant: (entry: AddonModAssignParticipantRecord) => boolean): number =>
-    participants.filter(isMeant).length;
+    new Set(participants.filter(isMeant).map(({ submitid, groupname }) => (teamsubmission ? groupname : submitid)))
+      .size;
   const isAlone = participants.some(({ groupids }) => groupids.length !== 1);
-  const teams = new Set(participants.map(({ groupname }) => groupname));
 
   return {
-    participantcount: teamsubmission ? teams.size : participants.length,
+    participantcount: count(() => true),
     submissionsenabled: true,
     submissiondraftscount: count(({ status }) => status === 'draft'),
     submissionssubmittedcount: count(({ status }) => status === 'submitted'),

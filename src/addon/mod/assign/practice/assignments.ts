@@ -47,6 +47,8 @@ export interface PracticeSubmission {
   attempt: number;
   status: AddonModAssignSubmissionStatus;
   timemodified: number;
+  /** When its content was changed last; a team may hand it in later. */
+  written: number;
   editid?: string;
   /** Markup, in which addresses of the site's own files begin with `HERE`. */
   text: string;
@@ -128,6 +130,7 @@ export function openSubmission(
     attempt: attemptsOf(userId, place, world).length,
     status: 'new',
     timemodified: 0,
+    written: more.timemodified ?? 0,
     text: '',
     files: [],
     others: {},

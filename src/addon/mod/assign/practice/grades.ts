@@ -215,7 +215,11 @@ export function gradingOf(
   const { data } = place.module;
   const grade = gradeOf(userId, place, world);
   const attempts = attemptsOf(userId, place, world);
-  const gradebookgrade = data.overridden?.[userId] ?? grade?.grade ?? null;
+  const isReopened = attempts.at(-1)?.status === 'reopened';
+  // Until something is handed in anew, the last grade is the one that counts.
+  const counting = grade?.grade ?? (isReopened ? gradeOf(userId, place, world, attempts.length - 2)?.grade : undefined);
+  const gradebookgrade = data.overridden?.[userId] ?? counting ?? null;
+  const mates = matesOf(userId, place, world).flatMap((id) => gradeOf(id, place, world) ?? []);
 
   return {
     method: data.rubric ? 'rubric' : 'simple',
@@ -225,6 +229,18 @@ export function gradingOf(
     gradebookgrade,
     locked: data.overridden?.[userId] !== undefined,
     timemodified: grade?.timemodified ?? 0,
+    ...(mates.length && {
+      team: {
+        timemodified: Math.max(...mates.map(({ timemodified }) => timemodified)),
+        given: mates.map((given) => ({
+          name: data.blindmarking
+            ? String(participantNumber(given.user, place))
+            : summaryOf(context, world.getUser(given.user)!).fullname,
+          grade: describeGrade(given, place),
+          hascomment: !!given.comment,
+        })),
+      },
+    }),
     cansave: may('assign:savegrade', place, context),
     canaddattempt:
       data.attemptreopenmethod === 'manual' &&
@@ -233,6 +249,13 @@ export function gradingOf(
       (data.maxattempts === undefined || data.maxattempts < 0 || attempts.length < data.maxattempts),
     url: `${site.url}/module?id=${place.module.id}`,
   };
+}
+
+/** The others who hand in together with a user. */
+function matesOf(userId: number, place: PracticeAssignmentPlace, world: PracticeWorld): number[] {
+  const [own] = place.module.data.teamsubmission ? attemptsOf(userId, place, world).slice(-1) : [];
+
+  return own ? membersOf(own, place).filter((member) => member !== userId) : [];
 }
 
 export function outcomesOf(
@@ -254,7 +277,12 @@ export function outcomesOf(
 
 export function saveGrade(
   userId: number,
-  values: AddonModAssignGradeValues & { attemptnumber?: number; timemodified: number; editid: string },
+  values: AddonModAssignGradeValues & {
+    attemptnumber?: number;
+    timemodified: number;
+    teammodified?: number;
+    editid: string;
+  },
   place: PracticeAssignmentPlace,
   context: PracticeContext,
 ): void {
@@ -276,8 +304,18 @@ export function saveGrade(
   }
   checkGrade(userId, values.grade, place);
 
-  const [own] = attemptsOf(userId, place, world).slice(-1);
-  const members = values.applytoall && data.teamsubmission && own ? membersOf(own, place) : [userId];
+  const mates = values.applytoall ? matesOf(userId, place, world) : [];
+  const unseen = mates
+    .map((mate) => gradeOf(mate, place, world, attempt))
+    .find((grade) => grade && grade.timemodified > (values.teammodified ?? 0) && grade.editid !== values.editid);
+  if (unseen) {
+    const { fullname } = summaryOf(context, world.getUser(unseen.grader)!);
+    refuse(
+      `${fullname} has graded another member of this team since you opened it. Nothing was replaced.`,
+      'grademodified',
+    );
+  }
+  const members = [userId, ...mates];
   for (const member of members) {
     const grade =
       gradeOf(member, place, world, attempt) ?? addGrade(member, place, world, { attempt, timemodified: 0 });

@@ -25,7 +25,10 @@ export interface AddonModAssignSubmissionNotice {
 }
 
 /** Which grade of which attempt a grader has seen. */
-export type AddonModAssignGradeVersion = Pick<AddonModAssignGradeWork, 'timemodified' | 'attemptnumber'>;
+export type AddonModAssignGradeVersion = Pick<
+  AddonModAssignGradeWork,
+  'timemodified' | 'teammodified' | 'attemptnumber'
+>;
 
 /** How many submissions a site gives in one answer. */
 const AT_ONCE = 50;
@@ -160,6 +163,7 @@ export class AddonModAssignProvider {
    *
    * @param timemodified Of the submission that was edited; 0 for none.
    * @param allowsDrafts What is saved stays a draft until it is handed in.
+   * @param accepted The user has seen the statement and agrees.
    * @returns What the site has now; nothing while the submission has to wait. Rejects when the site refuses it.
    */
   async saveSubmission(
@@ -171,14 +175,14 @@ export class AddonModAssignProvider {
     allowsDrafts: boolean,
     _userId?: number,
     siteId = this.sites.getCurrentSiteId(),
+    accepted = false,
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
     if (!allowOffline && !this.app.isOnline()) {
       throw new CoreError(this.translate.instant('core.networkerrormsg'));
     }
-    const submitted = !allowsDrafts;
 
     return this.offline.sendSubmission(
-      { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted: submitted },
+      { assignid: assignmentId, courseid: courseId, timemodified, submitted: !allowsDrafts, accepted },
       siteId,
       pluginData,
     );

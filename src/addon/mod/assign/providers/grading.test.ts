@@ -176,6 +176,8 @@ test('who gets another attempt can read what was said to the last one', async ()
     userid: 0,
   });
   expect(submission!.status).toBe('reopened');
+  const seenByGrader = await provider.getSubmissionStatus(assign.id, idOf('omar'), siteId);
+  expect(seenByGrader.grading).toMatchObject({ grade: null, gradebookgrade: 9 });
   expect(provider.getPluginText(feedback!.plugins![0])).toBe('Name your sources');
 });
 
@@ -228,6 +230,73 @@ test('a tutor sees the rows of one group, and each number is that of the rows be
     participantcount: 3,
     submissionsneedgradingcount: 1,
   });
+});
+
+test('a grade for the whole team replaces no colleague’s that its giver has not seen', async () => {
+  const assign = await find('Guide through the harbour');
+  const [mina, lea] = [idOf('mina'), idOf('lea')];
+  site.world.getCourse(assign.course)!.groups[0].members.add(idOf('jonas'));
+  await site.callAs('mina', 'mod_assign_save_submission', {
+    assignid: assign.id,
+    plugindata: { onlinetext: 'To the harbour' },
+    timemodified: 0,
+    editid: 'm',
+    submit: true,
+    acceptstatement: false,
+  });
+  const seen = await provider.getSubmissionStatus(assign.id, mina, siteId);
+  const byJonas = { assignid: assign.id, userid: lea, attemptnumber: 0, timemodified: 0, editid: 'x' };
+  await site.callAs('jonas', SAVE, { ...byJonas, grade: 40, plugindata: { comments: 'By Jonas' } });
+  const forAll = { assignid: assign.id, userid: mina, attemptnumber: 0, editid: 'y', grade: 90, applytoall: true };
+  const versions = ({ grading }: typeof seen) => ({
+    timemodified: grading!.timemodified,
+    teammodified: grading!.team?.timemodified,
+  });
+  await expect(site.callAs('ada', SAVE, { ...forAll, ...versions(seen) })).rejects.toThrow('Jonas Lind has graded');
+  expect(given(assign, lea)).toMatchObject({ grade: 40, comment: 'By Jonas' });
+
+  const now = await site.callAs('ada', 'mod_assign_get_submission_status', { assignid: assign.id, userid: mina });
+  expect(now.grading!.team!.given).toMatchObject([{ grade: '40 / 100', hascomment: true }]);
+  await site.callAs('ada', SAVE, { ...forAll, ...versions(now) });
+  expect([mina, lea].map((id) => given(assign, id)!.grade)).toEqual([90, 90]);
+  // Teams are counted, not their members.
+  expect(summarise(await provider.getSubmissions(assign.id, siteId), assign).participantcount).toBe(2);
+  expect(summarise(await provider.getSubmissions(assign.id, siteId), assign).submissiondraftscount).toBe(1);
+  // Who hands in together doesn't read the grades of the others.
+  const ofLea = await site.callAs('mina', 'mod_assign_get_submission_status', { assignid: assign.id, userid: lea });
+  expect(JSON.stringify(ofLea)).not.toMatch(/90|graded/);
+});
+
+test('blind marking gives no name away in comments, nor who has yet to hand in', async () => {
+  const assign = await find('Guide through the harbour');
+  Object.assign(site.world.getModule(assign.cmid)!.module.data, { blindmarking: true });
+  const saved = await site.callAs('mina', 'mod_assign_save_submission', {
+    assignid: assign.id,
+    plugindata: { onlinetext: 'To the harbour' },
+    timemodified: 0,
+    editid: 'm',
+    submit: true,
+    acceptstatement: false,
+  });
+  const area = {
+    contextlevel: 'module',
+    instanceid: assign.cmid,
+    component: 'assignsubmission_comments',
+    itemid: saved.submission!.id,
+    area: 'submission_comments',
+  };
+  await site.callAs('mina', 'core_comment_add_comment', { ...area, content: 'Please read page 2' });
+  const [comment] = (await site.callAs('ada', 'core_comment_get_comments', { ...area, from: 0, count: 9 })).comments;
+  expect(comment).toMatchObject({
+    userid: 0,
+    fullname: expect.stringMatching(/^Participant \d+$/),
+    profileimageurl: '',
+  });
+
+  const [{ submitid }] = await provider.getSubmissions(assign.id, siteId);
+  const { memberstosubmit } = await provider.getSubmissionStatus(assign.id, submitid, siteId);
+  expect(memberstosubmit).not.toContain(idOf('lea'));
+  expect(memberstosubmit).toHaveLength(1);
 });
 
 test('a thousand submissions are downloaded fifty at a time, and each is there without a connection', async () => {

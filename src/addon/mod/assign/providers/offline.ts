@@ -44,8 +44,9 @@ export interface AddonModAssignGradeWork {
   values: AddonModAssignGradeValues;
   /** The attempt that was read. */
   attemptnumber: number;
-  /** The version that was changed. */
+  /** The version that was changed, and the newest of the rest of the team. */
   timemodified: number;
+  teammodified?: number;
   editid: string;
   /** What was typed and not saved. */
   typed?: AddonModAssignTypedGrade;
@@ -123,9 +124,10 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     submitted: boolean,
     _userId?: number,
     siteId = this.sites.getCurrentSiteId(),
+    accepted = false,
   ): Promise<void> {
     const { work, files } = await this.describeEdit(
-      { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted: submitted },
+      { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted },
       siteId,
       pluginData,
     );

@@ -167,6 +167,32 @@ test('a draft that was written and handed in without a connection is handed in o
   expect(own(assign)).toMatchObject({ text: 'My outline', status: 'submitted' });
 });
 
+test('where each member of a team hands in, the second is not held up by the first', async () => {
+  const assign = { ...find('Guide through the harbour'), submissiondrafts: true };
+  await save(assign, 'To the harbour');
+  const version = await versionOf(assign);
+  site.world.pass(60);
+  const handIn = { assignid: assign.id, timemodified: version, editid: 'l', submit: true, acceptstatement: false };
+  await site.callAs('lea', SAVE, handIn);
+  await provider.submitForGrading(assign, version, false, siteId);
+  expect(submissionsAt(site.world).at(-1)).toMatchObject({ status: 'submitted', text: 'To the harbour' });
+});
+
+test('a statement that comes while work waits is accepted by nobody who has not seen it', async () => {
+  const assign = find('Until noon');
+  const version = await versionOf(assign);
+  site.faults.set(SAVE, { kind: 'drop' });
+  await save(assign, 'My own', undefined, version);
+  site.faults.clear();
+  const { data } = site.world.getModule(assign.cmid)!.module;
+  Object.assign(data, { requiresubmissionstatement: true, submissionstatement: 'My own work' });
+  await sendAll();
+  expect(own(assign)).toBeUndefined();
+  expect(await offline.getItems(assign.id)).toMatchObject([{ isRefused: true, problem: { text: 'My own' } }]);
+  // Whoever opens it again finds the statement.
+  expect((await provider.getAssignment(assign.course, assign.cmid)).submissionstatement).toBe('My own work');
+});
+
 test('a new attempt from the previous one keeps its pictures', async () => {
   const assign = find('Portrait of a town');
   const { previousattempt, submission } = await provider.getSubmissionStatus(assign.id);

@@ -35,8 +35,9 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
 
       return status;
     } catch (error) {
-      // Something is other than the user knows.
+      // Something is other than the user knows, such as what has to be accepted.
       await site.invalidate('mod_assign_get_submissions', { assignid });
+      await site.invalidate('mod_assign_get_assignments', { courseids: [work.courseid] });
       throw error;
     } finally {
       await site.invalidate('mod_assign_get_submission_status', { assignid });
@@ -99,7 +100,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
 
   /** The list of submissions may be long, so its row follows without the others. */
   private async sendGrade(
-    { assignid, userid, values, attemptnumber, timemodified, editid }: AddonModAssignGradeWork,
+    { assignid, userid, values, attemptnumber, timemodified, teammodified, editid }: AddonModAssignGradeWork,
     { site, write }: CoreOfflineSending,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
     const status = await write('mod_assign_save_grade', {
@@ -108,6 +109,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
       userid,
       attemptnumber,
       timemodified,
+      teammodified,
       editid,
     });
     const gradingstatus = status.lastattempt?.gradingstatus ?? '';

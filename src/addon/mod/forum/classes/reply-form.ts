@@ -22,6 +22,7 @@ export class AddonModForumReplyForm {
       this.close();
       this.hasPosted();
     },
+    removed: () => this.close(),
     // It stands among the posts by then, also when the site refuses it.
     patience: 0,
     asksBeforeLeaving: true,

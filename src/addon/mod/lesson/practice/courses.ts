@@ -1,4 +1,3 @@
-import type { PracticeSite } from '@site/server';
 import type { PracticeCourse, PracticeModule, PracticeWorld } from '@site/world';
 
 import { AddonModLessonContents, AddonModLessonRetake } from '../classes/retake';
@@ -114,13 +113,13 @@ function answerTo({ type, answers, multi }: AddonModLessonPage, isRight: boolean
   }
 }
 
-export function addLessons(world: PracticeWorld, site: PracticeSite): void {
+export function addLessons(world: PracticeWorld): void {
   const course = world.addCourse({
     fullname: 'Seamanship',
     summary: '<p>From the harbour to the open sea.</p>',
     groups: { 'Morning group': ['mina', 'omar'], 'Evening group': ['lea'] },
   });
-  const files = addFiles(world, site);
+  const files = addFiles(world);
   const tide = addLesson(
     world,
     course,
@@ -132,7 +131,7 @@ export function addLessons(world: PracticeWorld, site: PracticeSite): void {
       tryagain: true,
       maxtries: 2,
       mediafile: files.media,
-      activitylink: { name: 'Plan your first trip', url: `${site.url}/course?id=${course.id}` },
+      activitylink: { name: 'Plan your first trip', url: `@@SITE@@/course?id=${course.id}` },
     },
     {
       groupmode: 1,
@@ -161,7 +160,7 @@ export function addLessons(world: PracticeWorld, site: PracticeSite): void {
     cmid: night.id,
     allowed: (user) => data.unlocked.has(user.id) || !!user.isAdmin || user.username === 'ada',
   });
-  data.settings.mediafile = fileRecord(site, world, 'lesson/lights.svg', 'Lights.svg');
+  data.settings.mediafile = fileRecord(world, 'lesson/lights.svg', 'Lights.svg');
 
   addLesson(world, course, 'Two minutes on lights', lightPages(), { timelimit: 120, retake: false });
   addLesson(world, course, 'Two minutes, as often as you like', lightPages(), { timelimit: 120 });
@@ -413,25 +412,25 @@ function hostilePages(): Page[] {
   ];
 }
 
-function fileRecord(site: PracticeSite, world: PracticeWorld, path: string, filename: string) {
+function fileRecord(world: PracticeWorld, path: string, filename: string) {
   const { content, mimetype, timemodified } = world.files.get(path)!;
 
   return {
     filename,
     filepath: '/',
-    fileurl: site.fileUrl(path),
+    fileurl: `@@SITE@@/pluginfile/${path}`,
     filesize: (typeof content === 'function' ? content() : content).length,
     mimetype,
     timemodified,
   };
 }
 
-function addFiles(world: PracticeWorld, site: PracticeSite) {
+function addFiles(world: PracticeWorld) {
   world.addFile('lesson/tide.svg', tideChart(), 'image/svg+xml');
 
   return {
-    chart: site.fileUrl('lesson/tide.svg'),
-    media: fileRecord(site, world, 'lesson/tide.svg', 'Tides of Ravn harbour 2026.svg'),
+    chart: '@@SITE@@/pluginfile/lesson/tide.svg',
+    media: fileRecord(world, 'lesson/tide.svg', 'Tides of Ravn harbour 2026.svg'),
   };
 }
 

@@ -22,6 +22,8 @@ export interface PracticeLesson {
   /** Who has given the password. */
   unlocked: Set<number>;
   retakes: { user: number; retake: AddonModLessonRetake }[];
+  /** The site didn't know its own address when the lesson was written. */
+  isAddressed?: boolean;
 }
 
 export interface PracticeLessonPlace extends Omit<PracticePlace, 'module'> {
@@ -53,11 +55,26 @@ const USUAL = {
 export function enterLesson(lessonid: number, context: PracticeContext, password?: string): PracticeLessonPlace {
   const place = enterInstance('lesson', lessonid, context) as PracticeLessonPlace;
   const { data } = place.module;
+  if (!data.isAddressed) {
+    data.isAddressed = true;
+    writeAddresses([data.versions, data.settings], context.site.url);
+  }
   if (data.password && password === data.password) {
     data.unlocked.add(context.user.id);
   }
 
   return place;
+}
+
+/** Attempts hold the same pages, so they are changed in place. */
+function writeAddresses(part: Record<string, unknown> | unknown[], url: string): void {
+  for (const [name, value] of Object.entries(part)) {
+    if (typeof value === 'string') {
+      (part as Record<string, unknown>)[name] = value.replaceAll('@@SITE@@', url);
+    } else if (value && typeof value === 'object') {
+      writeAddresses(value as Record<string, unknown>, url);
+    }
+  }
 }
 
 /** The same for those who have given the password, or needn't. */

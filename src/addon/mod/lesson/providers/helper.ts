@@ -375,7 +375,7 @@ export class AddonModLessonHelperProvider {
       ongoingscore: this.getPageData(place).ongoingscore,
       reviewmode: false,
       feedback: [
-        `<div>${question}</div>`,
+        question,
         `<div><strong>${word('youranswer')}</strong></div>`,
         ...answer.map((text) => `<div dir="auto">${text}</div>`),
         ...(response ? [`<div>${response}</div>`] : [`<p><strong>${word(state)}</strong></p>`]),

@@ -1,5 +1,6 @@
 import { DestroyRef, inject } from '@angular/core';
 
+import { isRefusal } from '@classes/errors';
 import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type {
@@ -14,7 +15,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModQuizOfflineProvider, type AddonModQuizWork } from '../providers/offline';
 import { AddonModQuizProvider, PATIENCE } from '../providers/quiz';
-import { AddonModQuizSentProvider } from '../providers/sent';
+import { type AddonModQuizPlace, AddonModQuizSentProvider } from '../providers/sent';
 import { AddonModQuizSyncProvider } from '../providers/sync';
 import type {
   AddonModQuizAttemptDataRecord,
@@ -25,7 +26,7 @@ import type {
   AddonModQuizRecord,
   AddonModQuizSummaryQuestion,
 } from '../server';
-import { refreshAnswers } from './answers';
+import { refreshAnswers, withoutSent } from './answers';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
 
 /** Gives the element that shows a question; nothing for one that needn't be looked at. */
@@ -35,6 +36,8 @@ export type AddonModQuizHostOf = (slot: number) => Element | null | undefined;
 export class AddonModQuizSitting {
   /** The attempt has gone on elsewhere since its page was loaded. */
   isOvertaken = false;
+  /** Whether the site has got what was sent last, however long that takes. */
+  later: Promise<boolean> = Promise.resolve(true);
 
   private readonly app = inject(CoreAppProvider);
   private readonly offline = inject(AddonModQuizOfflineProvider);
@@ -43,6 +46,8 @@ export class AddonModQuizSitting {
   private readonly translate = inject(CoreTranslateProvider);
   private readonly answers: AddonModQuizAttemptAnswers;
   private summary: AddonModQuizSummaryQuestion[] = [];
+  /** How the attempt stands: what is stored of its pages may say less. */
+  private place?: AddonModQuizPlace;
 
   constructor(
     readonly quiz: AddonModQuizRecord,
@@ -86,24 +91,58 @@ export class AddonModQuizSitting {
     return this.offline.getItem(this.quiz.id, this.attempt.id, this.siteId);
   }
 
+  /** The page that the user was on. Without a connection the site's answers are older than that. */
+  async findPage(): Promise<number> {
+    const { attempt, quiz } = this;
+    const waiting = (await this.getWaiting())?.work.page;
+    const { page = 0 } = (await this.loadPlace()) ?? {};
+
+    return quiz.isSequential ? Math.max(attempt.currentpage, page, waiting ?? 0) : (waiting ?? attempt.currentpage);
+  }
+
   /**
-   * A page with what was answered on it, here or elsewhere.
+   * A page with what was answered on it, here or elsewhere. Where nobody goes back it may be a later one than was asked for.
    *
    * @param isNeeded A stored copy won't do.
    */
-  async getPage(page: number, timeout: number, isNeeded = false): Promise<AddonModQuizAttemptDataRecord> {
-    const data = await this.quizProvider.getAttemptData(
-      this.attempt.id,
-      page,
-      this.preflightData,
-      !isNeeded && !this.app.isOnline(),
-      isNeeded,
-      this.siteId,
-      timeout,
-    );
-    await this.answers.show(data.questions, await this.getSentSince(data));
+  async getPage(
+    page: number,
+    timeout: number,
+    isNeeded = false,
+  ): Promise<AddonModQuizAttemptDataRecord & { page: number }> {
+    const { attempt, quiz, answers } = this;
+    const read = async (wanted: number): Promise<AddonModQuizAttemptDataRecord & { page: number }> => ({
+      ...(await this.quizProvider.getAttemptData(
+        attempt.id,
+        wanted,
+        this.preflightData,
+        !isNeeded && !this.app.isOnline(),
+        isNeeded,
+        this.siteId,
+        timeout,
+      )),
+      page: wanted,
+    });
+    const data = await read(page).catch(async (error) => {
+      if (!quiz.isSequential || !isRefusal(error)) {
+        throw error;
+      }
+      // Another device is ahead, or this one has gone on without a connection.
+      const { currentpage } = (await this.quizProvider.getAttemptSummary(attempt.id, this.siteId)).attempt;
+      if (currentpage === page) {
+        throw error;
+      }
+      for (let next = currentpage + 1; next < page; next++) {
+        await read(next);
+      }
+
+      return read(Math.max(currentpage, page));
+    });
+    await this.loadPlace();
+    await answers.show(data.questions, await this.getSentSince(data));
     this.isOvertaken = false;
     this.take(data);
+    await this.keepPlace({ page: data.page });
 
     return data;
   }
@@ -148,7 +187,8 @@ export class AddonModQuizSitting {
   /**
    * Sends what is new on the page that the user leaves.
    *
-   * @returns Whether the site has everything. What it hasn't waits on the device.
+   * @returns Whether the site has everything; false too when it takes long (see `later`). What it hasn't waits on the
+   * device.
    */
   async send(
     hostOf: AddonModQuizHostOf,
@@ -162,15 +202,28 @@ export class AddonModQuizSitting {
     }
     const sent = { ...answers.unsent };
     const data = button ? { ...sent, [button.name]: button.value } : sent;
-    const sending = this.quizProvider
+    this.later = this.quizProvider
       .processAttempt(quiz, attempt, data, preflightData, finish, timeUp, isOffline, siteId, button?.name)
-      .then((progress) => progress && this.take(progress));
-    const isSent = await this.settle(sending);
-    if (isSent) {
-      answers.sent(sent);
-    }
+      .then(async (progress) => {
+        if (progress) {
+          this.take(progress);
+        }
+        const isSent = !(await this.getWaiting());
+        if (isSent) {
+          answers.sent(sent);
+        }
 
-    return isSent;
+        return isSent;
+      });
+    let timer: ReturnType<typeof setTimeout>;
+    const enough = new Promise<false>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2)));
+
+    return Promise.race([this.later, enough]).finally(() => clearTimeout(timer));
+  }
+
+  /** The press of a button that hasn't reached the site doesn't count later, when nobody expects it. */
+  giveUpButton(): Promise<void> {
+    return this.answers.keep();
   }
 
   /** Sends what the site doesn't have while the user goes on. Answers whether it has everything then. */
@@ -181,7 +234,8 @@ export class AddonModQuizSitting {
     if (progress) {
       this.take(progress);
     }
-    const isSent = !isOffline && (!!progress || !(await this.getWaiting()));
+    // What was typed meanwhile waits, and says nothing of what was sent.
+    const isSent = !isOffline && (!!progress || !(await this.getWaiting()) || (await this.isOnSite(sent)));
     if (isSent) {
       answers.sent(sent);
     }
@@ -191,25 +245,37 @@ export class AddonModQuizSitting {
 
   /** What the site says of the attempt each time: its state, its end, and what time it is. */
   take(progress: AddonModQuizProgress): void {
+    const { timenow, endtime } = progress;
     this.attempt.state = progress.attempt.state;
-    this.clock.take(progress);
+    this.clock.take({ timenow, endtime: timenow ? endtime : (this.place?.endtime ?? endtime) });
+    if (timenow) {
+      void this.keepPlace({ endtime });
+    }
+  }
+
+  private async loadPlace(): Promise<AddonModQuizPlace | undefined> {
+    this.place ??= await this.sent.getPlace(this.attempt.id, this.siteId);
+
+    return this.place;
+  }
+
+  private async keepPlace(news: Partial<AddonModQuizPlace>): Promise<void> {
+    const { attempt, clock, siteId } = this;
+    const known = this.place ?? { page: attempt.currentpage, endtime: clock.end };
+    const place = { ...known, ...news };
+    if (!this.place || place.page !== known.page || place.endtime !== known.endtime) {
+      this.place = place;
+      await this.sent.setPlace(attempt.id, place, siteId);
+    }
+  }
+
+  private async isOnSite(answers: CoreQuestionAnswers): Promise<boolean> {
+    return !Object.keys(withoutSent(answers, await this.sent.get(this.attempt.id, this.siteId))).length;
   }
 
   /** The answers that a stored copy may lack. */
   private async getSentSince({ timenow }: AddonModQuizProgress): Promise<CoreQuestionAnswers> {
     return timenow ? {} : this.sent.get(this.attempt.id, this.siteId);
-  }
-
-  /** Waits for the site as long as a user can. The sending goes on behind it. */
-  private async settle(sending: Promise<unknown>): Promise<boolean> {
-    let timer: ReturnType<typeof setTimeout>;
-    const isAnswered = await Promise.race([
-      sending.then(() => true),
-      new Promise<boolean>((resolve) => (timer = setTimeout(() => resolve(false), PATIENCE / 2))),
-    ]).finally(() => clearTimeout(timer));
-    sending.catch(() => undefined);
-
-    return isAnswered && !(await this.getWaiting());
   }
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from '../../../../testing/e2e';
-import { attemptsAt, finish } from '../practice/quizzes';
+import { attemptsAt, findByName, finish } from '../practice/quizzes';
 import { COURSE, begin, expectStored, handIn, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
@@ -91,6 +91,25 @@ test('lost answers of the site start no second attempt, cost no try and call no 
   expect(attemptsAt(site.world)).toHaveLength(1);
 });
 
+test('a site that takes long to check an answer costs neither the result nor what is typed meanwhile', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await begin(app, 'Hear at once what was right');
+  await question(app, 2).getByLabel('Answer').fill('Osmosis');
+  const release = site.hold('mod_quiz_process_attempt');
+  await question(app, 2).getByRole('button', { name: 'Check' }).click();
+  await expect(question(app, 2)).toContainText('The site is still looking at your answer.', { timeout: 8000 });
+  await expect(question(app, 2).locator('core-question')).toHaveAttribute('inert');
+  await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+
+  release();
+  await expect(question(app, 2)).toContainText('Mark 1 out of 1');
+  await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
+});
+
 test("the site's clock rules, and what it grants counts", async ({ app, site, openCourse }) => {
   await app.clock.install({ time: Date.now() + 3600000 });
   await openCourse(COURSE);
@@ -110,7 +129,7 @@ test("the site's clock rules, and what it grants counts", async ({ app, site, op
   await expect(app.getByText('Your grade: 6.67 out of 10')).toBeVisible({ timeout: 15000 });
 });
 
-test('when the time is up without a connection, everything waits on the device and goes out by itself', async ({
+test('without a connection an attempt ends in time, after a restart too, and counts however late it arrives', async ({
   app,
   context,
   site,
@@ -120,12 +139,19 @@ test('when the time is up without a connection, everything waits on the device a
   await begin(app, 'Five minutes');
   await app.getByRole('button', { name: 'Start attempt' }).click();
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
-  site.world.pass(290);
+  site.world.pass(275);
   await next(app);
   await question(app, 3).getByLabel('Answer').fill('2');
+  await expectStored(app, '\\"2\\"');
   await context.setOffline(true);
-  await expect(player(app).getByText('The time is up.')).toBeVisible({ timeout: 15000 });
+  await openAgain(app);
+  await begin(app, 'Five minutes');
+  await expect(player(app).getByRole('timer')).toContainText(/0:00:\d\d/);
+  await expect(question(app, 3).getByLabel('Answer')).toHaveValue('2');
+  await expect(player(app).getByText('The time is up.')).toBeVisible({ timeout: 30000 });
 
+  // The site doesn't wait for ever, and closes the attempt by itself.
+  site.world.pass(7200);
   await app.reload();
   await expect(app.getByRole('article').first()).toBeVisible();
   await context.setOffline(false);
@@ -165,7 +191,13 @@ test('an attempt that goes on elsewhere keeps the newest answer to each question
   expect(attempt.questions.slice(0, 2).map(({ response }) => response['answer'])).toEqual(['1', 'Osmosis']);
 });
 
-test('a password is asked once for an attempt, and one that is wrong can be mended', async ({ app, openCourse }) => {
+test('a password is asked once for an attempt, and one that is wrong or has changed can be mended', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const quiz = findByName(site.world, 'Behind a password').module.data;
+  quiz.autosaveperiod = 1;
   await openCourse(COURSE);
   await begin(app, 'Behind a password');
   const enter = async (password: string): Promise<void> => {
@@ -180,6 +212,27 @@ test('a password is asked once for an attempt, and one that is wrong can be mend
   await app.goBack();
   await app.getByRole('button', { name: 'Continue your attempt' }).click();
   await expect(question(app, 1).getByRole('radio', { name: 'Oxygen' })).toBeChecked();
+  await next(app);
+
+  const answer = question(app, 2).getByLabel('Answer');
+  await expect(answer).toBeVisible();
+
+  // The teacher changes it. Nothing comes between the keys, and the new one can be entered there.
+  quiz.password = 'vacuole';
+  await answer.pressSequentially('Osmo');
+  const enterNew = player(app).getByRole('button', { name: 'Enter the password' });
+  await expect(enterNew).toBeVisible();
+  await expect(answer).toBeFocused();
+  await answer.pressSequentially('sis');
+  await enterNew.click();
+  await app.getByRole('textbox', { name: 'Quiz password' }).fill('vacuole');
+  await app
+    .locator('page-addon-mod-quiz-preflight-modal')
+    .getByRole('button', { name: 'Continue your attempt' })
+    .click();
+  await expect(enterNew).toBeHidden();
+  const [{ questions }] = attemptsAt(site.world);
+  await expect.poll(() => questions[1].response['answer']).toBe('Osmosis');
 });
 
 test('whoever wants to go on with an attempt that is over by now begins no new one', async ({

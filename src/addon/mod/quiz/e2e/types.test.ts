@@ -63,7 +63,7 @@ const ANSWERS: Record<string, (question: Locator, app: Page) => Promise<void>> =
     await question.getByRole('checkbox', { name: 'You' }).check();
   },
   numerical: async (question) => {
-    await question.getByLabel('Answer:').fill('100');
+    await question.getByLabel('Answer:').fill('١٠٠');
     await question.getByRole('radio', { name: '°C' }).check();
   },
   shortanswer: (question) => question.getByLabel('Answer:').fill('Osmosis'),
@@ -100,7 +100,7 @@ test('every type of question is answered, left, opened again and marked', async 
   }
   await expect(player(app).getByText(/Not yet answered|Incomplete answer/)).toHaveCount(0);
   await handIn(app);
-  await expect(app.getByRole('button', { name: 'Try again' })).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Start another attempt' })).toBeVisible();
   const marks = questions.filter(({ number }) => number).map(({ question, mark }) => [question.type, mark]);
   expect(marks).toEqual(marks.map(([type]) => [type, type === 'essay' ? undefined : 1]));
 });

@@ -33,6 +33,10 @@ export interface PracticeAttempt {
   /** In seconds: what a teacher has granted. */
   extra: number;
   questions: PracticeAttemptQuestion[];
+  /** When each page was opened first, in milliseconds. */
+  opened: number[];
+  /** The time was up, and nobody has handed it in. What was answered in time may still come. */
+  isTimeUp?: boolean;
 }
 
 export interface PracticeQuizPlace extends Omit<PracticePlace, 'module'> {
@@ -80,12 +84,50 @@ export function endOf(attempt: PracticeAttempt, { timelimit, timeclose }: Practi
   return ends.length ? Math.min(...ends) + attempt.extra : 0;
 }
 
-/** What arrives on a slow road was still answered in time. After that the site closes the attempt with what it has. */
+/** After a while the site closes the attempt with what it has. */
 export function closeWhenOver(attempt: PracticeAttempt, { module }: PracticeQuizPlace, world: PracticeWorld): void {
   const end = endOf(attempt, module.data);
   if (!attempt.timefinish && end && world.time > end + (module.data.grace ?? GRACE)) {
     finish(attempt, end);
+    attempt.isTimeUp = true;
   }
+}
+
+/**
+ * Takes answers that were given in time and come after the site has closed the attempt, from somebody who was without a
+ * connection.
+ *
+ * @returns False when there are none.
+ */
+export function takeLateAnswers(
+  { attempt, module }: PracticeQuizPlace & { attempt: PracticeAttempt },
+  data: PracticeResponse,
+  { user, world }: PracticeContext,
+): boolean {
+  const questions = attempt.questions.filter((question) => {
+    const time = Number(question.fieldsOf(data)?.[':answered']);
+
+    return time > 0 && time <= attempt.timefinish * 1000;
+  });
+  if (!attempt.isTimeUp || attempt.user !== user.id || !questions.length) {
+    return false;
+  }
+  attempt.questions.forEach((question) => question.reopen());
+  // Closing the attempt was a step of each question, of which their writer knows nothing.
+  const checks = questions.map(({ sequenceCheck: { name, value } }) => [name, value]);
+  try {
+    takeAnswers(
+      { ...attempt, questions },
+      { ...data, ...Object.fromEntries(checks) },
+      module.data,
+      true,
+      milliseconds(world),
+    );
+  } finally {
+    attempt.questions.forEach((question) => question.finish());
+  }
+
+  return true;
 }
 
 export function startAttempt(place: PracticeQuizPlace, context: PracticeContext): PracticeAttempt {
@@ -105,6 +147,7 @@ export function startAttempt(place: PracticeQuizPlace, context: PracticeContext)
     timestart: world.time,
     timefinish: 0,
     extra: 0,
+    opened: [],
     questions: pages.flatMap((questions, page) =>
       questions.map((question) => {
         slot++;
@@ -127,11 +170,20 @@ export function startAttempt(place: PracticeQuizPlace, context: PracticeContext)
 }
 
 /** Takes the answers of a form. Either all of them are good or none counts. */
-export function takeAnswers(attempt: PracticeAttempt, data: PracticeResponse, isStep: boolean, now: number): void {
+export function takeAnswers(
+  attempt: PracticeAttempt,
+  data: PracticeResponse,
+  { navmethod }: PracticeQuiz,
+  isStep: boolean,
+  now: number,
+): void {
   const given = attempt.questions.flatMap((question) => {
     const fields = question.fieldsOf(data);
+    const time = Math.min(Number(fields?.[':answered']) || now, now);
+    // Nobody goes back there. What was answered before the next page was opened may come late.
+    const isOver = navmethod === 'sequential' && time > (attempt.opened[question.page + 1] ?? Infinity);
 
-    return fields ? [{ question, fields }] : [];
+    return fields && !isOver ? [{ question, fields, time }] : [];
   });
   if (given.some(({ question, fields }) => question.isOutOfSequence(fields))) {
     throw new PracticeError(
@@ -139,9 +191,7 @@ export function takeAnswers(attempt: PracticeAttempt, data: PracticeResponse, is
       'The attempt has gone on since this page was opened. Please look at the page again.',
     );
   }
-  given.forEach(({ question, fields }) =>
-    question.answer(fields, Math.min(Number(fields[':answered']) || now, now), isStep),
-  );
+  given.forEach(({ question, fields, time }) => question.answer(fields, time, isStep));
 }
 
 export function finish(attempt: PracticeAttempt, time: number): void {

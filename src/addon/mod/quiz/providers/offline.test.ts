@@ -27,7 +27,7 @@ test(
       const { attempt } = await site.callAs(username, 'mod_quiz_start_attempt', { quizid: quiz.id, preflightdata: {} });
       attempts.set(username, attempt);
     }
-    const latest = new Map<string, string>();
+    const latest = new Map<string, { time: number; answer: string }>();
     let time = 0;
 
     const left = await walkOffline({
@@ -43,10 +43,14 @@ test(
         const prefix = `q${attempt.uniqueid}:${pick([2, 4])}_`;
         const answer = String(Math.floor(random() * 1000));
         const given = { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: answer };
-        const answers = withTime(prefix, given, ++time);
+        const now = ++time;
+        const answers = withTime(prefix, given, now);
         // What the application did not live to store was never there.
         await offline.keep({ ...workOf(quiz, attempt), answers }, {}, siteId);
-        latest.set(prefix, answer);
+        // Of two devices the one that is slower to store it may have been answered on first.
+        if (now > (latest.get(prefix)?.time ?? 0)) {
+          latest.set(prefix, { time: now, answer });
+        }
         if (random() < 0.6) {
           await (random() < 0.5
             ? provider.saveAttempt(quiz, attempt, answers, {}, false, siteId)
@@ -58,7 +62,9 @@ test(
     expect(left).toEqual([]);
     for (const { usage, questions } of attemptsAt(site.world)) {
       for (const slot of [2, 4]) {
-        expect(questions[slot - 1].response['answer'], `question ${slot}`).toBe(latest.get(`q${usage}:${slot}_`));
+        expect(questions[slot - 1].response['answer'], `question ${slot}`).toBe(
+          latest.get(`q${usage}:${slot}_`)?.answer,
+        );
       }
     }
     await site.stop();

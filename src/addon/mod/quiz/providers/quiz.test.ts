@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { DestroyRef, runInInjectionContext } from '@angular/core';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreFeaturesProvider } from '@providers/features';
@@ -11,9 +11,9 @@ import { PracticeSite } from '@site/server';
 import { createServices } from '../../../../testing/services';
 import { withTime } from '../classes/answers';
 import { AddonModQuizSitting } from '../classes/sitting';
-import { findByName } from '../practice/quizzes';
+import { attemptsAt, findByName } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
-import type { AddonModQuizRecord } from '../server';
+import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
 import { AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPrefetchHandler } from './prefetch-handler';
 import { AddonModQuizProvider } from './quiz';
@@ -38,6 +38,18 @@ async function begin(name = 'For the train') {
   const { attempt } = await quizzes.startAttempt(quiz.id, {});
 
   return { quiz, attempt, module, courseId: course.id };
+}
+
+const stoppedClock = () => ({ take: vi.fn(), end: 0, now: () => Date.now() });
+
+/** Opens the attempt, as after a restart. */
+function sit(quiz: AddonModQuizRecord, attempt: AddonModQuizAttemptRecord, clock = stoppedClock()) {
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+
+  return runInInjectionContext(
+    services,
+    () => new AddonModQuizSitting(quiz, { ...attempt }, {}, clock as Partial<CoreCourseAttemptClock> as never, siteId),
+  );
 }
 
 test('who frees space on the device is told of an attempt that needs what is stored', async () => {
@@ -67,14 +79,65 @@ test('without a connection an answer that the site has got is still there', asyn
   await quizzes.processAttempt(quiz, attempt, withTime(prefix, given, Date.now()), {});
 
   site.faults.set('*', { kind: 'drop' });
-  const clock = { take: () => undefined } as unknown as CoreCourseAttemptClock;
-  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
-  const sitting = runInInjectionContext(services, () => new AddonModQuizSitting(quiz, attempt, {}, clock, siteId));
+  const sitting = sit(quiz, attempt);
   const { questions } = await sitting.getPage(0, 5000);
   await sitting.loadSummary();
   expect(questions.map(({ html }) => html.includes('value="Osmosis"'))).toEqual([false, true]);
   expect(sitting.getNavigation().map(({ state }) => state === 'complete')).toEqual([false, true, false, false]);
   expect(sitting.hasUnsent).toBe(false);
+});
+
+test('opened without a connection, an attempt stands where it was and ends when the site has said last', async () => {
+  const { quiz, attempt } = await begin('Page by page');
+  Object.assign(quiz, { isSequential: true });
+  const { data } = findByName(site.world, 'Page by page').module;
+  data.timelimit = 600;
+  const sitting = sit(quiz, attempt);
+  await sitting.getPage(await sitting.findPage(), 5000);
+  await sitting.getPage(1, 5000);
+  // More time is granted once the pages are on the device.
+  attemptsAt(site.world)[0].extra = 300;
+  await sitting.loadSummary();
+
+  site.faults.set('*', { kind: 'drop' });
+  const clock = stoppedClock();
+  const again = sit(quiz, attempt, clock);
+  expect(await again.findPage()).toBe(1);
+  await again.getPage(1, 5000);
+  expect(clock.take).toHaveBeenLastCalledWith({ timenow: 0, endtime: attempt.timestart + 900 });
+});
+
+test('where nobody goes back, a device that is behind goes on where the other one is', async () => {
+  const { quiz, attempt } = await begin('Page by page');
+  Object.assign(quiz, { isSequential: true });
+  const sitting = sit(quiz, attempt);
+  // Without a connection it has come further than the site knows.
+  expect((await sitting.getPage(2, 5000)).page).toBe(2);
+  expect((await sitting.getPage(1, 5000)).page).toBe(2);
+});
+
+test('what is typed while the answers are on their way makes no failure of the sending', async () => {
+  const { quiz, attempt } = await begin();
+  const sitting = sit(quiz, attempt);
+  const { questions } = await sitting.getPage(0, 5000);
+  const prefix = `q${attempt.uniqueid}:2_`;
+  const form = document.createElement('div');
+  const type = async (answer: string): Promise<void> => {
+    form.innerHTML = questions[1].html;
+    form.querySelector(`[name="${prefix}answer"]`)!.setAttribute('value', answer);
+    await sitting.store((slot) => (slot === 2 ? form : undefined));
+  };
+  await type('Osm');
+  const release = site.hold('mod_quiz_save_attempt');
+  const saving = sitting.saveDraft();
+  await vi.waitFor(() => expect(site.calls).toContain('mod_quiz_save_attempt'));
+  await type('Osmosis');
+  release();
+
+  expect(await saving).toBe(true);
+  expect(sitting.hasUnsent).toBe(true);
+  expect(await sitting.saveDraft()).toBe(true);
+  expect(attemptsAt(site.world)[0].questions[1].response['answer']).toBe('Osmosis');
 });
 
 test('an attempt that was handed in later and is refused then does not pass for handed in', async () => {

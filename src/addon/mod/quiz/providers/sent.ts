@@ -5,6 +5,12 @@ import { CoreSitesProvider, type CoreSiteTableSchema } from '@providers/sites';
 
 import { mergeAnswers } from '../classes/answers';
 
+/** How far an attempt has come, and when it ends by what the site has said last, in seconds. */
+export interface AddonModQuizPlace {
+  page: number;
+  endtime: number;
+}
+
 const TABLE: CoreSiteTableSchema = {
   name: 'addon_mod_quiz_sent',
   columns: [
@@ -13,16 +19,39 @@ const TABLE: CoreSiteTableSchema = {
   ],
 };
 
+const PLACES: CoreSiteTableSchema = {
+  name: 'addon_mod_quiz_places',
+  columns: [
+    { name: 'attemptid', type: 'INTEGER', primaryKey: true },
+    { name: 'page', type: 'INTEGER' },
+    { name: 'endtime', type: 'INTEGER' },
+  ],
+};
+
 /**
- * Remembers which answers the site has got, for as long as an attempt lasts. The pages that are stored are older: without
- * a connection the answers would seem to be lost.
+ * Remembers which answers the site has got and how the attempt stands, for as long as it lasts. The pages that are stored
+ * are older: without a connection the answers would seem to be lost.
  */
 @Injectable({ providedIn: 'root' })
 export class AddonModQuizSentProvider {
   private readonly sites = inject(CoreSitesProvider);
 
   constructor() {
-    this.sites.registerSiteTableSchemas([TABLE]);
+    this.sites.registerSiteTableSchemas([TABLE, PLACES]);
+  }
+
+  async getPlace(attemptid: number, siteId = this.sites.getCurrentSiteId()): Promise<AddonModQuizPlace | undefined> {
+    const db = await this.sites.getSiteDb(siteId);
+
+    return (await db.getRecords<AddonModQuizPlace>(PLACES.name, { attemptid }))[0];
+  }
+
+  async setPlace(
+    attemptid: number,
+    { page, endtime }: AddonModQuizPlace,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    await (await this.sites.getSiteDb(siteId)).insertRecord(PLACES.name, { attemptid, page, endtime });
   }
 
   async get(attemptid: number, siteId = this.sites.getCurrentSiteId()): Promise<CoreQuestionAnswers> {
@@ -38,6 +67,7 @@ export class AddonModQuizSentProvider {
   }
 
   async clear(attemptid: number, siteId = this.sites.getCurrentSiteId()): Promise<void> {
-    await (await this.sites.getSiteDb(siteId)).deleteRecords(TABLE.name, { attemptid });
+    const db = await this.sites.getSiteDb(siteId);
+    await Promise.all([TABLE, PLACES].map(({ name }) => db.deleteRecords(name, { attemptid })));
   }
 }

@@ -70,7 +70,8 @@ export class CoreUserAvatarComponent implements OnInit, OnChanges, OnDestroy {
   private picture?: ComponentRef<CoreUserPictureComponent>;
 
   private get shownUserId(): number {
-    return Number(this.userId || this.user?.userid || this.user?.id) || 0;
+    // A record of somebody whom the viewer may not know has 0, and an id of its own.
+    return Number(this.userId || (this.user?.userid ?? this.user?.id)) || 0;
   }
 
   ngOnInit(): void {

@@ -21,6 +21,7 @@ import {
   entriesOfWork,
 } from '../../classes/grade-form';
 import { readGrade } from '../../classes/grade-numbers';
+import { COMMENTS_FIELD } from '../../feedback/comments/fields';
 import { type AddonModAssignGradeVersion, AddonModAssignProvider } from '../../providers/assign';
 import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
 import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from '../../providers/offline';
@@ -81,17 +82,27 @@ export class AddonModAssignGrading implements OnDestroy {
     return !!Object.keys(this.changes).length || !!Object.keys(this.feedbackDrafts).length;
   }
 
+  /** From now on the user doesn't see what others do. */
+  private get isTouched(): boolean {
+    return this.hasChanged || !!Object.keys(this.openedFeedback).length;
+  }
+
   private get changes(): Partial<AddonModAssignGradeEntries> {
     return changesSince(this.given, entriesOf(this.grade, this.gradeInfo));
   }
 
+  /** What was opened and left as it was is no change. */
   private get feedbackDrafts(): AddonModAssignFeedbackDrafts {
+    return Object.fromEntries(Object.entries(this.openedFeedback).filter(([, data]) => Object.keys(data).length));
+  }
+
+  private get openedFeedback(): AddonModAssignFeedbackDrafts {
     return this.assign ? this.delegate.getDrafts(this.assign, this.userId, this.siteId) : {};
   }
 
   ngOnDestroy(): void {
     this.subscription.unsubscribe();
-    if (this.hasChanged) {
+    if (this.isTouched) {
       this.delegate.setDrafts(this.assign!, this.userId, {}, this.siteId);
     }
   }
@@ -107,7 +118,7 @@ export class AddonModAssignGrading implements OnDestroy {
     const isFirst = !this.assign;
     const { locale } = this.translate;
     const typed = isFirst ? {} : this.changes;
-    const isTyping = !isFirst && this.hasChanged;
+    const isTyping = !isFirst && this.isTouched;
     const noGrade = this.translate.instant('addon.mod_assign.nograde');
     Object.assign(this, { assign, userId, item, feedback: status.feedback, grading: status.grading });
     Object.assign(this, describeGrading(status, locale, noGrade));
@@ -136,7 +147,7 @@ export class AddonModAssignGrading implements OnDestroy {
 
   /** Something was typed or chosen. */
   entered(): void {
-    if (!this.hasChanged) {
+    if (!this.isTouched) {
       this.version = this.latest;
     }
     const { changes: entries, feedbackDrafts: feedback, version } = this;
@@ -189,17 +200,33 @@ export class AddonModAssignGrading implements OnDestroy {
     const { grade, outcomes = {}, ...rest } = changesSince(this.known, entriesOf(this.grade, this.gradeInfo));
     const waiting = this.item?.work.values;
     const plugindata = { ...waiting?.plugindata, ...this.delegate.prepareFeedbackData(this.feedbackDrafts) };
-    const isGiven = (grade !== undefined || waiting?.grade !== undefined) && this.grade.method === 'simple';
+    const isGiven = grade !== undefined || waiting?.grade !== undefined || this.isForOthers(this.grade.grade);
+    const chosen = Object.entries(outcomes);
+    for (const { itemNumber = 0, selectedId } of this.gradeInfo.outcomes ?? []) {
+      if (!(itemNumber in outcomes) && this.isForOthers(selectedId)) {
+        chosen.push([String(itemNumber), selectedId]);
+      }
+    }
+    const comments = this.feedback?.plugins?.find(({ type }) => type === COMMENTS_FIELD);
+    const comment = comments && this.assignments.getPluginText(comments, true);
+    if (!(COMMENTS_FIELD in plugindata) && this.isForOthers(comment)) {
+      plugindata[COMMENTS_FIELD] = comment;
+    }
 
     return {
-      ...(isGiven && !this.grade.disabled && { grade: this.readGrade() }),
-      ...(Object.keys(outcomes).length && {
-        outcomes: Object.entries(outcomes).map(([item, value]) => ({ itemnumber: Number(item), value })),
+      ...(isGiven && this.grade.method === 'simple' && !this.grade.disabled && { grade: this.readGrade() }),
+      ...(chosen.length && {
+        outcomes: chosen.map(([item, value]) => ({ itemnumber: Number(item), value })),
       }),
       ...(Object.keys(plugindata).length && { plugindata }),
       ...(this.assign!.teamsubmission && { applytoall: this.grade.applyToAll }),
       ...(rest.addAttempt && { addattempt: true }),
     };
+  }
+
+  /** The rest of the team gets what was given before, too. */
+  private isForOthers(given?: string | number): boolean {
+    return !!this.assign!.teamsubmission && this.grade.applyToAll && !!given;
   }
 
   /** An empty field is no grade, which is something else than 0. */
@@ -255,5 +282,9 @@ export class AddonModAssignGrading implements OnDestroy {
 }
 
 function versionOf({ grading, submission }: AddonModAssignSubmissionStatusRecord): AddonModAssignGradeVersion {
-  return { timemodified: grading?.timemodified ?? 0, attemptnumber: submission?.attemptnumber ?? 0 };
+  return {
+    timemodified: grading?.timemodified ?? 0,
+    teammodified: grading?.team?.timemodified,
+    attemptnumber: submission?.attemptnumber ?? 0,
+  };
 }

@@ -165,6 +165,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     };
   }
 
+  /** Handed in by its owner, and the site doesn't know yet. */
+  get isSubmittedHere(): boolean {
+    return !!this.item?.work.submitted && !this.item.isRefused;
+  }
+
   /** What waits takes the place of what the site has. */
   get isReplaced(): boolean {
     return !!this.item?.work.plugindata && !this.item.isRefused;
@@ -279,7 +284,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const { assign, status, item, gradeItem, unsupportedEditPlugins, isPreviousAttemptEmpty } = content;
     const { submission, lastattempt, feedback, user, memberstosubmit = [] } = status;
     const waiting = item && !item.isRefused ? item.work : undefined;
-    const state = waiting ? (waiting.submitted ? 'submitted' : 'draft') : submission?.status;
+    const state = submission?.status;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
     const hasStatement = !!assign.requiresubmissionstatement && !!assign.submissionstatement;
     const lacksStatement = !!assign.requiresubmissionstatement && !assign.submissionstatement;
@@ -330,7 +335,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const { allowsubmissionsfromdate = 0, duedate = 0 } = assign;
     const isSubmitted = this.isSubmittedForGrading;
     const due = Math.max(duedate, lastAttempt?.extensionduedate ?? 0);
-    const handedIn = isSubmitted ? (this.item ? this.item.time / 1000 : this.userSubmission!.timemodified) : 0;
+    const handedIn = isSubmitted ? this.userSubmission!.timemodified : 0;
     const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn, this.time.timestamp());
     this.timeRemaining = remaining.text;
     this.timeRemainingClass = remaining.class;

@@ -217,7 +217,16 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
     const { id, submissiondrafts } = this.assign!;
     const { timemodified } = this.userSubmission!;
     if (isOffline) {
-      await this.offline.saveSubmission(id, courseId, pluginData, timemodified, !submissiondrafts, userId, siteId);
+      await this.offline.saveSubmission(
+        id,
+        courseId,
+        pluginData,
+        timemodified,
+        !submissiondrafts,
+        userId,
+        siteId,
+        !!this.submissionStatement,
+      );
 
       return;
     }
@@ -231,6 +240,7 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
         !!submissiondrafts,
         userId,
         siteId,
+        !!this.submissionStatement,
       );
     } catch (error) {
       await this.showRefused();

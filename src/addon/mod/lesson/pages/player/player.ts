@@ -220,6 +220,21 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     return this.isWorking || this.questionForm.isSaving;
   }
 
+  /** How far the user has come, or a single way on. Several ways stand on the page. */
+  get hasFooter(): boolean {
+    const { eolData, lesson, pageButtons, canManage, review } = this;
+    if (eolData && !this.processData) {
+      return !!eolData.reviewlesson || !!eolData.activitylink;
+    }
+
+    return (
+      !!this.processData ||
+      !!this.question ||
+      pageButtons.length === 1 ||
+      (!!lesson?.progressbar && !canManage && !review)
+    );
+  }
+
   get lessonWidth(): string | undefined {
     return this.lesson?.slideshow ? `${this.lesson.width}px` : undefined;
   }

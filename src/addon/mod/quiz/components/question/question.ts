@@ -1,5 +1,6 @@
 import { Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
 
+import { CoreIconComponent } from '@components/icon/icon';
 import { CoreQuestionComponent } from '@core/question/components/question/question';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord, CoreQuestionSequenceCheck } from '@core/question/server';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -12,7 +13,7 @@ const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect
 /** A question of a quiz with its number, its state and its marks, in the player and in the review. */
 @Component({
   selector: 'addon-mod-quiz-question',
-  imports: [CorePipesModule, CoreQuestionComponent],
+  imports: [CoreIconComponent, CorePipesModule, CoreQuestionComponent],
   templateUrl: 'question.html',
   styleUrl: 'question.scss',
 })
@@ -24,6 +25,8 @@ export class AddonModQuizQuestionComponent implements OnInit {
   @Input({ required: true }) attempt!: AddonModQuizAttemptRecord;
   @Input({ required: true }) component!: string;
   @Input() offline = false;
+  /** One of its buttons was pressed, and the site hasn't said yet what came of it. */
+  @Input() isPressed = false;
   @Output() readonly buttonClicked = new EventEmitter<CoreQuestionBehaviourButton>();
   @Output() readonly onAbort = new EventEmitter<void>();
 

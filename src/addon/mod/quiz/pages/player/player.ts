@@ -114,6 +114,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   timeUpCalled = false;
   /** The last answers could not be sent. */
   saveFailed = false;
+  /** The site wants another password by now. */
+  needsPassword = false;
+  /** Questions with a button that was pressed, while the site hasn't said what came of it: by slot. */
+  readonly pressed = new Set<number>();
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
@@ -250,16 +254,48 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** A button such as "Check": the site does its work and draws the question anew. */
   async behaviourButtonClicked(button: CoreQuestionBehaviourButton): Promise<void> {
+    const slot = Number(/:(\d+)_/.exec(button.name)?.[1]);
     try {
-      await this.alone('core.sending', async (deadline) => {
+      const isSent = await this.alone('core.sending', async (deadline) => {
         if (!(await this.processAttempt({ button }))) {
-          throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
+          return false;
         }
         await this.loadPage(this.attempt!.currentpage, deadline);
+
+        return true;
       });
-      this.focusQuestion(Number(/:(\d+)_/.exec(button.name)?.[1]) || undefined);
+      if (isSent) {
+        this.focusQuestion(slot || undefined);
+      } else {
+        await this.followButton(slot);
+      }
     } catch (error) {
       this.fail(error);
+    }
+  }
+
+  /** The teacher may change it while the quiz is being sat. */
+  async enterPassword(): Promise<void> {
+    const { attempt, preflightData, siteId } = this;
+    const { quiz, rules } = this.opening.value!;
+    try {
+      await this.rules.notifyPreflightCheckFailed(rules, quiz, attempt, preflightData, false, siteId);
+      await this.helper.withPreflightData(
+        quiz,
+        rules,
+        attempt,
+        preflightData,
+        async () => {
+          await this.queue(() => this.sitting!.saveDraft());
+
+          return { attempt };
+        },
+        siteId,
+        { title: 'addon.mod_quiz.continueattemptquiz' },
+      );
+      this.needsPassword = false;
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorsaveattempt', true);
     }
   }
 
@@ -377,21 +413,31 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** Shows the page on which the user was last. */
   private async goOn(sitting: AddonModQuizSitting): Promise<void> {
-    const { attempt, quiz } = sitting;
     const { work, isRefused } = (await sitting.getWaiting()) ?? {};
     // What the site has refused, perhaps for an old password, is done again.
     if (!isRefused && (work?.finish || work?.timeup)) {
       this.wait();
     } else {
-      // In a sequential quiz only the site knows which page comes now.
-      await this.loadPage(quiz.isSequential ? attempt.currentpage : (work?.page ?? attempt.currentpage));
+      await this.loadPage(await sitting.findPage());
       // The questions can be answered without it.
       void this.loadNavigation().catch(() => undefined);
     }
   }
 
-  /** Shows what is wrong, and leaves an attempt that somebody has closed. */
-  private fail(error: unknown, defaultText = 'addon.mod_quiz.errorsaveattempt'): void {
+  /**
+   * Shows what is wrong, and leaves an attempt that somebody has closed.
+   *
+   * @param isTyping Nobody has asked for anything, so no dialog comes between the keys.
+   */
+  private fail(error: unknown, defaultText = 'addon.mod_quiz.errorsaveattempt', isTyping = false): void {
+    if (this.sitting && (error as Partial<CoreWSError> | undefined)?.errorcode === 'passworderror') {
+      this.needsPassword = true;
+      if (!isTyping) {
+        void this.enterPassword();
+      }
+
+      return;
+    }
     this.domUtils.showErrorModalDefault(error, defaultText, true);
     if ((error as Partial<CoreWSError> | undefined)?.errorcode === 'attemptalreadyclosed') {
       this.leave();
@@ -419,9 +465,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   private async loadPage(page: number, deadline = performance.now() + PATIENCE): Promise<void> {
     const data = await this.sitting!.getPage(page, Math.max(PATIENCE / 2, deadline - performance.now()));
-    this.attempt!.currentpage = page;
+    this.attempt!.currentpage = data.page;
     this.questions = data.questions;
-    this.previousPage = this.quiz!.isSequential ? NO_PAGE : page - 1;
+    this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
     this.nextPage = data.nextpage;
     this.showSummary = false;
     this.reloadNavigaton = true;
@@ -475,13 +521,16 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private async saveDraft(): Promise<boolean> {
     await this.work;
     const { sitting } = this;
-    if (!sitting?.hasUnsent || this.forceLeave || this.waits) {
+    if (!sitting?.hasUnsent || this.forceLeave || this.waits || this.needsPassword) {
       return true;
     }
     this.reloadNavigaton = true;
     const isSent = await sitting.saveDraft().catch((error) => {
       // Somebody may have closed the attempt.
-      this.zone.run(() => this.fail(error));
+      this.zone.run(() => this.fail(error, undefined, true));
+      if (this.needsPassword) {
+        return true;
+      }
       throw error;
     });
     if (sitting.isOvertaken) {
@@ -492,19 +541,49 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     return isSent;
   }
 
-  /** The attempt has gone on elsewhere: the page follows it, but for what was answered here since. */
-  private async fixSequenceChecks(): Promise<void> {
+  /** The site is slow. Until it has said what came of a button, nobody types into the question what won't count. */
+  private async followButton(slot: number): Promise<void> {
+    this.pressed.add(slot);
+    try {
+      if (await this.sitting!.later) {
+        await this.queue(() => this.fixSequenceChecks(slot));
+        // The user may be at another question by now.
+        this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
+      } else {
+        await this.sitting!.giveUpButton();
+        throw new CoreNetworkError(this.translate.instant('addon.mod_quiz.errornotsent'));
+      }
+    } finally {
+      this.pressed.delete(slot);
+    }
+  }
+
+  /**
+   * The attempt has gone on elsewhere: the page follows it, but for what was answered here since.
+   *
+   * @param changed The slot of a question that is certain to be another one.
+   */
+  private async fixSequenceChecks(changed?: number): Promise<void> {
     if (!this.showsQuestions) {
       return;
     }
-    const { questions } = await this.sitting!.getPage(this.attempt!.currentpage, PATIENCE / 2, true);
+    const { currentpage } = this.attempt!;
+    const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE / 2, true);
+    if (page !== currentpage) {
+      await this.loadPage(page);
+
+      return;
+    }
     const checks = Object.fromEntries(
       questions.map(({ slot, html }) => [slot, this.questionHelper.getQuestionSequenceCheckFromHtml(html)]),
     );
     this.zone.run(() => {
       this.questions = questions.map((question, index) => {
         const shown = this.questions[index];
-        const isSame = shown.answered === question.answered || this.sitting!.hasAnswer(checks[question.slot]);
+        const isSame =
+          question.slot !== changed &&
+          ((shown.answered === question.answered && shown.state === question.state) ||
+            this.sitting!.hasAnswer(checks[question.slot]));
 
         return isSame ? shown : question;
       });

@@ -1,0 +1,173 @@
+import type { Page } from '@playwright/test';
+
+import type { PracticeSite } from '@site/server';
+
+import { expect, test } from '../../../../testing/e2e';
+import { type PracticeLesson, changePages } from '../practice/lessons';
+
+const COURSE = 'Seamanship';
+const lessonNamed = (site: PracticeSite, name: string) =>
+  site.world.getModules('lesson').find((module) => module.name === name)!.data as PracticeLesson;
+const player = (app: Page) => app.locator('page-addon-mod-lesson-player');
+const press = (app: Page, name: string | RegExp) => player(app).getByRole('button', { name, exact: true }).click();
+
+async function reopen(app: Page, name: string): Promise<void> {
+  await app.reload();
+  await app.getByRole('button', { name: COURSE, exact: true }).first().click();
+  await app.getByText(name, { exact: true }).first().click();
+}
+
+test('a lesson from a download to its grade, without a connection and with the application closed in between', async ({
+  app,
+  context,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await app.getByText('Reading a tide table').click();
+  const page = app.locator('page-core-course-activity');
+  await expect(page.getByRole('button', { name: 'Start', exact: true })).toBeVisible();
+  await page.getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
+  await app.keyboard.press('Escape');
+  await context.setOffline(true);
+
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  await press(app, /to the questions/);
+  await press(app, 'Submit');
+  await expect(player(app).getByText('Please give an answer first.')).toBeVisible();
+  await player(app).getByRole('radio', { name: /09:30/ }).check();
+  await press(app, 'Submit');
+  await expect(player(app).getByText('Your boat needs 2 metres, and')).toBeVisible();
+  await expect(player(app).getByText('Points so far: 1 out of 1')).toBeVisible();
+  await press(app, 'Continue');
+  await player(app).getByRole('textbox').fill('2,6');
+  await app.waitForTimeout(400);
+
+  await reopen(app, 'Reading a tide table');
+  await app.getByRole('button', { name: 'Yes' }).click();
+  await expect(player(app).getByRole('textbox')).toHaveValue('2,6');
+  await player(app).getByRole('textbox').press('Enter');
+  await press(app, 'Continue');
+  await press(app, 'Lesson menu');
+  await app.locator('page-addon-mod-lesson-menu-modal').getByText('Summary').click();
+  await press(app, 'To the end');
+  await expect(player(app).getByText('You have finished without a connection.')).toBeVisible();
+  await expect(player(app).getByText('Your grade is 10 out of 10.')).toBeVisible();
+
+  await app.goBack();
+  await context.setOffline(false);
+  await expect(app.getByText('has been sent. You can look at it again')).toBeVisible({ timeout: 30000 });
+  await app.getByRole('button', { name: 'Review', exact: true }).click();
+  await press(app, /to the questions/);
+  await expect(player(app).getByRole('radio', { name: /09:30/ })).toBeChecked();
+  await expect(player(app).getByRole('radio', { name: /09:30/ })).toBeDisabled();
+  await press(app, 'Continue');
+  await press(app, 'Go to the end');
+  await expect(player(app).getByText('Your grade is 10 out of 10.')).toBeVisible();
+  const mina = site.world.getUser('mina')!.id;
+  const { retakes } = lessonNamed(site, 'Reading a tide table');
+  expect(retakes.filter(({ user }) => user === mina).map(({ retake }) => retake.getEnd().correct)).toEqual([6, 2]);
+});
+
+test('the last second of an only try', async ({ app, context, site, openCourse }) => {
+  await openCourse(COURSE);
+  await app.getByText('Two minutes on lights').click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  site.faults.set('mod_lesson_take', { kind: 'lost' });
+  await player(app).getByRole('radio', { name: 'Red' }).check();
+  await press(app, 'Submit');
+  await expect(player(app).getByText("That's right.")).toBeVisible({ timeout: 15000 });
+  await press(app, 'Continue');
+  for (const [index, colour] of ['Red', 'Green', 'White'].entries()) {
+    await player(app).getByRole('combobox').nth(index).selectOption(colour);
+  }
+  site.world.pass(108);
+  await press(app, 'Submit');
+  await press(app, 'Continue');
+
+  // Leaving would end the attempt, so nobody does it by accident.
+  await app.goBack();
+  await expect(app.getByText('This lesson can be taken only once.')).toBeVisible();
+  await app.getByRole('button', { name: 'Cancel' }).click();
+  await player(app).locator('[contenteditable=true]').fill('I keep to starboard');
+  await context.setOffline(true);
+  await expect(player(app).getByText('Your answer is on this device.')).toBeVisible({ timeout: 20000 });
+  await context.setOffline(false);
+  await expect(player(app).getByText('Your attempt is over')).toBeVisible({ timeout: 15000 });
+  const { retakes } = lessonNamed(site, 'Two minutes on lights');
+  await expect.poll(() => retakes[0].retake.finished?.isoutoftime, { timeout: 30000 }).toBe(true);
+  expect(retakes[0].retake.steps.map(({ text }) => text)).toEqual([undefined, undefined, '<p>I keep to starboard</p>']);
+});
+
+test('a lesson that only the site can judge waits for it, and goes on in the version in which it began', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse(COURSE);
+  await app.getByText('Examination at the site').click();
+  await app.getByRole('button', { name: 'Start', exact: true }).click();
+  const module = site.world.getModules('lesson').find(({ name }) => name === 'Examination at the site')!;
+  await player(app).getByRole('radio', { name: 'Red' }).check();
+  changePages(site.world, module, (pages) => pages.slice(1));
+  const release = site.hold('mod_lesson_take');
+  await press(app, 'Submit');
+  await expect(player(app).getByText('Your answer is on this device.')).toBeVisible();
+  release();
+  await expect(player(app).getByText("That's right.")).toBeVisible({ timeout: 15000 });
+  await press(app, 'Continue');
+
+  await reopen(app, 'Examination at the site');
+  await app.getByRole('button', { name: 'Yes' }).click();
+  await expect(player(app).getByText('The lesson has been changed since you began.')).toBeVisible();
+  await expect(player(app).getByRole('combobox')).toHaveCount(3);
+  expect(lessonNamed(site, module.name).retakes[0].retake.steps).toHaveLength(1);
+});
+
+test('a password guards the download, and reports tell only of those who are asked for', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const course = site.world.courses.find(({ fullname }) => fullname === COURSE)!;
+  const { retakes } = lessonNamed(site, 'Reading a tide table');
+  const [{ retake }] = retakes;
+  const morning = course.groups[0].members;
+  for (let number = 0; number < 1000; number++) {
+    const id = site.world.nextId();
+    const user = { id, username: `s${number}`, firstname: 'Student', lastname: String(number + 1000) };
+    site.world.users.push({ ...user, password: 'practice', email: `s${number}@example.org` });
+    site.world.enrol(course, id, 'student');
+    morning.add(id);
+    retakes.push({ user: id, retake });
+  }
+  await openCourse(COURSE, 'ada');
+  await app.getByText('Reading a tide table').click();
+  await app.getByRole('tab', { name: 'Reports' }).click();
+  const rows = app.locator('addon-mod-lesson-reports .addon-mod_lesson-student');
+  await expect(rows.first()).toBeVisible();
+  expect(await rows.count()).toBeLessThan(60);
+
+  const release = site.hold('mod_lesson_get_report');
+  const choose = async (group: string): Promise<void> => {
+    await app
+      .getByRole('combobox', { name: /groups/i })
+      .or(app.locator('core-group-selector ion-select'))
+      .first()
+      .click();
+    await app
+      .getByRole('radio', { name: group })
+      .or(app.getByRole('button', { name: group }))
+      .last()
+      .click();
+  };
+  await choose('Evening group');
+  release();
+  await expect(rows).toHaveCount(1);
+  await rows.first().click();
+  await expect(app.locator('page-addon-mod-lesson-user-retake').getByText('Lea Nov')).toBeVisible();
+});

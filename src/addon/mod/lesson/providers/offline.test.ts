@@ -1,0 +1,212 @@
+import { type Injector, runInInjectionContext } from '@angular/core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { CoreAppProvider } from '@providers/app';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices, useKeysAsTexts } from '../../../../testing/services';
+import { AddonModLessonSitting } from '../classes/sitting';
+import { AddonModLessonModule } from '../lesson.module';
+import { type PracticeLessonPlace, changePages, changeSettings } from '../practice/lessons';
+import type { AddonModLessonGiven, AddonModLessonShownPage } from '../server';
+import { AddonModLessonHelperProvider } from './helper';
+import { AddonModLessonProvider } from './lesson';
+import { AddonModLessonMemoryProvider } from './memory';
+import { AddonModLessonOfflineProvider } from './offline';
+
+let site: PracticeSite;
+let services: Injector;
+let siteId: string;
+let isOnline: boolean;
+
+beforeEach(async () => {
+  site = await PracticeSite.start({ content: ['addon/mod/lesson'] });
+  services = createServices();
+  useKeysAsTexts(services);
+  isOnline = true;
+  services.get(CoreAppProvider).isOnline = () => isOnline;
+  services.get(CoreFeaturesProvider).add([AddonModLessonModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  siteId = await sites.newSite(siteUrl, token);
+});
+afterEach(() => site.stop());
+
+function moduleNamed(name: string): PracticeLessonPlace['module'] {
+  return site.world.getModules('lesson').find((module) => module.name === name)!;
+}
+
+/** As the player does when it opens. */
+async function open(name: string) {
+  const lessonId = moduleNamed(name).instance;
+  const [access, items, memory] = await Promise.all([
+    services.get(AddonModLessonProvider).getAccess(lessonId, siteId),
+    services.get(AddonModLessonOfflineProvider).getItems(lessonId, siteId),
+    services.get(AddonModLessonMemoryProvider).get(lessonId, siteId),
+  ]);
+  const state = services.get(AddonModLessonHelperProvider).getState(access, items, memory, site.world.time);
+  const sitting = runInInjectionContext(
+    services,
+    () => new AddonModLessonSitting(access, state.finishedOffline ?? state.open),
+  );
+
+  return { state, sitting, place: await sitting.open() };
+}
+
+function answerTo({ id, type, answers, choices = [] }: AddonModLessonShownPage) {
+  const given: Partial<Record<string, AddonModLessonGiven>> = {
+    content: { button: answers.at(-1)?.id },
+    essay: { text: '<p>By night</p>' },
+    shortanswer: { text: 'slack' },
+    numerical: { text: '2.6' },
+    matching: { pairs: Object.fromEntries(answers.map((answer) => [answer.id, choices[0]])) },
+  };
+
+  return { pageid: id, ...(given[type] ?? { answers: [answers[type === 'multichoice' ? 1 : 0].id] }) };
+}
+
+async function playToEnd(sitting: AddonModLessonSitting): Promise<void> {
+  for (let step = 0; step < 50 && sitting.place.page; step++) {
+    await sitting.turn(answerTo(sitting.place.page));
+  }
+  await sitting.turn(undefined, { time: site.world.time });
+}
+
+test('an answer counts once, also when its reply got lost and the application ended', async () => {
+  const { sitting, place } = await open('Examination at the site');
+  site.faults.set('mod_lesson_take', { kind: 'lost' });
+  void sitting.turn(answerTo(place.page!));
+  const [{ retake }] = moduleNamed('Examination at the site').data.retakes;
+  await expect.poll(() => retake.steps.length).toBe(1);
+
+  const again = await open('Examination at the site');
+  expect(again.place).toMatchObject({ result: { pageid: place.page!.id, feedback: { iscorrect: false } } });
+  expect(await again.sitting.hasSeenResult()).toBe(false);
+  expect(retake.steps).toHaveLength(1);
+  await again.sitting.remember();
+  expect(await (await open('Examination at the site')).sitting.hasSeenResult()).toBe(true);
+});
+
+test('a downloaded lesson is taken without a connection, and the site has it once afterwards', async () => {
+  const name = 'Reading a tide table';
+  const before = site.calls.length;
+  await services.get(AddonModLessonProvider).download(moduleNamed(name).instance, siteId, { getFromCache: false });
+  expect(site.calls.slice(before)).toEqual(['mod_lesson_download']);
+
+  // It has begun with a connection.
+  const { sitting } = await open(name);
+  await sitting.turn(answerTo(sitting.place.page!));
+  isOnline = false;
+  const train = await open(name);
+  await playToEnd(train.sitting);
+  const { end } = train.sitting.place;
+  expect(end).toMatchObject({ progress: 100, essays: 1 });
+  expect((await open(name)).place.end).toEqual(end);
+
+  isOnline = true;
+  site.faults.set('mod_lesson_take', { kind: 'error', errorcode: 'dberror', message: 'Too many visitors' });
+  await services
+    .get(CoreOfflineQueue)
+    .sendAll()
+    .catch(() => undefined);
+  site.faults.clear();
+  await services.get(CoreOfflineQueue).sendAll();
+  const own = moduleNamed(name).data.retakes.filter(({ user }) => user === site.world.getUser('mina')!.id);
+  expect(own).toHaveLength(2);
+  expect(JSON.parse(JSON.stringify(own[1].retake.getEnd()))).toEqual(JSON.parse(JSON.stringify(end)));
+  expect((await open(name)).state.retakeToReview?.id).toBe(own[1].retake.start.id);
+});
+
+test('what was answered on two devices never mixes', async () => {
+  const name = 'Five hundred signals';
+  const { instance, data } = moduleNamed(name);
+  await services.get(AddonModLessonProvider).download(instance, siteId, { getFromCache: false });
+  const { sitting, place } = await open(name);
+  isOnline = false;
+  await sitting.turn(answerTo(place.page!));
+  const { id, version, timestart } = place.retake;
+  const step = { ...answerTo(place.page!), time: site.world.milliseconds + 1 };
+  const retake = { id, version, timestart };
+  await site.callAs('mina', 'mod_lesson_take', { lessonid: instance, retake, from: 0, steps: [step] });
+
+  isOnline = true;
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(data.retakes[0].retake.steps).toEqual([step]);
+  const [refused] = await services.get(AddonModLessonOfflineProvider).getItems(instance, siteId);
+  expect(refused).toMatchObject({ isRefused: true, problem: { message: expect.stringMatching(/gone on elsewhere/) } });
+  // The lesson goes on from what the site has, and the refused answer stays to be read.
+  const next = await open(name);
+  await next.sitting.turn(answerTo(next.place.page!));
+  expect(data.retakes[0].retake.steps).toHaveLength(2);
+  expect(await services.get(AddonModLessonOfflineProvider).getItems(instance, siteId)).toHaveLength(1);
+});
+
+test('a lesson that was changed or closed meanwhile takes what was answered before', async () => {
+  const name = 'Reading a tide table';
+  const module = moduleNamed(name);
+  await services.get(AddonModLessonProvider).download(module.instance, siteId, { getFromCache: false });
+  isOnline = false;
+  const { sitting } = await open(name);
+  await sitting.turn(answerTo(sitting.place.page!));
+  changePages(site.world, module, (pages) => pages.slice(3));
+  site.world.pass(60);
+  changeSettings(site.world, module, { deadline: site.world.time });
+  site.world.pass(60);
+  const clock = services.get(CoreSitesProvider).getCurrentSite()!.clock;
+  const now = clock.now.bind(clock);
+  clock.now = () => now() + 120000;
+  await sitting.turn(answerTo(sitting.place.page!));
+
+  isOnline = true;
+  await services.get(CoreOfflineQueue).sendAll();
+  const [{ retake }] = module.data.retakes.slice(-1);
+  expect(retake.start.version).toBe(1);
+  expect(retake.getEnd()).toMatchObject({ late: 1, isoutoftime: true });
+  expect(await services.get(AddonModLessonOfflineProvider).getItems(module.instance, siteId)).toEqual([]);
+});
+
+test('whatever goes wrong, the site has each step of an attempt once, in its order', { timeout: 60000 }, async () => {
+  const { instance: lessonid, id: cmid, data, name } = moduleNamed('Five hundred signals');
+  const { contents } = await site.callAs('mina', 'mod_lesson_download', { lessonid });
+  const ids = contents[0].pages.map(({ id }) => id);
+  const timestart = site.world.time;
+  const busy = new WeakSet<Injector>();
+  const kept = { mina: 0, omar: 0 };
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    features: [AddonModLessonModule],
+    act: async ({ services: device, device: number, username, siteId: account, random }) => {
+      // Each takes the lesson on a device of their own, one page after the other.
+      if (username !== ['mina', 'omar'][number] || busy.has(device)) {
+        return;
+      }
+      busy.add(device);
+      const offline = device.get(AddonModLessonOfflineProvider);
+      const waiting = (await offline.getWaiting(lessonid, username, account))?.work;
+      const onSite = data.retakes.find(({ retake }) => retake.start.id === username)?.retake.steps.length ?? 0;
+      const from = waiting ? waiting.from + waiting.steps.length : onSite;
+      const steps = [{ pageid: ids[from], jump: ids[from], time: timestart * 1000 + from }];
+      const retake = { id: username, version: 1, timestart };
+      const item = await offline.keep({ lessonid, cmid, name, retake, from, steps }, {}, account);
+      kept[username as 'mina'] = from + 1;
+      busy.delete(device);
+      if (random() < 0.5) {
+        await device.get(CoreOfflineQueue).retry(item);
+      }
+    },
+  });
+
+  expect(left).toEqual([]);
+  for (const { retake } of data.retakes) {
+    expect(retake.steps.length).toBeGreaterThanOrEqual(kept[retake.start.id as 'mina']);
+    expect(retake.steps.map(({ pageid }) => pageid)).toEqual(ids.slice(0, retake.steps.length));
+  }
+  expect(Math.min(kept.mina, kept.omar)).toBeGreaterThan(10);
+});
