@@ -161,6 +161,9 @@ export class CoreUserProvider {
       }
       if (isChanged) {
         await site.invalidateWsCache();
+        if (id === site.getUserId()) {
+          await this.sites.updateSiteInfo(site.getId());
+        }
         if (hasNewPicture) {
           this.events.trigger(CoreUserProvider.PROFILE_PICTURE_UPDATED, { userId: id, picture }, site.getId());
         }
