@@ -245,7 +245,7 @@ export class CoreCourseHelperProvider {
           siteId,
           startedAt,
         );
-        await this.prefetchSummaries([section], courseId, siteId);
+        await this.prefetchSummaries([{ ...section, modules }], courseId, siteId);
         await this.compareCourse(courseId, siteId);
       } catch (error) {
         if (error instanceof CoreNetworkError) {
