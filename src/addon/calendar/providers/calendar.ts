@@ -350,12 +350,12 @@ export class AddonCalendarProvider {
    * back in a browser that was closed.
    */
   async followReminders(siteIds: string[]): Promise<void> {
-    const from = dayjs().startOf('day');
     await this.reminders.schedule();
     await Promise.allSettled(
-      siteIds.map((siteId) =>
-        this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, { getFromCache: false }),
-      ),
+      siteIds.map(async (siteId) => {
+        const from = dayjs((await this.sites.getSite(siteId)).now()).startOf('day');
+        await this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, { getFromCache: false });
+      }),
     );
   }
 
