@@ -41,6 +41,7 @@ import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
 import { AddonModUrlModule } from '@addon/mod/url/url.module';
 import { AddonModWikiModule } from '@addon/mod/wiki/wiki.module';
+import { AddonModWorkshopModule } from '@addon/mod/workshop/workshop.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreContentLinksModule } from '@core/contentlinks/contentlinks.module';
 import { CoreCoursesModule } from '@core/courses/courses.module';
@@ -55,6 +56,7 @@ import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotific
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
+import { CoreSitePluginsModule } from '@core/siteplugins/siteplugins.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -107,6 +109,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModUrlModule,
   AddonModLessonModule,
   AddonModWikiModule,
+  AddonModWorkshopModule,
   AddonModPageModule,
   AddonModQuizModule,
   AddonNotesModule,
@@ -119,6 +122,7 @@ export const FEATURES: CoreFeature[] = [
   CoreRatingModule,
   CoreSettingsModule,
   CoreSharedFilesModule,
+  CoreSitePluginsModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

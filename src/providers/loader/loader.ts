@@ -122,6 +122,8 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     const observers = [
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.USER_CHANGED, () => this.loaded && void this.reload(), this.siteId),
+      // Some of what is shown may have had nobody to show it. The registries hear of the same event.
+      events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>
         events.on(name, () => this.lastRequest && void this.reload(), this.siteId),
       ),

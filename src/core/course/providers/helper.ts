@@ -59,6 +59,11 @@ export class CoreCourseHelperProvider {
   /** Of the courses that are being downloaded, by site and course. */
   private readonly progress = new Map<string, CoreCourseDownloadProgress>();
 
+  /** It is known how each type of activity looks. */
+  handlersLoaded(): Promise<void> {
+    return this.modules.handlersLoaded();
+  }
+
   addHandlerDataForModules(
     sections: CoreCourseSectionRecord[],
     courseId: number,

@@ -7,6 +7,7 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreUserModule } from '../user.module';
 import { CoreUserHelperProvider } from './helper';
@@ -52,7 +53,7 @@ test('somebody with another name has it on all screens at once', async () => {
   const ingrid = site.world.getUser('ingrid')!;
   ingrid.lastname = 'Berg';
   const newer = vi.fn();
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600000);
+  const comeBack = passTime(600000);
   // What was stored comes first, and says nothing of a change.
   expect((await users.getProfile(id, undefined, false, undefined, { onNewer: newer })).fullname).toBe('Ingrid Aas');
   await vi.waitFor(() => expect(newer).toHaveBeenCalled());
@@ -61,7 +62,7 @@ test('somebody with another name has it on all screens at once', async () => {
   expect((await users.getProfile(id, choir)).fullname).toBe('Ingrid Berg');
   expect((await users.getProfile(id, choir, true)).fullname).toBe('Ingrid Berg');
   expect(changes).toHaveBeenCalledTimes(1);
-  vi.restoreAllMocks();
+  comeBack();
   ingrid.lastname = 'Aas';
 });
 

@@ -1,0 +1,259 @@
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { IonItem } from '@ionic/angular/ion-item';
+import { IonLabel } from '@ionic/angular/ion-label';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { CoreListLoader } from '@providers/loader/list-loader';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+
+import { AddonModWorkshopHelperProvider } from '../../providers/helper';
+import { type AddonModWorkshopItem, AddonModWorkshopOfflineProvider } from '../../providers/offline';
+import { AddonModWorkshopSyncProvider } from '../../providers/sync';
+import { AddonModWorkshopProvider } from '../../providers/workshop';
+import type {
+  AddonModWorkshopAccessRecord,
+  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopPhaseRecord,
+  AddonModWorkshopPlace,
+  AddonModWorkshopRecord,
+  AddonModWorkshopSubmissionRecord,
+} from '../../server';
+import { AddonModWorkshopSubmissionComponent } from '../submission/submission';
+import { AddonModWorkshopTaskComponent } from '../task/task';
+
+interface Content {
+  place: AddonModWorkshopPlace;
+  assessments: AddonModWorkshopAssessmentRecord[];
+  items: AddonModWorkshopItem[];
+}
+
+interface Report {
+  rows: AddonModWorkshopSubmissionRecord[];
+  /** From 0. It may be an earlier one than was asked for: others have left. */
+  page: number;
+  group: number;
+  hasNextPage: boolean;
+  groupInfo: CoreGroupInfoRecord;
+}
+
+const PER_PAGE = 20;
+const PUBLISHED_PER_PAGE = 50;
+/** Of the published submissions, until the user wants to see more: other things stand below them. */
+const FIRST_PUBLISHED = 5;
+
+/** A workshop: what is to be done in its phase, and what has come of the earlier ones. */
+@Component({
+  selector: 'addon-mod-workshop-index',
+  imports: [
+    AddonModWorkshopSubmissionComponent,
+    AddonModWorkshopTaskComponent,
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonItem,
+    IonLabel,
+    IonList,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: '../../workshop.scss',
+})
+export class AddonModWorkshopIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModWorkshopRecord>
+  implements OnDestroy, OnInit
+{
+  readonly component = AddonModWorkshopProvider.COMPONENT;
+  readonly workshopPhases = AddonModWorkshopProvider;
+
+  workshop?: AddonModWorkshopRecord;
+  access: AddonModWorkshopAccessRecord = {};
+  phases: AddonModWorkshopPhaseRecord[] = [];
+  submission?: AddonModWorkshopSubmissionRecord;
+  assessments: AddonModWorkshopAssessmentRecord[] = [];
+  /** What the site won't take, wherever it was written: its row may be gone. */
+  refused: AddonModWorkshopItem[] = [];
+  showsAllPublished = false;
+
+  protected override readonly sync = inject(AddonModWorkshopSyncProvider);
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModWorkshopOfflineProvider);
+  private readonly workshops = inject(AddonModWorkshopProvider);
+  /** The user has gone to a page of the site where the workshop may be changed. */
+  private isAway = false;
+
+  readonly content = new CoreLoader<Content>({
+    fetch: async ({ siteId, preSets }) => {
+      const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
+      const { workshop, access } = place;
+      const [assessments, items] = await Promise.all([
+        access.canassess && workshop.phase >= AddonModWorkshopProvider.PHASE_ASSESSMENT
+          ? this.workshops.getReviewerAssessments(workshop.id, siteId, preSets)
+          : [],
+        this.offline.getItems(workshop.id, siteId),
+      ]);
+
+      return { place, assessments, items };
+    },
+    invalidate: (siteId) => this.workshops.invalidateWorkshopData(this.module.id, siteId),
+    changesAt: ({ place: { workshop } }) => [workshop.submissionend, workshop.assessmentend],
+    show: (content) => this.show(content),
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  readonly published = new CoreListLoader<AddonModWorkshopSubmissionRecord>({
+    fetch: ({ siteId, preSets, from, count }) =>
+      this.workshops.getSubmissions(this.workshop!.id, 'published', { from, count }, siteId, preSets),
+    id: ({ id }) => id,
+    pageSize: PUBLISHED_PER_PAGE,
+    errorMessage: 'addon.mod_workshop.errorsubmission',
+  });
+
+  readonly report = new CoreLoader<Report, { group: number; page: number }>({
+    by: { group: 0, page: 0 },
+    fetch: (load) => this.fetchReport(load),
+    show: ({ page }) => (this.report.by.page = page),
+    errorMessage: 'addon.mod_workshop.errorsubmission',
+  });
+
+  private readonly comeBack = (): void => {
+    if (this.isAway && !document.hidden) {
+      this.isAway = false;
+      void this.content.reload(true);
+    }
+  };
+
+  get phase(): AddonModWorkshopPhaseRecord | undefined {
+    return this.phases.find(({ code }) => String(code) === String(this.workshop?.phase));
+  }
+
+  get canSubmit(): boolean {
+    return !!this.access.cansubmit || !!this.submission;
+  }
+
+  get canAssess(): boolean {
+    return !!this.access.canassess;
+  }
+
+  /** The user may write something now, or change it. */
+  get showSubmit(): boolean {
+    const { access, submission, workshop } = this;
+
+    return (
+      workshop?.phase === AddonModWorkshopProvider.PHASE_SUBMISSION &&
+      !!(submission ? access.modifyingsubmissionallowed : access.creatingsubmissionallowed)
+    );
+  }
+
+  get publishedSubmissions(): AddonModWorkshopSubmissionRecord[] {
+    return this.published.items;
+  }
+
+  get hasGroups(): boolean {
+    const { groupInfo } = this.report.value ?? {};
+
+    return !!groupInfo?.separateGroups || !!groupInfo?.visibleGroups;
+  }
+
+  override ngOnInit(): void {
+    super.ngOnInit();
+    this.report.by.group = this.group ?? 0;
+    document.addEventListener('visibilitychange', this.comeBack);
+    addEventListener('focus', this.comeBack);
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    document.removeEventListener('visibilitychange', this.comeBack);
+    removeEventListener('focus', this.comeBack);
+  }
+
+  async viewPhaseInfo(): Promise<void> {
+    const { phases, workshop, showSubmit, externalUrl } = this;
+    const { data } = await this.navigator.openModal('AddonModWorkshopPhaseInfoPage', {
+      phases,
+      workshopPhase: workshop!.phase,
+      showSubmit,
+      externalUrl,
+    });
+    if (data) {
+      await this.gotoSubmit();
+    } else {
+      // Its links lead to where teachers change the workshop.
+      this.goAway();
+    }
+  }
+
+  /** Nobody writes what the site would refuse. */
+  async gotoSubmit(): Promise<void> {
+    if (this.showSubmit) {
+      const { module, courseId } = this;
+      const submissionId = this.content.value?.place.submission?.id;
+      await this.navCtrl?.push('AddonModWorkshopEditSubmissionPage', { module, courseId, submissionId });
+    }
+  }
+
+  async setGroup(group: number): Promise<void> {
+    await this.report.choose({ group, page: 0 });
+  }
+
+  async gotoSubmissionsPage(page: number): Promise<void> {
+    await this.report.choose({ page });
+  }
+
+  protected goAway(): void {
+    this.isAway = true;
+  }
+
+  protected showAllPublished(): void {
+    this.showsAllPublished = true;
+  }
+
+  protected get shownPublished(): AddonModWorkshopSubmissionRecord[] {
+    return this.showsAllPublished ? this.published.items : this.published.items.slice(0, FIRST_PUBLISHED);
+  }
+
+  private show({ place, assessments, items }: Content): void {
+    const { workshop, access, phases } = place;
+    const { PHASE_SUBMISSION, PHASE_CLOSED } = AddonModWorkshopProvider;
+    Object.assign(this, { workshop, access, phases });
+    this.submission = this.helper.getOwnSubmission(place, items);
+    this.assessments = this.helper.addUnsent(assessments, items);
+    this.refused = items.filter(({ isRefused }) => isRefused);
+    if (workshop.phase >= PHASE_CLOSED) {
+      void (this.published.loaded ? this.published.reload() : this.published.load());
+    }
+    if (access.canviewallsubmissions && workshop.phase >= PHASE_SUBMISSION) {
+      void (this.report.loaded ? this.report.reload() : this.report.load());
+    }
+    this.dataRetrieved.emit(workshop);
+  }
+
+  private async fetchReport({ siteId, preSets, by }: CoreLoad<{ group: number; page: number }>): Promise<Report> {
+    const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
+    const group = this.groups.validateGroupId(by.group, groupInfo);
+    const read = (page: number) =>
+      this.workshops.getSubmissions(
+        this.workshop!.id,
+        'report',
+        { groupid: group, from: page * PER_PAGE, count: PER_PAGE },
+        siteId,
+        preSets,
+      );
+    let { page } = by;
+    let part = await read(page);
+    while (!part.items.length && page > 0) {
+      part = await read(--page);
+    }
+
+    return { rows: part.items, page, group, hasNextPage: part.canLoadMore, groupInfo };
+  }
+}

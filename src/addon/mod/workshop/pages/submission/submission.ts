@@ -1,0 +1,269 @@
+import { Component, type OnInit, ViewChild, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToggle } from '@ionic/angular/ion-toggle';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { isWaiting } from '@providers/offline/item';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import { AddonModWorkshopAssessmentStrategyComponent } from '../../components/assessment-strategy/assessment-strategy';
+import { AddonModWorkshopAssessmentComponent } from '../../components/assessment/assessment';
+import { AddonModWorkshopSubmissionComponent } from '../../components/submission/submission';
+import { AddonModWorkshopHelperProvider, type AddonModWorkshopOption } from '../../providers/helper';
+import {
+  type AddonModWorkshopItem,
+  AddonModWorkshopOfflineProvider,
+  type AddonModWorkshopSubmissionEvaluationWork,
+  type AddonModWorkshopSubmissionWork,
+  isSubmission,
+} from '../../providers/offline';
+import { AddonModWorkshopProvider } from '../../providers/workshop';
+import type {
+  AddonModWorkshopAccessRecord,
+  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopPlace,
+  AddonModWorkshopRecord,
+  AddonModWorkshopSubmissionInfo,
+  AddonModWorkshopSubmissionRecord,
+} from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModWorkshopSubmissionPage: {
+      module: CoreCourseModuleRecord;
+      courseId: number;
+      /** Missing for the user's own that the site doesn't have yet. */
+      submissionId?: number;
+      /** The submission is opened to be assessed. */
+      assessmentId?: number;
+    };
+  }
+}
+
+interface Content {
+  place: AddonModWorkshopPlace;
+  /** Nothing for what the site doesn't have. */
+  info?: AddonModWorkshopSubmissionInfo;
+  assessment?: AddonModWorkshopAssessmentRecord;
+  items: AddonModWorkshopItem[];
+}
+
+/** A submission with all that surrounds it: what others think of it, and where the user says so. */
+@Component({
+  selector: 'page-addon-mod-workshop-submission-page',
+  imports: [
+    AddonModWorkshopAssessmentComponent,
+    AddonModWorkshopAssessmentStrategyComponent,
+    AddonModWorkshopSubmissionComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreUserComponentsModule,
+    FormsModule,
+    IonContent,
+    IonHeader,
+    IonList,
+    IonTitle,
+    IonToggle,
+    IonToolbar,
+  ],
+  templateUrl: 'submission.html',
+  styleUrl: '../../workshop.scss',
+})
+export class AddonModWorkshopSubmissionPage implements OnInit {
+  @ViewChild(AddonModWorkshopAssessmentStrategyComponent) assessmentForm?: AddonModWorkshopAssessmentStrategyComponent;
+
+  private readonly params = inject(CoreNavParams<'AddonModWorkshopSubmissionPage'>).data;
+  readonly module = this.params.module;
+  readonly courseId = this.params.courseId;
+  readonly assessmentId = this.params.assessmentId;
+
+  workshop?: AddonModWorkshopRecord;
+  access: AddonModWorkshopAccessRecord = {};
+  submission?: AddonModWorkshopSubmissionRecord;
+  /** The one for which the submission was opened. */
+  assessment?: AddonModWorkshopAssessmentRecord;
+  ownAssessment?: AddonModWorkshopAssessmentRecord;
+  reviewedby: AddonModWorkshopAssessmentRecord[] = [];
+  reviewerof: AddonModWorkshopAssessmentRecord[] = [];
+  canEdit = false;
+  canDelete = false;
+  canAddFeedback = false;
+  canPublish = false;
+  gradeOptions: AddonModWorkshopOption[] = [];
+
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly helper = inject(AddonModWorkshopHelperProvider);
+  private readonly nav = inject(CoreNavController);
+  private readonly offline = inject(AddonModWorkshopOfflineProvider);
+  private readonly site = inject(CoreSitesProvider).getCurrentSite();
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly workshops = inject(AddonModWorkshopProvider);
+  /** What waits of the user's own submission. */
+  private unsent?: AddonModWorkshopItem<AddonModWorkshopSubmissionWork>;
+
+  readonly evaluation = new CoreForm<AddonModWorkshopSubmissionEvaluationWork>({
+    offline: this.offline,
+    saved: () => this.leaveUnless(!!this.assessmentForm?.hasChanged),
+  });
+
+  readonly content = new CoreLoader<Content>({
+    fetch: async ({ siteId, preSets }) => {
+      const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
+      // By now the site may have it.
+      const submissionId = this.params.submissionId ?? place.submission?.id;
+      const [info, assessment, items] = await Promise.all([
+        submissionId ? this.workshops.getSubmission(submissionId, siteId, preSets) : undefined,
+        this.assessmentId ? this.workshops.getAssessment(this.assessmentId, siteId, preSets) : undefined,
+        this.offline.getItems(place.workshop.id, siteId),
+      ]);
+
+      return { place, info, assessment, items };
+    },
+    invalidate: async (siteId) => {
+      const { params } = this;
+      await Promise.all([
+        this.workshops.invalidateWorkshopData(this.module.id, siteId),
+        params.submissionId && this.workshops.invalidateSubmissionData(params.submissionId, siteId),
+        params.assessmentId && this.workshops.invalidateAssessmentData(params.assessmentId, siteId),
+      ]);
+      this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
+    },
+    show: (content) => this.show(content),
+    reloadOn: [CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.mod_workshop.errorsubmission',
+  });
+
+  get isAssessing(): boolean {
+    return !!this.assessmentId && !!this.access.assessingallowed;
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  protected async assessmentSaved(): Promise<void> {
+    await this.leaveUnless(this.canAddFeedback && this.evaluation.isChanged);
+  }
+
+  async editSubmission(): Promise<void> {
+    const { module, courseId } = this;
+    const submissionId = this.submission?.id;
+    await this.nav.push('AddonModWorkshopEditSubmissionPage', { module, courseId, submissionId });
+  }
+
+  async deleteSubmission(): Promise<void> {
+    const { unsent, workshop } = this;
+    const { id, title } = this.submission!;
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('addon.mod_workshop.submissiondeleteconfirm'),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
+      if (!id) {
+        await this.offline.remove(unsent!);
+        await this.nav.remove(this);
+
+        return;
+      }
+      const place = { workshopid: workshop!.id, cmid: workshop!.coursemodule };
+      const answer = await this.offline.save(
+        {
+          ...(unsent?.work ?? { ...place, kind: 'submission', submissionid: id, title, hasfiles: false }),
+          deleted: true,
+          waschanged: !!unsent,
+        },
+        { files: unsent?.files },
+        this.content.siteId,
+      );
+      if (answer) {
+        await this.nav.remove(this);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  async undoDeleteSubmission(): Promise<void> {
+    const { work, files } = this.unsent!;
+    const restored = { ...work, deleted: undefined, waschanged: undefined };
+    try {
+      // Once the site has deleted it, it is asked to have it back.
+      if (work.waschanged || !(await this.offline.remove(this.unsent!))) {
+        await this.offline.save(restored, { files }, this.content.siteId);
+      }
+      await this.content.reload();
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  private show({ place, info, assessment, items }: Content): void {
+    const { workshop, access } = place;
+    const isOwn = !info || info.submission.id === place.submission?.id;
+    const { submission } = info ?? {};
+    this.unsent = isOwn ? items.filter(isSubmission).find(isWaiting) : undefined;
+    this.submission = isOwn ? this.helper.getOwnSubmission({ workshop, submission }, items, this.site) : submission;
+    this.workshop = workshop;
+    this.access = access;
+    this.assessment = assessment;
+    this.canEdit = info?.canedit ?? !!access.modifyingsubmissionallowed;
+    this.canDelete = info?.candelete ?? true;
+    this.canAddFeedback = !!info?.canevaluate;
+    this.canPublish = !!info?.canpublish;
+    this.gradeOptions = this.helper.getGradeOptions(workshop.grade);
+
+    const userId = this.site?.getUserId();
+    const received = this.helper
+      .addUnsent(submission?.reviewedby ?? [], items)
+      .map((other) => ({ ...other, ownAssessment: other.userid === userId }));
+    this.ownAssessment = received.find(({ ownAssessment }) => ownAssessment);
+    this.reviewedby = received.filter(({ ownAssessment }) => !ownAssessment);
+    this.reviewerof = this.helper.addUnsent(submission?.reviewerof ?? [], items);
+
+    if (info && this.canAddFeedback) {
+      const { id, title, published, submissiongradeover, feedbackauthor = '' } = info.submission;
+      void this.evaluation.begin({
+        value: {
+          kind: 'submissionevaluation',
+          workshopid: workshop.id,
+          cmid: workshop.coursemodule,
+          submissionid: id!,
+          title,
+          published: this.canPublish ? !!published : undefined,
+          gradeover: this.helper.showGrade(submissiongradeover) ? Number(submissiongradeover) : -1,
+          feedbackauthor,
+        },
+        isOnSite: true,
+      });
+    } else {
+      this.evaluation.end();
+    }
+  }
+
+  /** Two forms may stand here: saving one must not take the other away. */
+  private async leaveUnless(hasMore: boolean): Promise<void> {
+    if (!hasMore) {
+      await this.nav.remove(this);
+    }
+  }
+}

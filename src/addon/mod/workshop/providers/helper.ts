@@ -1,0 +1,87 @@
+import { Injectable, inject } from '@angular/core';
+
+import { isWaiting } from '@providers/offline/item';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import type {
+  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopPlace,
+  AddonModWorkshopSubmissionRecord,
+} from '../server';
+import { type AddonModWorkshopItem, isAssessment, isSubmission } from './offline';
+
+/** A choice of a list of grades or weights. */
+export interface AddonModWorkshopOption {
+  value: number;
+  label: string;
+}
+
+/** Teachers may give up to this many times the weight of a usual assessment. */
+const MOST_WEIGHT = 16;
+
+/** What several screens of a workshop do. */
+@Injectable({ providedIn: 'root' })
+export class AddonModWorkshopHelperProvider {
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  readonly weights = Array.from({ length: MOST_WEIGHT + 1 }, (_, weight) => weight);
+
+  /** Whether a grade was given. 0 is one. */
+  readonly showGrade = (grade: unknown): boolean => grade !== undefined && grade !== null && grade !== '';
+
+  readonly getAssessmentId = ({ assessmentid, id }: AddonModWorkshopAssessmentRecord): number => assessmentid || id;
+
+  /** What may stand in place of a calculated grade: nothing, or a grade up to the best one. */
+  getGradeOptions(most: number): AddonModWorkshopOption[] {
+    return [
+      { value: -1, label: this.translate.instant('addon.mod_workshop.nogradeover') },
+      ...Array.from({ length: Math.floor(most) + 1 }, (_, index) => Math.floor(most) - index).map((value) => ({
+        value,
+        label: String(value),
+      })),
+    ];
+  }
+
+  /** The user's submission as the user knows it: with what waits to be sent, but without what the site has refused. */
+  getOwnSubmission(
+    { submission, workshop }: Pick<AddonModWorkshopPlace, 'submission' | 'workshop'>,
+    items: AddonModWorkshopItem[],
+    site = this.sites.getCurrentSite(),
+  ): AddonModWorkshopSubmissionRecord | undefined {
+    const item = items.filter(isSubmission).find(isWaiting);
+    if (!item) {
+      return submission;
+    }
+    const { work, files } = item;
+    const { userid, fullname: userfullname, userpictureurl } = site?.getInfo() ?? {};
+
+    return {
+      workshopid: workshop.id,
+      userid,
+      userfullname,
+      userpictureurl,
+      ...submission,
+      title: work.title,
+      content: work.content ?? submission?.content,
+      attachmentfiles: work.hasfiles ? files : submission?.attachmentfiles,
+      offline: !work.deleted,
+      deleted: !!work.deleted,
+    };
+  }
+
+  /** Says of assessments what the site doesn't know of them yet, or has refused. */
+  addUnsent(
+    assessments: AddonModWorkshopAssessmentRecord[],
+    items: AddonModWorkshopItem[],
+  ): AddonModWorkshopAssessmentRecord[] {
+    const unsent = new Map(items.filter(isAssessment).map((item) => [item.work.assessmentid, item]));
+
+    return assessments.map((assessment) => {
+      const item = unsent.get(this.getAssessmentId(assessment));
+
+      return { ...assessment, offline: !!item && isWaiting(item), refused: !!item?.isRefused };
+    });
+  }
+}

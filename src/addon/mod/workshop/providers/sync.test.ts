@@ -1,0 +1,116 @@
+import { expect, test } from 'vitest';
+
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+import type { PracticeModule } from '@site/world';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices } from '../../../../testing/services';
+import type { PracticeWorkshop } from '../practice/workshops';
+import { AddonModWorkshopModule } from '../workshop.module';
+import { type AddonModWorkshopAssessmentWork, AddonModWorkshopOfflineProvider, isSubmission } from './offline';
+
+async function start() {
+  const site = await PracticeSite.start({ content: ['addon/mod/workshop'] });
+  const moduleOf = (name: string): Omit<PracticeModule, 'data'> & { data: PracticeWorkshop } =>
+    site.world.getModules('workshop').find((module) => module.name === name)!;
+
+  return { site, moduleOf };
+}
+
+test(
+  'whatever goes wrong, the submission is what its author wanted last, and never two',
+  { timeout: 120000 },
+  async () => {
+    const { site, moduleOf } = await start();
+    const { id: cmid, instance: workshopid, data } = moduleOf('Page one');
+    const omar = data.submissions[0].id;
+    /** By user and device: the title, or nothing for what was deleted. */
+    const wishes = new Map<string, (string | undefined)[]>();
+    let number = 0;
+
+    const left = await walkOffline({
+      site,
+      users: ['mina', 'omar'],
+      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+      steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+      features: [AddonModWorkshopModule],
+      act: async ({ services, username, siteId, device, random }) => {
+        const offline = services.get(AddonModWorkshopOfflineProvider);
+        const told = wishes.get(username) ?? [];
+        wishes.set(username, told);
+        const waiting = (await offline.getItems(workshopid, siteId)).find(isSubmission);
+        const isDeleted = !!waiting?.work.deleted;
+        const title = isDeleted ? waiting!.work.title : `Version ${++number}`;
+        const deleted = !isDeleted && random() < 0.3;
+        told[device] = deleted ? undefined : title;
+        await offline.save(
+          {
+            kind: 'submission',
+            workshopid,
+            cmid,
+            submissionid: username === 'omar' ? omar : undefined,
+            title,
+            content: title,
+            hasfiles: false,
+            deleted,
+          },
+          {},
+          siteId,
+        );
+      },
+    });
+
+    expect(left).toEqual([]);
+    for (const [username, told] of wishes) {
+      const all = data.submissions.filter(({ user }) => user === site.world.getUser(username)!.id);
+      expect(all.length, username).toBeLessThan(2);
+      const [kept] = all.filter(({ deleted }) => !deleted);
+      expect(told, username).toContain(kept?.title);
+      expect(kept?.content ?? '').toBe(kept?.title ?? '');
+    }
+    await site.stop();
+  },
+);
+
+test('an assessment arrives once, and one that comes too late stays on the device with the reason', async () => {
+  const { site, moduleOf } = await start();
+  const { id: cmid, instance: workshopid, data } = moduleOf('A letter to nobody');
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModWorkshopModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const offline = services.get(AddonModWorkshopOfflineProvider);
+  const [first, second] = data.assessments;
+  const assess = (assessmentid: number) => {
+    const work: AddonModWorkshopAssessmentWork = {
+      kind: 'assessment',
+      workshopid,
+      cmid,
+      title: 'The lighthouse keeper’s cat',
+      assessmentid,
+      values: {},
+      data: { grade_0: 0, peercomment_0: '', grade_1: 10, peercomment_1: '' },
+      feedbackauthor: 'Salt &amp; light',
+      hasfiles: false,
+    };
+
+    return offline.save(work, {}, siteId);
+  };
+
+  site.faults.set('mod_workshop_save_assessment', { kind: 'lost' });
+  await assess(first.id);
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(await offline.getItems(workshopid, siteId)).toEqual([]);
+  expect(first).toMatchObject({ share: 0.5, feedback: 'Salt &amp; light', weight: 1 });
+
+  second.reviewer = site.world.getUser('lea')!.id;
+  await expect(assess(second.id)).rejects.toThrow(/no longer yours/);
+  const [left] = await offline.getItems(workshopid, siteId);
+  expect(left).toMatchObject({ isRefused: true, problem: { text: expect.stringContaining('Salt') } });
+  expect(second.share).toBeUndefined();
+  await site.stop();
+});

@@ -1,0 +1,153 @@
+import { Injectable, inject } from '@angular/core';
+
+import { isRefusal } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import type { CoreListPart } from '@providers/loader/list-loader';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type {
+  AddonModWorkshopAssessmentRecord,
+  AddonModWorkshopList,
+  AddonModWorkshopPlace,
+  AddonModWorkshopSubmissionInfo,
+  AddonModWorkshopSubmissionRecord,
+} from '../server';
+
+/** Which rows of a list. */
+export interface AddonModWorkshopWindow {
+  groupid?: number;
+  from: number;
+  count: number;
+}
+
+/** More than any workshop has. */
+const ALL = 100000;
+
+/** Reads workshops. What users write in them goes through `AddonModWorkshopOfflineProvider`. */
+@Injectable({ providedIn: 'root' })
+export class AddonModWorkshopProvider {
+  static readonly COMPONENT = 'AddonModWorkshop';
+  static readonly PHASE_SETUP = 1;
+  static readonly PHASE_SUBMISSION = 2;
+  static readonly PHASE_ASSESSMENT = 3;
+  static readonly PHASE_CLOSED = 5;
+
+  /** The site has an assessment, or what a teacher says to it. */
+  static readonly ASSESSMENT_SAVED = 'addon_mod_workshop_assessment_saved' as CoreSiteEvent<{
+    workshopId: number;
+    assessmentId: number;
+    userId: number;
+  }>;
+  /** What is stored of assessments counts as old from now on: whoever shows one reads it again. */
+  static readonly ASSESSMENT_INVALIDATED = 'addon_mod_workshop_assessment_invalidated' as CoreSiteEvent<object>;
+
+  private readonly sites = inject(CoreSitesProvider);
+
+  async getWorkshop(cmid: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonModWorkshopPlace> {
+    return (await this.sites.getSite(siteId)).read(
+      'mod_workshop_get_workshop',
+      { cmid },
+      // Phases and deadlines say what the user may do.
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
+  }
+
+  async getSubmissions(
+    workshopid: number,
+    list: AddonModWorkshopList,
+    { groupid = 0, from, count }: AddonModWorkshopWindow,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreListPart<AddonModWorkshopSubmissionRecord>> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read('mod_workshop_get_submissions', { workshopid, list, groupid, from, count }, preSets);
+    } catch (error) {
+      const all = isRefusal(error)
+        ? undefined
+        : await this.getAllSubmissions(workshopid, list, site.getId(), { lastKnown: true }).catch(() => undefined);
+      if (!all) {
+        throw error;
+      }
+      const chosen = all.filter(({ groupids }) => !groupid || groupids?.includes(groupid));
+
+      return { items: chosen.slice(from, from + count), canLoadMore: from + count < chosen.length };
+    }
+  }
+
+  /** What a download has stored, or the site has now. */
+  async getAllSubmissions(
+    workshopid: number,
+    list: AddonModWorkshopList,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModWorkshopSubmissionRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const params = { workshopid, list, groupid: 0, from: 0, count: ALL };
+
+    return (await site.read('mod_workshop_get_submissions', params, preSets)).items;
+  }
+
+  async getReviewerAssessments(
+    workshopid: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModWorkshopAssessmentRecord[]> {
+    const site = await this.sites.getSite(siteId);
+
+    return (await site.read('mod_workshop_get_reviewer_assessments', { workshopid }, preSets)).assessments;
+  }
+
+  async getSubmission(
+    submissionid: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModWorkshopSubmissionInfo> {
+    return (await this.sites.getSite(siteId)).read('mod_workshop_get_submission', { submissionid }, preSets);
+  }
+
+  /** With its form. */
+  async getAssessment(
+    assessmentid: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModWorkshopAssessmentRecord> {
+    return (await this.sites.getSite(siteId)).read('mod_workshop_get_assessment', { assessmentid }, preSets);
+  }
+
+  /** Reads several submissions at once, and stores them as if each had been opened with its assessments. */
+  async downloadSubmissions(
+    submissionids: number[],
+    siteId?: string,
+  ): Promise<(AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopAssessmentRecord[] })[]> {
+    const site = await this.sites.getSite(siteId);
+    const { submissions } = await site.write('mod_workshop_get_whole_submissions', { submissionids });
+    for (const { assessments, ...info } of submissions) {
+      await site.storeInWsCache('mod_workshop_get_submission', { submissionid: info.submission.id! }, info);
+      for (const assessment of assessments) {
+        await site.storeInWsCache('mod_workshop_get_assessment', { assessmentid: assessment.id }, assessment);
+      }
+    }
+
+    return submissions;
+  }
+
+  /** The workshop, with what its own screen shows. */
+  async invalidateWorkshopData(cmid: number, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_workshop_get_workshop', { cmid }),
+      site.invalidate('mod_workshop_get_submissions'),
+      site.invalidate('mod_workshop_get_reviewer_assessments'),
+    ]);
+  }
+
+  async invalidateSubmissionData(submissionid: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_workshop_get_submission', { submissionid });
+  }
+
+  async invalidateAssessmentData(assessmentid: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_workshop_get_assessment', { assessmentid });
+  }
+}
