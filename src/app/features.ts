@@ -36,6 +36,7 @@ import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
+import { AddonModScormModule } from '@addon/mod/scorm/scorm.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
@@ -103,6 +104,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModFolderModule,
   AddonModGlossaryModule,
   AddonModImscpModule,
+  AddonModScormModule,
   AddonModLtiModule,
   AddonModResourceModule,
   AddonModSurveyModule,
