@@ -312,6 +312,11 @@ export class CoreSite {
     return this.cache.amend(name, data, amend);
   }
 
+  /** What the device knows of an answer, however old. The site isn't asked. */
+  getStoredAnswer<N extends ServerFunctionName>(name: N, data: ServerParams<N>): Promise<ServerAnswer<N> | undefined> {
+    return this.cache.get(name, data);
+  }
+
   /** All stored answers of a function, whatever they were asked with. */
   getStoredAnswers<N extends ServerFunctionName>(name: N): Promise<ServerAnswer<N>[]> {
     return this.cache.getAll(name);
