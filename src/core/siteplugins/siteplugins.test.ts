@@ -110,11 +110,12 @@ it('unchanged plugins are asked for nothing, and one that the site has taken awa
   await helper.update(siteId);
   expect(await entries()).toHaveLength(50);
 
-  const before = site.calls.length;
   const loaded = vi.fn();
   services.get(CoreEventsProvider).on(CoreEventsProvider.SITE_PLUGINS_LOADED, loaded);
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  // The login has asked, too, and may still wait for its answer.
+  await new Promise((resolve) => setTimeout(resolve, 500));
   loaded.mockClear();
+  const before = site.calls.length;
   await helper.update(siteId);
   await new Promise((resolve) => setTimeout(resolve, 100));
   // The application asks once by itself, too.
