@@ -29,7 +29,7 @@ function toDatabase({ module, course }: PracticeDataPlace): AddonModDataDatabase
 export default definePractice({
   rights: {
     'data:write': ['student', 'assistant', 'teacher'],
-    'data:rate': ['assistant', 'teacher'],
+    'data:rate': ['student', 'assistant', 'teacher'],
     'data:manage': ['assistant', 'teacher'],
   },
 

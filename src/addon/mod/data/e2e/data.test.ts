@@ -37,6 +37,10 @@ test('entries written while the site is silent arrive once, with each file in it
     await save(app);
     await expect(card(app, name)).toContainText('Not sent yet');
   }
+  await expect(card(app, 'Yew').getByRole('button', { name: 'View entry' }).first().locator('img')).toHaveJSProperty(
+    'naturalWidth',
+    1,
+  );
   await card(app, 'Lime').getByRole('button', { name: 'Edit' }).click();
   await expect(form(app).getByLabel('Height')).toHaveValue('1.5');
   await form(app).getByLabel('Name', { exact: true }).fill('Linden');
@@ -163,13 +167,32 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
 
   await form(app).getByLabel('Height').fill('14.5');
   await form(app).getByLabel('Name', { exact: true }).fill('English oak');
-  // Only the site knows it.
+  // Only the site knows it, and it is silent for now.
   data.fields[1].required = true;
+  site.faults.set('*', { kind: 'drop' });
   await form(app).getByLabel('Scientific name').fill('');
   await save(app);
+  await expect(form(app)).toHaveCount(0);
+  site.faults.clear();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).last().click();
   await expect(form(app).getByLabel('Scientific name')).toHaveAccessibleDescription('"Scientific name" is needed.');
   await form(app).getByLabel('Scientific name').fill('Quercus robur');
   await save(app);
   await expect(form(app)).toHaveCount(0);
   expect({ ...entry.contents, [data.fields[2].id]: 0 }, 'and all else is as it was').toEqual(before);
+
+  await app.getByRole('button', { name: 'A leaf: English oak' }).first().click();
+  const page = app.locator('page-addon-mod-data-entry');
+  site.faults.set('*', { kind: 'drop' });
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByText('Deleted, not sent yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Restore' }).click();
+  await expect(page.getByText('Deleted, not sent yet')).toHaveCount(0);
+  site.faults.clear();
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(page).toHaveCount(0);
+  expect(data.entries).not.toContain(entry);
 });

@@ -127,6 +127,14 @@ test('a site gives and takes only what role, group, limit and hour allow', async
   const [mine] = place('Closed last week').data.entries;
   await expect(site.callAs('mina', 'mod_data_delete_entry', { entryid: mine.id })).rejects.toThrow("can't change");
 
+  const waits = place('Herbarium').data.entries.findLast(({ approved, groupid }: any) => !approved && groupid);
+  const read = (): Promise<unknown> => site.callAs('lea', 'mod_data_get_entry', { entryid: waits.id, groupid: 0 });
+  await expect(site.callAs('mina', 'mod_data_approve_entry', { entryid: waits.id, approve: true })).rejects.toThrow();
+  await site.callAs('ada', 'mod_data_approve_entry', { entryid: waits.id, approve: true });
+  await expect(read()).resolves.toMatchObject({ entry: { approved: true } });
+  await site.callAs('ada', 'mod_data_delete_entry', { entryid: waits.id });
+  await expect(read()).rejects.toThrow('no longer there');
+
   // A picture is as secret as its entry.
   const hidden = place('Herbarium').data.entries.find(({ approved }: any) => !approved);
   const [path] = [...site.world.files.keys()].filter((file) => file.startsWith(`mod_data/${hidden.id}/`));

@@ -42,8 +42,8 @@ const ACTIONS: Record<string, string> = {
 };
 /** What of it the site doesn't know yet, or won't take. */
 const STATES = `@for (item of entry.items; track item.localId) {
-  @if (item.work.action === 'delete') { <core-offline-item [item]="item" [waitingText]="deletedText" /> }
-  @else { <core-offline-item [item]="item" /> }
+  @if (item.work.files) { <core-offline-item [item]="item" (edit)="edit(item)" /> }
+  @else { <core-offline-item [item]="item" [waitingText]="item.work.action === 'delete' ? deletedText : ''" /> }
 }`;
 
 @Injectable({ providedIn: 'root' })
@@ -223,7 +223,7 @@ export class AddonModDataHelperProvider {
     const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, preSets);
     const { coursemodule, name } = databases.find(({ id }) => id === databaseid)!;
     await this.offline.save(
-      { databaseid, cmid: coursemodule, action, entryid, groupid: 0, name, values: {}, files: [] },
+      { databaseid, cmid: coursemodule, action, entryid, groupid: 0, name, values: {} },
       {},
       siteId,
     );

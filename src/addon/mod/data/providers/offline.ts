@@ -22,8 +22,8 @@ export interface AddonModDataWork {
   name: string;
   /** By the names of the form's controls. */
   values: Record<string, unknown>;
-  /** Names of the fields that hold a file, which are the names of the form's lists too. */
-  files: string[];
+  /** What was written in a form has them: names of the fields that hold a file, which are those of the form's lists. */
+  files?: string[];
 }
 
 export type AddonModDataItem = CoreOfflineItem<AddonModDataWork>;

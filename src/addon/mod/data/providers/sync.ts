@@ -83,7 +83,7 @@ export class AddonModDataSyncProvider extends CoreSyncBaseProvider<AddonModDataW
 
   /** @param isKnown The site has the entry: without a list it would keep a file that was taken out. */
   private async toValues(
-    { groupid, values, files: names }: AddonModDataWork,
+    { groupid, values, files: names = [] }: AddonModDataWork,
     { files, uploadFiles }: CoreOfflineSending,
     isKnown = false,
   ): Promise<AddonModDataEntryValues> {

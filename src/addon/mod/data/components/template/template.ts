@@ -12,11 +12,13 @@ import {
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/compile-html';
 import type { CoreCourseModuleRecord } from '@core/course/server';
+import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type { AddonModDataFormRecord, AddonModDataMode } from '../../fields/field-base';
 import { AddonModDataFieldsDelegate } from '../../providers/fields-delegate';
 import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
+import type { AddonModDataItem } from '../../providers/offline';
 import type { AddonModDataContentRecord, AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
 
 /** Shows entries, a form or a search in the way that the activity's teachers have written for them. */
@@ -56,6 +58,7 @@ export class AddonModDataTemplateComponent implements OnChanges {
   protected extraImports?: readonly unknown[];
 
   private readonly delegate = inject(AddonModDataFieldsDelegate);
+  private readonly getNav = injectPageNav();
   private readonly helper = inject(AddonModDataHelperProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -79,12 +82,19 @@ export class AddonModDataTemplateComponent implements OnChanges {
       group,
       canApprove,
       gotoEntry: this.open,
+      edit: this.edit,
       textOf: this.textOf,
       deletedText: this.translate.instant('addon.mod_data.deletednotsent'),
     };
   }
 
   private readonly open = (entryId: number): void => this.gotoEntry.emit(entryId);
+  /** What the site won't take is changed in the form in which it was written. */
+  private readonly edit = ({ localId, work }: AddonModDataItem): void => {
+    const { id: instance, coursemodule: id, name, course: courseId } = this.database;
+    const module = this.module ?? ({ id, instance, name } as CoreCourseModuleRecord);
+    void this.getNav()?.push('AddonModDataEditPage', { module, courseId, entryId: work.entryid || localId });
+  };
   private readonly textOf = (field: AddonModDataFieldRecord, content?: AddonModDataContentRecord): string =>
     this.delegate.getText(field, content);
 }

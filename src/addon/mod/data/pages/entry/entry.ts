@@ -1,4 +1,4 @@
-import { Component, ElementRef, type OnInit, inject } from '@angular/core';
+import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -16,9 +16,11 @@ import { CoreRatingComponentsModule } from '.@core/rating/components/components.
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
@@ -72,7 +74,7 @@ interface Content {
   ],
   templateUrl: 'entry.html',
 })
-export class AddonModDataEntryPage implements OnInit {
+export class AddonModDataEntryPage implements OnDestroy, OnInit {
   private readonly params = inject(CoreNavParams<'AddonModDataEntryPage'>).data;
   readonly module = this.params.module;
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
@@ -83,6 +85,8 @@ export class AddonModDataEntryPage implements OnInit {
   private readonly course = inject(CoreCourseProvider);
   private readonly databases = inject(AddonModDataProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly nav = inject(CoreNavController, { optional: true });
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModDataHelperProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
@@ -104,9 +108,15 @@ export class AddonModDataEntryPage implements OnInit {
           : [],
       );
     },
-    reloadOn: [AddonModDataProvider.ENTRY_CHANGED, CoreOfflineQueue.CHANGED],
+    reloadOn: [CoreOfflineQueue.CHANGED],
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
+
+  private readonly observer = this.events.on(
+    AddonModDataProvider.ENTRY_CHANGED,
+    ({ entryId }) => void this.followChange(entryId),
+    this.content.siteId,
+  );
 
   get title(): string {
     return this.content.value?.data.name ?? this.module?.name ?? '';
@@ -114,6 +124,10 @@ export class AddonModDataEntryPage implements OnInit {
 
   ngOnInit(): void {
     void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
   }
 
   async gotoEntry(entryId: number): Promise<void> {
@@ -139,6 +153,15 @@ export class AddonModDataEntryPage implements OnInit {
   ratingUpdated(): void {
     const { data, entry } = this.content.value!;
     void this.databases.invalidateEntryData(data.id, entry!.id, this.content.siteId);
+  }
+
+  /** An entry that the user has deleted leaves nothing to show. */
+  private async followChange(entryId: number): Promise<void> {
+    const isShown = entryId === this.content.value?.entry?.id;
+    await this.content.reload();
+    if (isShown && this.content.error) {
+      await this.nav?.remove(this);
+    }
   }
 
   /** @param entryId 0 for the first of the group. */
