@@ -19,6 +19,7 @@ import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModChatModule } from '@addon/mod/chat/chat.module';
 import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
+import { AddonModDataModule } from '@addon/mod/data/data.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModLessonModule } from '@addon/mod/lesson/lesson.module';
@@ -36,6 +37,7 @@ import { AddonModFeedbackModule } from '@addon/mod/feedback/feedback.module';
 import { AddonModFolderModule } from '@addon/mod/folder/folder.module';
 import { AddonModGlossaryModule } from '@addon/mod/glossary/glossary.module';
 import { AddonModImscpModule } from '@addon/mod/imscp/imscp.module';
+import { AddonModScormModule } from '@addon/mod/scorm/scorm.module';
 import { AddonModLtiModule } from '@addon/mod/lti/lti.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { AddonModSurveyModule } from '@addon/mod/survey/survey.module';
@@ -50,12 +52,14 @@ import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreGradesModule } from '@core/grades/grades.module';
+import { CoreH5PModule } from '@core/h5p/h5p.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
 import { CoreRatingModule } from '@core/rating/rating.module';
 import { CoreSettingsModule } from '@core/settings/settings.module';
 import { CoreSharedFilesModule } from '@core/sharedfiles/sharedfiles.module';
+import { CoreSitePluginsModule } from '@core/siteplugins/siteplugins.module';
 import { CoreTagModule } from '@core/tag/tag.module';
 import { CoreUserModule } from '@core/user/user.module';
 import { CoreViewerModule } from '@core/viewer/viewer.module';
@@ -86,6 +90,7 @@ export const FEATURES: CoreFeature[] = [
   CoreFileUploaderModule,
   CoreFilterModule,
   CoreGradesModule,
+  CoreH5PModule,
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
@@ -95,6 +100,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModAssignModule,
   AddonModChatModule,
   AddonModChoiceModule,
+  AddonModDataModule,
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,
@@ -102,6 +108,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModFolderModule,
   AddonModGlossaryModule,
   AddonModImscpModule,
+  AddonModScormModule,
   AddonModLtiModule,
   AddonModResourceModule,
   AddonModSurveyModule,
@@ -121,6 +128,7 @@ export const FEATURES: CoreFeature[] = [
   CoreRatingModule,
   CoreSettingsModule,
   CoreSharedFilesModule,
+  CoreSitePluginsModule,
   CoreTagModule,
   CoreUserModule,
   CoreViewerModule,

@@ -13,7 +13,8 @@ export class CoreTranslateProvider {
 
   private texts: Record<string, string> = {};
   private fallback: Record<string, string> = {};
-  private readonly added: Record<string, string> = {};
+  /** By key, then by language. */
+  private readonly added: Record<string, Record<string, string>> = {};
 
   /** The current language for the web view's formatters, with the digits that the server and its texts use. */
   get locale(): string {
@@ -28,21 +29,31 @@ export class CoreTranslateProvider {
     this.version++;
   }
 
-  /** Adds texts that come from elsewhere, such as a site. They replace the application's own. */
-  add(texts: Record<string, string>): void {
+  /** Adds texts that come from elsewhere, such as a site: by key, then by language. They replace the application's own. */
+  add(texts: Record<string, Record<string, string>>): void {
     Object.assign(this.added, texts);
     this.version++;
   }
 
   has(key: string): boolean {
-    return (this.added[key] ?? this.texts[key] ?? this.fallback[key]) !== undefined;
+    return this.find(key) !== undefined;
   }
 
   /** The text, or the key itself when there is none. */
   instant(key: string, params?: Record<string, unknown>): string {
-    const text = this.added[key] ?? this.texts[key] ?? this.fallback[key] ?? key ?? '';
+    const text = this.find(key) ?? key ?? '';
 
     return params && text.includes('{{') ? text.replace(PARAMETER, (_, path: string) => valueAt(params, path)) : text;
+  }
+
+  private find(key: string): string | undefined {
+    const added = this.added[key];
+
+    return (
+      (added && (added[this.language] ?? added['en'] ?? Object.values(added)[0])) ??
+      this.texts[key] ??
+      this.fallback[key]
+    );
   }
 
   /** The name of a thing, as it stands in the middle of a sentence. */

@@ -18,5 +18,10 @@ export const AddonMessageOutputModule: CoreFeature = {
         page: 'AddonMessageOutputAirnotifierDevicesPage',
       }),
     },
+    CoreSitePluginsHelperProvider: {
+      name: 'AddonMessageOutputDelegate',
+      needsDisplayData: true,
+      load: async () => (await import('./site-plugins/handler')).registerMessageOutputHandler,
+    },
   },
 };

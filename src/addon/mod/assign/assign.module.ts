@@ -18,4 +18,16 @@ export const AddonModAssignModule = activityFeature({
   offline: {
     AddonModAssign: () => import('./providers/sync').then((m) => m.AddonModAssignSyncProvider),
   },
+  handlers: {
+    CoreSitePluginsHelperProvider: [
+      {
+        name: 'AddonModAssignSubmissionDelegate',
+        load: async () => (await import('./site-plugins/handlers')).registerAssignSubmissionHandler,
+      },
+      {
+        name: 'AddonModAssignFeedbackDelegate',
+        load: async () => (await import('./site-plugins/handlers')).registerAssignFeedbackHandler,
+      },
+    ],
+  },
 });

@@ -323,6 +323,15 @@ function membersToSubmit(submission: PracticeSubmission, place: PracticeAssignme
     : [];
 }
 
+/** What was written for plugins that only this site has. */
+function otherTexts(plugindata: AddonModAssignPluginData, plugins: object = {}): Record<string, string> {
+  return Object.fromEntries(
+    Object.keys(plugins)
+      .filter((type) => `${type}_text` in plugindata)
+      .map((type) => [type, String(plugindata[`${type}_text`])]),
+  );
+}
+
 function checkContent(
   plugindata: AddonModAssignPluginData,
   current: PracticeSubmission | undefined,
@@ -341,7 +350,7 @@ function checkContent(
   if (drafts.some(({ content }) => content.length > Number(file['maxsubmissionsizebytes'] ?? Infinity))) {
     refuse('One of the files is larger than this assignment takes.', 'filetoolarge');
   }
-  if (!current && !drafts.length && !words) {
+  if (!current && !drafts.length && !words && !Object.keys(otherTexts(plugindata, module.data.plugins)).length) {
     refuse('There is nothing in this submission yet.', 'submissionempty');
   }
 }
@@ -361,4 +370,5 @@ function takeContent(
   if ('onlinetext' in plugindata) {
     submission.text = String(plugindata['onlinetext']).replaceAll(`${site.url}/pluginfile/`, HERE);
   }
+  Object.assign(submission.others, otherTexts(plugindata, place.module.data.plugins));
 }

@@ -237,6 +237,7 @@ function checkPassword({ module }: PracticeQuizPlace, given: AddonModQuizPreflig
   if (module.data.password && given['quizpassword'] !== module.data.password) {
     throw new PracticeError('passworderror', 'The password is wrong.');
   }
+  module.data.checkPreflight?.(given);
 }
 
 function reasonsAgainst({ module }: PracticeQuizPlace, { world }: PracticeContext): string[] {

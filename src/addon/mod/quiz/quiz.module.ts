@@ -21,6 +21,10 @@ export const AddonModQuizModule = activityFeature({
     AddonModQuiz: () => import('./providers/sync').then((m) => m.AddonModQuizSyncProvider),
   },
   handlers: {
+    CoreSitePluginsHelperProvider: {
+      name: 'AddonModQuizAccessRuleDelegate',
+      load: async () => (await import('./site-plugins/access-rule')).registerQuizAccessRuleHandler,
+    },
     CoreSettingsStorage: () => {
       const quizzes = lazyService(() => import('./providers/quiz').then((m) => m.AddonModQuizProvider));
 

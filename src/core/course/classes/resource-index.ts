@@ -110,6 +110,11 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     return !!this.size;
   }
 
+  /** Whether the activity does without an item of the menu: "displayRefresh", "displaySize" and the like. */
+  isItemHidden(_name: string): boolean {
+    return false;
+  }
+
   ngOnInit(): void {
     this.componentId = this.module?.id;
     this.description = this.module?.description ?? '';

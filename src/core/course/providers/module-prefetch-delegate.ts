@@ -244,7 +244,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     const sizes = new Map<number, number>();
 
     for (const modname of new Set(modules.map((module) => module.modname))) {
-      const handler = this.getRegisteredHandler(modname);
+      const handler = this.findHandler(modname, id);
       if (handler) {
         const ids = modules.filter((module) => module.modname === modname).map((module) => module.id);
         const files = await this.filepool.getFilesSizesByComponent(id, handler.component);
@@ -278,7 +278,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
     await this.utils.allPromises(
       modules.map(async (module) => {
-        const handler = this.getRegisteredHandler(module.modname);
+        const handler = this.findHandler(module.modname, id);
         const status = handler && statuses.get(packageKey(handler.component, module.id));
         if (
           !handler ||
@@ -301,7 +301,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
     for (const modname of new Set(modules.map((module) => module.modname))) {
       const ids = modules.filter((module) => module.modname === modname).map(({ id }) => id);
-      const component = this.getRegisteredHandler(modname)?.component;
+      const component = this.findHandler(modname, siteId)?.component;
       if (component) {
         await this.filepool.endPackageDownloads(siteId, component, ids);
       }
@@ -434,6 +434,13 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         await this.filepool.setPackagePreviousStatus(siteId, component, componentId);
       }
     }
+  }
+
+  /** Also of a type that the site has switched off since: what is stored of it can still be deleted. */
+  private findHandler(modname: string, siteId: string): CoreCourseModulePrefetchHandler | undefined {
+    const ofSite = siteId === this.sites.getCurrentSiteId() ? this.getEnabledHandler(modname) : undefined;
+
+    return ofSite ?? this.getRegisteredHandler(modname);
   }
 
   private findStatus(

@@ -28,7 +28,7 @@ export interface PracticeQuestionView {
 /** One type of question. Its `practice.ts` adds it with `addQuestionType`. */
 export interface PracticeQuestionType<Q extends PracticeQuestion = any> {
   /** Stands in the quiz that shows every type. */
-  example: Q;
+  example?: Q;
   /** The question's text, where fields stand in it. */
   text?(question: Q, view: PracticeQuestionView): string;
   /** Markup below the text. */
@@ -51,11 +51,11 @@ export function addQuestionType<Q extends PracticeQuestion>(type: string, defini
 }
 
 export function getQuestionType(type: string): PracticeQuestionType {
-  return types.get(type) ?? { example: { type, text: '' }, grade: () => 0 };
+  return types.get(type) ?? { grade: () => 0 };
 }
 
 export function exampleQuestions(): PracticeQuestion[] {
-  return [...types.values()].map(({ example }) => example);
+  return [...types.values()].flatMap(({ example }) => example ?? []);
 }
 
 export function escapeText(text: string): string {

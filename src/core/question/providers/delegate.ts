@@ -42,6 +42,10 @@ export class CoreQuestionDelegate extends CoreDelegate<CoreQuestionHandler> {
     return this.findHandler(question.type)?.getComponent(injector, question);
   }
 
+  getHandlerName(type: string): string | undefined {
+    return this.findHandler(type)?.name;
+  }
+
   supportsType(type: string): boolean {
     return !!this.findHandler(type);
   }

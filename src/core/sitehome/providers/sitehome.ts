@@ -111,6 +111,7 @@ export class CoreSiteHomeProvider {
     const site = await this.sites.getSite(siteId);
     const siteHomeId = site.getSiteHomeId();
     const sections = await this.course.getSections(siteHomeId, false, true, site.getId(), preSets);
+    await this.courseHelper.handlersLoaded();
     this.courseHelper.addHandlerDataForModules(sections, siteHomeId, site.getId());
 
     return sections;

@@ -81,6 +81,11 @@ export class CoreUserProfileFieldDelegate extends CoreDelegate<CoreUserProfileFi
     return data.filter((entry) => !!entry);
   }
 
+  /** Whether the application itself can show such a field, before anybody has signed in. */
+  isKnown(field: CoreUserProfileFieldRecord): boolean {
+    return !!this.getRegisteredHandler(profileFieldType(field));
+  }
+
   private async findHandler(field: CoreUserProfileFieldRecord): Promise<CoreUserProfileFieldHandler | undefined> {
     const type = profileFieldType(field);
     if (!this.sites.isLoggedIn()) {

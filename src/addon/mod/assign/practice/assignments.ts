@@ -53,7 +53,7 @@ export interface PracticeSubmission {
   /** Markup, in which addresses of the site's own files begin with `HERE`. */
   text: string;
   files: CoreSiteFile[];
-  /** Texts of plugins that the client doesn't know, by their names. */
+  /** Texts of plugins that only this site has, by their names. */
   others: Record<string, string>;
   /** Members of the team who have handed in. */
   submittedby: Set<number>;
@@ -69,6 +69,7 @@ const NAMES: Record<string, string> = {
   file: 'Files',
   comments: 'Submission comments',
   recording: 'Voice recording',
+  weblink: 'Web address',
 };
 
 /** A site may run beside others, so each keeps its own. */

@@ -31,6 +31,8 @@ export interface PracticeGrade {
   editid?: string;
   grader: number;
   comment: string;
+  /** What was given through plugins that only this site has, by their names. */
+  others?: Record<string, string>;
   files: CoreSiteFile[];
   outcomes: Record<number, number>;
   rubric?: AddonModAssignAdvancedGradeRecord;
@@ -42,6 +44,7 @@ const NAMES: Record<string, string> = {
   comments: 'Feedback comments',
   editpdf: 'Annotated PDF',
   file: 'Feedback files',
+  stars: 'Stars',
 };
 
 const grades = new WeakMap<PracticeWorld, PracticeGrade[]>();
@@ -187,7 +190,8 @@ export function feedbackOf(
       type,
       name: NAMES[type],
       ...(type === 'comments' && { texts: [{ name: type, text: grade?.comment ?? '', source: grade?.comment ?? '' }] }),
-      ...(type !== 'comments' && { fileareas: [{ area: type, files: filesOf(grade, type, context) }] }),
+      ...(grade?.others?.[type] && { texts: [{ name: type, text: grade.others[type] }] }),
+      ...(['editpdf', 'file'].includes(type) && { fileareas: [{ area: type, files: filesOf(grade, type, context) }] }),
     })),
   };
 }
@@ -325,6 +329,11 @@ export function saveGrade(
     values.outcomes?.forEach(({ itemnumber, value }) => (grade.outcomes[itemnumber] = value));
     if (values.plugindata && 'comments' in values.plugindata) {
       grade.comment = String(values.plugindata['comments']);
+    }
+    for (const type of data.feedback ?? []) {
+      if (values.plugindata && `${type}_text` in values.plugindata) {
+        grade.others = { ...grade.others, [type]: String(values.plugindata[`${type}_text`]) };
+      }
     }
     grade.grader = user.id;
     grade.editid = values.editid;

@@ -3,7 +3,12 @@ import type { PracticeQuestion, PracticeResponse } from '@core/question/practice
 import { type PracticeContext, PracticeError, type PracticePlace, enterInstance, may } from '@site/practice';
 import type { PracticeModule, PracticeUser, PracticeWorld } from '@site/world';
 
-import type { AddonModQuizAttemptRecord, AddonModQuizProgress, AddonModQuizRecord } from '../server';
+import type {
+  AddonModQuizAttemptRecord,
+  AddonModQuizPreflightData,
+  AddonModQuizProgress,
+  AddonModQuizRecord,
+} from '../server';
 
 /** A quiz as its teacher has set it up. Everything but the questions has a usual value. */
 export interface PracticeQuiz extends Partial<Omit<AddonModQuizRecord, 'id' | 'course' | 'coursemodule' | 'name'>> {
@@ -12,6 +17,8 @@ export interface PracticeQuiz extends Partial<Omit<AddonModQuizRecord, 'id' | 'c
   password?: string;
   /** Rules besides those that follow from the other settings. */
   rules?: string[];
+  /** What such a rule says to what the user has filled in before. */
+  checkPreflight?: ((given: AddonModQuizPreflightData) => void) | undefined;
   /** In seconds: how late the site still takes what was answered in time. */
   grace?: number;
   /** Finished attempts show what was right, at once or once the quiz is closed. */

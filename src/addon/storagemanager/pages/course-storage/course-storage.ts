@@ -84,6 +84,7 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
       const [sizes, pageSize] = await Promise.all([
         this.prefetchDelegate.getDownloadedSizes(all, this.course.id, siteId),
         this.filepool.getFilesSizeByComponent(siteId, CoreCourseProvider.COMPONENT, this.course.id),
+        this.courseHelper.handlersLoaded(),
       ]);
       this.courseHelper.addHandlerDataForModules(sections, this.course.id, siteId);
       const stored = sections.map(({ id, name, modules }) => {

@@ -13,11 +13,13 @@ import {
 } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
+import { hashText } from '@classes/hash';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { type CoreCompiledInstance, type CoreCompiledTemplate, CoreCompileProvider } from '../../providers/compile';
+import { allowAgain, isHanging, watchScript } from '../../script-guard';
 
 /**
  * Shows a template that arrives while the application runs. Whatever goes wrong in it stays in it: a line stands in its
@@ -27,7 +29,12 @@ import { type CoreCompiledInstance, type CoreCompiledTemplate, CoreCompileProvid
   selector: 'core-compile-html',
   imports: [CoreTranslatePipe],
   template: `<ng-container #slot />
-    @if (hasFailed) {
+    @if (hangingScript) {
+      <p class="core-compile-fault" role="status">
+        {{ 'core.compile.hanging' | translate }}
+        <button type="button" class="core-text-button" (click)="tryAgain()">{{ 'core.tryagain' | translate }}</button>
+      </p>
+    } @else if (hasFailed) {
       <p class="core-compile-fault" role="status">{{ 'core.compile.failed' | translate }}</p>
     }`,
   styles: `
@@ -58,6 +65,8 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
   @Output() readonly failed = new EventEmitter<unknown>();
 
   protected hasFailed = false;
+  /** Has stopped the application before, so it waits for the user to try it again. */
+  protected hangingScript = '';
 
   private readonly compiler = inject(CoreCompileProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreCompileHtmlComponent');
@@ -111,9 +120,14 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
       if (script && !this.compiler.trustsCodeOf(this.sites.getCurrentSite()?.getURL())) {
         throw new Error('The code of a site without encryption does not run');
       }
+      const scriptId = script ? await hashText(script) : '';
       const compiled = await this.compiler.compile(text, script ?? '', extraImports ?? []);
       if (compilation === this.compilation) {
-        this.show(compiled);
+        this.hangingScript = isHanging(scriptId) ? scriptId : '';
+        if (this.hangingScript) {
+          throw new Error('The script has stopped the application before');
+        }
+        this.show(compiled, scriptId);
       }
     } catch (error) {
       if (compilation === this.compilation) {
@@ -126,7 +140,12 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
     }
   }
 
-  private show(compiled: CoreCompiledTemplate): void {
+  protected tryAgain(): void {
+    allowAgain(this.hangingScript);
+    void this.compile(this.text!);
+  }
+
+  private show(compiled: CoreCompiledTemplate, scriptId: string): void {
     this.remove();
     this.hasFailed = false;
 
@@ -135,6 +154,9 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
     component.changeDetectorRef.detach();
     this.given = {};
     this.handOver(component.instance);
+    if (scriptId) {
+      watchScript(scriptId);
+    }
     compiled.script?.call(component.instance);
     this.component = component;
     this.created.emit(component.instance);

@@ -49,14 +49,17 @@ export class CoreCourseListModTypePage implements OnInit {
 
   /** Only with the modules of the type, and without the sections that have none. */
   readonly sections = new CoreLoader<CoreCourseSectionRecord[]>({
-    fetch: async ({ siteId, preSets }) =>
-      (await this.course.getSections(this.courseId, false, false, siteId, preSets))
+    fetch: async ({ siteId, preSets }) => {
+      await this.helper.handlersLoaded();
+
+      return (await this.course.getSections(this.courseId, false, false, siteId, preSets))
         .map((section) => ({
           ...section,
           summary: '',
           modules: section.modules.filter((module) => this.matches(module)),
         }))
-        .filter(({ modules }) => modules.length),
+        .filter(({ modules }) => modules.length);
+    },
     invalidate: (siteId) => this.course.invalidateSections(this.courseId, siteId),
     show: (sections) => this.helper.addHandlerDataForModules(sections, this.courseId),
     isEmpty: (sections) => !sections.length,

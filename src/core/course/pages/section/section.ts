@@ -103,6 +103,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
           ...preSets,
         }),
         this.formats.handlersLoaded(),
+        this.helper.handlersLoaded(),
       ]);
 
       return sections;

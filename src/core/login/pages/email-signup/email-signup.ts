@@ -82,6 +82,8 @@ export class CoreLoginEmailSignupPage implements OnInit {
   supportEmail = '';
   countries: { code: string; name: string }[] = [];
   categories: { name: string; fields: CoreUserProfileFieldRecord[] }[] = [];
+  /** Names of what the site insists on, and only its own page can ask. */
+  missingFields = '';
   readonly captcha = { recaptcharesponse: '' };
 
   readonly ageVerificationForm = this.fb.group({
@@ -142,6 +144,10 @@ export class CoreLoginEmailSignupPage implements OnInit {
       this.supportEmail = settings.supportemail ?? '';
       this.countries = settings.countries;
       this.categories = groupByCategory(settings.profilefields ?? []);
+      this.missingFields = (settings.profilefields ?? [])
+        .filter((field) => Number(field.required) && !this.profileFields.isKnown(field))
+        .map(({ name, shortname }) => name || shortname)
+        .join(', ');
       this.namefieldsErrors = Object.fromEntries(
         settings.namefields.map((name) => [name, this.loginHelper.getErrorMessages('core.required')]),
       );
@@ -267,6 +273,10 @@ export class CoreLoginEmailSignupPage implements OnInit {
 
   showAuthInstructions(): void {
     this.textUtils.expandText(this.translate.instant('core.login.instructions'), this.authInstructions);
+  }
+
+  openSignupOnSite(): void {
+    this.utils.openInBrowser(this.textUtils.concatenatePaths(this.siteUrl, '/login/signup.php'));
   }
 
   showContactOnSite(): void {

@@ -5,6 +5,7 @@ import {
   EventEmitter,
   Injector,
   Input,
+  type OnDestroy,
   type OnInit,
   Output,
   ViewEncapsulation,
@@ -13,6 +14,8 @@ import {
 
 import { CoreDynamicComponent } from '@components/dynamic-component/dynamic-component';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreQuestionBehaviourDelegate } from '../../providers/behaviour-delegate';
 import { CoreQuestionDelegate } from '../../providers/delegate';
@@ -32,7 +35,7 @@ import { CoreQuestionTextComponent } from '../text/text';
   encapsulation: ViewEncapsulation.None,
   changeDetection: ChangeDetectionStrategy.OnPush,
 })
-export class CoreQuestionComponent implements OnInit {
+export class CoreQuestionComponent implements OnInit, OnDestroy {
   @Input({ required: true }) question!: CoreQuestionRecord;
   @Input() component?: string;
   @Input() componentId?: number;
@@ -59,6 +62,12 @@ export class CoreQuestionComponent implements OnInit {
   private readonly delegate = inject(CoreQuestionDelegate);
   private readonly helper = inject(CoreQuestionHelperProvider);
   private readonly injector = inject(Injector);
+  /** A plugin of the site may bring the type after the question was drawn. */
+  private readonly pluginsObserver = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SITE_PLUGINS_LOADED,
+    () => this.loaded && !this.componentClass && void this.findComponents(),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
 
   async ngOnInit(): Promise<void> {
     const { question, component, componentId, attemptId, offlineEnabled, contextLevel, contextInstanceId, courseId } =
@@ -78,6 +87,15 @@ export class CoreQuestionComponent implements OnInit {
     this.seqCheck = this.helper.getQuestionSequenceCheckFromHtml(question.html);
     this.helper.loadCommonParts(question);
 
+    await this.findComponents();
+  }
+
+  ngOnDestroy(): void {
+    this.pluginsObserver.off();
+  }
+
+  private async findComponents(): Promise<void> {
+    const { question } = this;
     try {
       [this.componentClass, this.behaviourComponents] = await Promise.all([
         this.delegate.getTypeComponent(this.injector, question),

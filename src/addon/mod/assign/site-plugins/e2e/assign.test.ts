@@ -1,0 +1,34 @@
+import { expect, test } from '../../../../../testing/e2e';
+import { submissionsAt } from '../../practice/assignments';
+import { gradesAt } from '../../practice/grades';
+
+test('what only the site knows is handed in from offline work', async ({ app, site, openCourse }) => {
+  await openCourse('Pages on the web');
+  await app.getByRole('button', { name: 'Your own page', exact: true }).click();
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  const form = app.locator('page-addon-mod-assign-edit');
+  await expect(form.getByLabel('Web address')).toBeVisible();
+  await app.context().setOffline(true);
+  await form.getByLabel('Web address').fill('https://example.org/mina');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect(app.locator('addon-mod-assign-submission').getByText('Not sent yet')).toBeVisible();
+
+  await app.context().setOffline(false);
+  await expect.poll(() => submissionsAt(site.world)[0]?.others['weblink']).toBe('https://example.org/mina');
+});
+
+test('a teacher gives back what only the site knows', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse('Pages on the web', 'ada');
+  await app.getByRole('button', { name: 'Your own page', exact: true }).click();
+  await app.locator('addon-mod-assign-index ion-item', { hasText: 'Participants' }).click();
+  await app.locator('page-addon-mod-assign-submission-list ion-item', { hasText: 'Mina' }).click();
+  const review = app.locator('page-addon-mod-assign-submission-review');
+  await review.getByRole('button', { name: 'Give stars' }).click();
+  await app.getByRole('combobox', { name: 'Stars' }).selectOption('2');
+  await app.getByRole('button', { name: 'Done' }).click();
+  await expect(review.getByText('Stars: 2')).toBeVisible();
+  await review.getByLabel('Grade out of 100').fill('80');
+  await review.getByLabel('Grade out of 100').press('Enter');
+  await expect.poll(() => gradesAt(site.world)[0]?.others).toEqual({ stars: '2' });
+});

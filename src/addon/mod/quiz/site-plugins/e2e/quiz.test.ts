@@ -1,0 +1,40 @@
+import { expect, test } from '../../../../../testing/e2e';
+import { begin, handIn, next, question } from '../../e2e/steps';
+import { attemptsAt } from '../../practice/quizzes';
+
+test('a rule and a type of question that only the site has reach it with what was entered', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('How much is it?');
+  await begin(app, 'Estimates');
+  const start = app.getByRole('button', { name: 'Start attempt' });
+  const promise = app.getByLabel('Nobody helps me.');
+  await expect(promise).toBeVisible();
+  await start.click();
+  expect(attemptsAt(site.world), 'nothing is sent without the promise').toHaveLength(0);
+  await promise.check();
+  await start.click();
+
+  await question(app, 1).getByLabel('Your estimate').fill('70');
+  await expect(question(app, 1).locator('output')).toHaveText('70');
+  await next(app);
+  await handIn(app);
+  await expect(app.getByText('Your grade: 10 out of 10')).toBeVisible();
+});
+
+test('a question whose template fails ends the attempt before an empty answer is handed in', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const slider = site.world.plugins!.find(({ addon }) => addon === 'slider')!;
+  slider.methods['question'] = () => ({ templates: [{ html: '<p>{{ question.slider.value }}</p>' }] });
+  const rule = site.world.plugins!.find(({ addon }) => addon === 'pledge')!;
+  rule.methods['rule'] = () => ({});
+  site.world.getModules('quiz')[0].data.checkPreflight = undefined;
+  await openCourse('How much is it?');
+  await begin(app, 'Estimates');
+  await expect(app.getByRole('alertdialog')).toBeVisible();
+});

@@ -1,0 +1,195 @@
+import { Component, inject } from '@angular/core';
+import { FormsModule } from '@angular/forms';
+import { IonSpinner } from '@ionic/angular/ion-spinner';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreConstants } from '@core/constants';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreLoader } from '@providers/loader/loader';
+import type { CoreOfflineItem } from '@providers/offline/item';
+
+import { type AddonModScormScoRecord, makeToc } from '../../classes/contents';
+import { type AddonModScormDescription, AddonModScormHelperProvider } from '../../providers/helper';
+import type { AddonModScormWork } from '../../providers/offline';
+import { AddonModScormProvider } from '../../providers/scorm';
+import { AddonModScormSyncProvider } from '../../providers/sync';
+import type { AddonModScormOrganization, AddonModScormRecord } from '../../server';
+import { AddonModScormContentsComponent } from '../contents/contents';
+
+interface ScormContent extends AddonModScormDescription {
+  syncTime: string;
+  refused: CoreOfflineItem<AddonModScormWork>[];
+}
+
+/** What became of the attempts, what the package holds, and the way in. */
+@Component({
+  selector: 'addon-mod-scorm-index',
+  imports: [
+    AddonModScormContentsComponent,
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    FormsModule,
+    IonSpinner,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModScormRecord> {
+  readonly component = AddonModScormProvider.COMPONENT;
+  readonly modeNormal = AddonModScormProvider.MODENORMAL;
+  readonly modeBrowser = AddonModScormProvider.MODEBROWSE;
+  readonly scormOptions: { mode: string; newAttempt: boolean } = { mode: this.modeNormal, newAttempt: false };
+
+  currentOrganization?: AddonModScormOrganization;
+  toc: AddonModScormScoRecord[] = [];
+  /** Translation key of what keeps the package from being played here. */
+  errorMessage = '';
+  downloading = false;
+  /** The package opens by itself. */
+  skip = false;
+
+  protected override readonly sync = inject(AddonModScormSyncProvider);
+  private readonly helper = inject(AddonModScormHelperProvider);
+  private readonly scorms = inject(AddonModScormProvider);
+  /** It opens by itself once, and the learner finds the screen when coming back. */
+  private wasShown = false;
+
+  readonly content = new CoreLoader<ScormContent>({
+    fetch: async ({ siteId, preSets }) => {
+      const id = this.getSyncId();
+      const [description, syncTime, items] = await Promise.all([
+        this.helper.getDescription(this.module.id, siteId, preSets),
+        this.sync.getReadableSyncTime(id, siteId),
+        this.sync.getItems(id, siteId),
+      ]);
+
+      return { ...description, syncTime, refused: items.filter(({ isRefused }) => isRefused) };
+    },
+    invalidate: (siteId) => this.scorms.invalidateAllScormData(this.module.id, this.getSyncId(), siteId),
+    show: (content) => this.show(content),
+    changesAt: ({ scorm: { timeopen, timeclose } }) => [timeopen, timeclose],
+    // The player has changed the attempt, and another device may have, too.
+    reloadOnReturn: true,
+    errorMessage: 'addon.mod_scorm.errorgetscorm',
+  });
+
+  get scorm(): AddonModScormRecord | undefined {
+    return this.content.value?.scorm;
+  }
+
+  /** Whoever has begun the last attempt may finish it. */
+  get canEnter(): boolean {
+    const { lastattemptlock, attemptsLeft, incomplete } = this.scorm!;
+
+    return !this.errorMessage && (!lastattemptlock || attemptsLeft! > 0 || !!incomplete);
+  }
+
+  get canBeginAnew(): boolean {
+    const { forcenewattempt, numAttempts, incomplete, attemptsLeft } = this.scorm!;
+
+    return !forcenewattempt && numAttempts! > 0 && !incomplete && attemptsLeft! > 0;
+  }
+
+  /** Translation key of what will happen. */
+  get statusMessage(): string {
+    const { numAttempts, incomplete, forcenewattempt, attemptsLeft } = this.scorm!;
+    if (!numAttempts) {
+      return '';
+    }
+    const isNew = attemptsLeft! > 0 && (forcenewattempt || this.scormOptions.newAttempt);
+
+    return incomplete ? 'addon.mod_scorm.goeson' : isNew ? '' : 'addon.mod_scorm.looksback';
+  }
+
+  /** Of the download, in percent. */
+  get percentage(): number | undefined {
+    const { loaded = 0, total } = this.prefetchDelegate.getProgress(this.module, this.siteId) ?? {};
+
+    return total ? Math.min(100, Math.floor((loaded / total) * 100)) : undefined;
+  }
+
+  gradeText(grade: number): string {
+    return grade === -1 ? this.translate.instant('addon.mod_scorm.cannotcalculategrade') : String(grade);
+  }
+
+  loadOrganization(): void {
+    const { organizations, scoes, current } = this.content.value!;
+    const chosen = organizations.find(({ identifier }) => identifier === this.currentOrganization?.identifier);
+    this.currentOrganization = { ...(chosen ?? organizations[0]) };
+    this.toc = makeToc(scoes, this.currentOrganization.identifier, current?.scoes ?? {});
+  }
+
+  /** Brings the package to the device where it isn't there yet, and plays it. */
+  async open(scoId?: number): Promise<void> {
+    if (this.downloading || !this.canEnter) {
+      return;
+    }
+    this.downloading = true;
+    try {
+      await this.download();
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
+
+      return;
+    } finally {
+      this.downloading = false;
+    }
+    await this.navCtrl?.push('AddonModScormPlayerPage', {
+      ...this.scormOptions,
+      moduleId: this.module.id,
+      courseId: this.courseId,
+      organizationId: this.currentOrganization?.identifier,
+      scoId,
+    });
+    this.scormOptions.newAttempt = false;
+  }
+
+  protected override getSyncId(): number {
+    return this.scorm?.id ?? this.module.instance!;
+  }
+
+  private async download(): Promise<void> {
+    const status = await this.prefetchDelegate.getModuleStatus(this.module, this.courseId, this.siteId);
+    if (status === CoreConstants.DOWNLOADED || (status === CoreConstants.OUTDATED && !this.app.isOnline())) {
+      return;
+    }
+    try {
+      await this.courseHelper.confirmAndPrefetchModule(
+        this.module,
+        this.courseId,
+        status !== CoreConstants.NOT_DOWNLOADED,
+        this.siteId,
+      );
+    } catch (error) {
+      // The older version on the device will do.
+      if (status !== CoreConstants.OUTDATED) {
+        throw error;
+      }
+    }
+  }
+
+  private show({ scorm, organizations, scoes }: ScormContent): void {
+    this.description = scorm.intro || this.description;
+    this.errorMessage = !/^(SCORM_)?1\.2$/i.test(scorm.version)
+      ? 'addon.mod_scorm.errorversion'
+      : !organizations.length || !scoes.some(({ launch }) => launch)
+        ? 'addon.mod_scorm.errorinvalidpackage'
+        : '';
+    if (organizations.length) {
+      this.loadOrganization();
+    }
+    this.dataRetrieved.emit(scorm);
+
+    const { skipview, numAttempts, warningMessage } = scorm;
+    if (!this.wasShown && !warningMessage && (skipview === 2 || (skipview === 1 && !numAttempts)) && this.canEnter) {
+      this.skip = true;
+      void this.open().finally(() => (this.skip = false));
+    }
+    this.wasShown = true;
+  }
+}

@@ -1,0 +1,176 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import { type AddonModScormScoRecord, gradeOf, isComplete, statusOf } from '../classes/contents';
+import type { AddonModScormScoData } from '../classes/data-model-12';
+import type { AddonModScormPackageRecord, AddonModScormSco } from '../server';
+import { AddonModScormOfflineProvider } from './offline';
+import { type AddonModScormAttempt, AddonModScormProvider } from './scorm';
+
+/** A package as it is for this user. */
+export interface AddonModScormDescription extends AddonModScormPackageRecord {
+  attempts: AddonModScormAttempt[];
+  /** The last one that counts, whose data is shown. */
+  current?: AddonModScormAttempt;
+  /** Number of the current one, if the last is another. */
+  attemptToContinue?: number;
+}
+
+/** What the learner has chosen. */
+export interface AddonModScormChoice {
+  mode: string;
+  newAttempt?: boolean;
+}
+
+/** What is going to be played. */
+export interface AddonModScormOpening extends AddonModScormDescription {
+  attempt: AddonModScormAttempt;
+  isNew: boolean;
+  /** The attempt is over, and nothing in it changes any more. */
+  isReview: boolean;
+  mode: string;
+}
+
+const PATIENCE = 5000;
+const GRADE_METHODS = ['highestattempt', 'averageattempt', 'firstattempt', 'lastattempt'];
+
+@Injectable({ providedIn: 'root' })
+export class AddonModScormHelperProvider {
+  private readonly offline = inject(AddonModScormOfflineProvider);
+  private readonly scorms = inject(AddonModScormProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  async getDescription(
+    cmid: number,
+    siteId = this.sites.getCurrentSiteId(),
+    preSets?: CoreSiteWSPreSets,
+    attemptPreSets = preSets,
+  ): Promise<AddonModScormDescription> {
+    const content = await this.scorms.getScorm(cmid, siteId, preSets);
+    const { attempts, grade } = await this.scorms.getAttempts(content.scorm.id, siteId, attemptPreSets);
+    const site = await this.sites.getSite(siteId);
+
+    return this.describe(content, attempts, grade, this.timeUtils.timestamp(site));
+  }
+
+  /** Finds out what is played. Another device may have gone on with the attempt, so the site is asked. */
+  async getOpening(
+    cmid: number,
+    { mode, newAttempt }: AddonModScormChoice,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<AddonModScormOpening> {
+    const { scorm } = await this.scorms.getScorm(cmid, siteId);
+    await this.offline.settle(scorm.id, siteId);
+    const description = await this.getDescription(cmid, siteId, {}, { getFromCache: false, timeout: PATIENCE });
+    const { attempts, current } = description;
+    const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
+    const isNew = !current || (!incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
+    const isReview = !isNew && !incomplete;
+
+    return {
+      ...description,
+      isNew,
+      isReview,
+      mode: isReview ? AddonModScormProvider.MODEREVIEW : mode,
+      attempt: isNew
+        ? { key: crypto.randomUUID(), number: (attempts.at(-1)?.number ?? numAttempts!) + 1, grade: -1, scoes: {} }
+        : current,
+    };
+  }
+
+  /** What the content of an entry finds when it begins. */
+  async getScoData(
+    sco: AddonModScormSco,
+    { scoes }: AddonModScormAttempt,
+    mode: string,
+    siteId?: string,
+  ): Promise<AddonModScormScoData> {
+    const { userid, fullname, firstname, lastname } = (await this.sites.getSite(siteId)).getInfo()!;
+    const userdata = scoes[sco.id]?.tracks ?? {};
+    const goesOn = userdata['cmi.core.exit'] === 'suspend' || /^(incomplete|browsed|)$/.test(statusOf(sco, scoes));
+
+    return {
+      userdata,
+      defaultdata: {
+        'cmi.core.student_id': String(userid),
+        'cmi.core.student_name': lastname ? `${lastname}, ${firstname ?? ''}` : fullname,
+        'cmi.core.credit': mode === AddonModScormProvider.MODENORMAL ? 'credit' : 'no-credit',
+        'cmi.core.entry': !userdata['cmi.core.lesson_status'] ? 'ab-initio' : goesOn ? 'resume' : '',
+        'cmi.launch_data': sco.datafromlms ?? '',
+        'cmi.student_data.mastery_score': sco.masteryscore ?? '',
+        'cmi.student_data.max_time_allowed': sco.maxtimeallowed ?? '',
+        'cmi.student_data.time_limit_action': sco.timelimitaction ?? '',
+      },
+    };
+  }
+
+  /** Where the learner goes on: at the first entry that isn't done. */
+  getFirstSco(toc: AddonModScormScoRecord[], isReview: boolean): AddonModScormScoRecord | undefined {
+    const playable = toc.filter(canPlay);
+    const open = playable.find(({ image }) => !['passed', 'completed', 'failed'].includes(image.status));
+
+    return (!isReview && open) || playable[0];
+  }
+
+  getPreviousScoFromToc(toc: AddonModScormScoRecord[], scoId: number): AddonModScormScoRecord | undefined {
+    return toc.slice(0, placeOf(toc, scoId)).findLast(canPlay);
+  }
+
+  getNextScoFromToc(toc: AddonModScormScoRecord[], scoId: number): AddonModScormScoRecord | undefined {
+    return toc.slice(placeOf(toc, scoId) + 1).find(canPlay);
+  }
+
+  private describe(
+    content: AddonModScormPackageRecord,
+    attempts: AddonModScormAttempt[],
+    grade: number,
+    now: number,
+  ): AddonModScormDescription {
+    const { scorm, scoes } = content;
+    const { maxattempt, grademethod, whatgrade, timeopen, timeclose } = scorm;
+    const current = attempts.findLast(({ number, isRefused }) => !isRefused && (!maxattempt || number <= maxattempt));
+    const entries = attempts.map((attempt) => ({
+      isOffline: attempt.isOffline,
+      number: attempt.number,
+      grade: attempt.isOffline ? gradeOf(scoes, attempt.scoes, grademethod) : attempt.grade,
+    }));
+    const date = (time: number): string => this.timeUtils.formatDate(time * 1000);
+
+    return {
+      ...content,
+      attempts,
+      current,
+      attemptToContinue: current === attempts.at(-1) ? undefined : current?.number,
+      scorm: {
+        ...scorm,
+        numAttempts: attempts.length,
+        attemptsLeft: maxattempt ? maxattempt - attempts.length : Infinity,
+        incomplete: !!current && !isComplete(scoes, current.scoes),
+        onlineAttempts: entries.filter(({ isOffline }) => !isOffline),
+        offlineAttempts: entries.filter(({ isOffline }) => isOffline),
+        grade,
+        gradeMethodReadable: this.translate.instant(`addon.mod_scorm.${GRADE_METHODS[whatgrade] ?? GRADE_METHODS[0]}`),
+        warningMessage:
+          timeopen > now
+            ? this.translate.instant('addon.mod_scorm.notopenyet', { $a: date(timeopen) })
+            : timeclose && timeclose <= now
+              ? this.translate.instant('addon.mod_scorm.closed', { $a: date(timeclose) })
+              : '',
+      },
+    };
+  }
+}
+
+export function canPlay({ isvisible, prereq, launch }: AddonModScormScoRecord): boolean {
+  return isvisible && prereq && !!launch;
+}
+
+function placeOf(toc: AddonModScormScoRecord[], scoId: number): number {
+  return toc.findIndex(({ id }) => id === scoId);
+}

@@ -1,0 +1,30 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreCourseDownloadOptions } from '@core/course/classes/module-prefetch-handler';
+import { CoreCoursePackagePrefetchHandler } from '@core/course/classes/package-prefetch-handler';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+
+import { AddonModScormProvider } from './scorm';
+
+/** Brings a package to the device, with its contents and the user's attempts. */
+@Injectable({ providedIn: 'root' })
+export class AddonModScormPrefetchHandler extends CoreCoursePackagePrefetchHandler {
+  readonly name = 'AddonModScorm';
+  readonly modName = 'scorm';
+  readonly component = AddonModScormProvider.COMPONENT;
+
+  private readonly scorms = inject(AddonModScormProvider);
+
+  override async invalidateContent(moduleId: number, _courseId: number, siteId: string): Promise<void> {
+    await this.scorms.invalidateAllScormData(moduleId, undefined, siteId);
+  }
+
+  protected override async downloadContent(
+    { id }: CoreCourseModuleRecord,
+    _courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<void> {
+    const { scorm } = await this.scorms.getScorm(id, siteId, preSets);
+    await this.scorms.getAttempts(scorm.id, siteId, preSets);
+  }
+}

@@ -1,0 +1,182 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreError } from '@classes/errors';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import { decodePath } from '@platform/files/addresses';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFileProvider } from '@providers/file';
+import { type CorePackageResultsTaker } from '@providers/packages/packages';
+import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/store';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+
+import { findAttempt } from '../classes/attempts';
+import * as constants from '../classes/constants';
+import type { AddonModScormResult } from '../scorm.package';
+import type {
+  AddonModScormAttemptRecord,
+  AddonModScormPackageRecord,
+  AddonModScormRecord,
+  AddonModScormSco,
+  AddonModScormScoState,
+} from '../server';
+import { AddonModScormOfflineProvider } from './offline';
+
+/** An attempt with everything that the device knows of it. */
+export interface AddonModScormAttempt extends AddonModScormAttemptRecord {
+  scoes: Record<number, AddonModScormScoState>;
+  /** Some of it is not on the site yet. */
+  isOffline?: boolean;
+  /** The site doesn't take it, perhaps because it is one too many. */
+  isRefused?: boolean;
+}
+
+/** What is being played, and so what results belong to. Contents have no say in it. */
+export interface AddonModScormPlay {
+  scormid: number;
+  cmid: number;
+  name: string;
+  /** `key` of the attempt. */
+  attempt: string;
+  number: number;
+  /** Names this run of the player. */
+  run: string;
+  scoid: number;
+  /** Of the entry, when it was opened. */
+  revision: number;
+  /** The learner only looks at an attempt that is over. */
+  isReview: boolean;
+}
+
+/** Reads packages and attempts, and takes what contents report. */
+@Injectable({ providedIn: 'root' })
+export class AddonModScormProvider implements CorePackageResultsTaker {
+  static readonly COMPONENT = 'AddonModScorm';
+  static readonly MODENORMAL = constants.MODENORMAL;
+  static readonly MODEBROWSE = constants.MODEBROWSE;
+  static readonly MODEREVIEW = constants.MODEREVIEW;
+  static readonly UPDATE_TOC_EVENT = constants.UPDATE_TOC_EVENT;
+  static readonly LAUNCH_NEXT_SCO_EVENT = constants.LAUNCH_NEXT_SCO_EVENT;
+  static readonly LAUNCH_PREV_SCO_EVENT = constants.LAUNCH_PREV_SCO_EVENT;
+
+  private readonly course = inject(CoreCourseProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly file = inject(CoreFileProvider);
+  private readonly offline = inject(AddonModScormOfflineProvider);
+  private readonly packages = inject(CorePackageStore);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  async getScorm(cmid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<AddonModScormPackageRecord> {
+    return (await this.sites.getSite(siteId)).read('mod_scorm_get_scorm', { cmid }, preSets);
+  }
+
+  /** All attempts by their numbers, with what waits on the device. The last ones may be there alone. */
+  async getAttempts(
+    scormid: number,
+    siteId?: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<{ attempts: AddonModScormAttempt[]; grade: number }> {
+    const site = await this.sites.getSite(siteId);
+    // What is sent in between must stand in one of the two.
+    const items = await this.offline.getItems(scormid, site.getId());
+    const { attempts: known, grade } = await site.read(
+      'mod_scorm_get_attempts',
+      { scormid },
+      { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
+    );
+    const attempts: AddonModScormAttempt[] = known.map((attempt) => ({ ...attempt, scoes: { ...attempt.scoes } }));
+
+    for (const { work, isRefused } of items) {
+      let attempt = findAttempt(attempts, work.attempt, work.device);
+      if (attempt && isRefused && !attempt.isRefused) {
+        // The attempt is what the site has.
+        continue;
+      }
+      if (!attempt) {
+        attempt = { key: work.attempt, number: (attempts.at(-1)?.number ?? 0) + 1, grade: -1, scoes: {}, isRefused };
+        attempts.push(attempt);
+      }
+      attempt.isOffline = true;
+      for (const [id, { revision, before, tracks }] of Object.entries(work.scoes)) {
+        const state = attempt.scoes[Number(id)];
+        attempt.scoes[Number(id)] = {
+          revision: state?.revision ?? revision,
+          tracks: { ...(state?.tracks ?? before), ...tracks },
+        };
+      }
+    }
+
+    return { attempts, grade };
+  }
+
+  /** An attempt as the device knows it. Nothing for one that has not begun. */
+  async getAttempt(scormid: number, key: string, siteId?: string): Promise<AddonModScormAttempt | undefined> {
+    const { attempts } = await this.getAttempts(scormid, siteId, { lastKnown: true });
+
+    return findAttempt(attempts, key, await this.offline.getDevice());
+  }
+
+  async invalidateAllScormData(cmid: number, scormid: number | undefined, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await Promise.all([
+      site.invalidate('mod_scorm_get_scorm', { cmid }),
+      scormid && site.invalidate('mod_scorm_get_attempts', { scormid }),
+      this.course.invalidateModule(cmid, site.getId()),
+    ]);
+  }
+
+  /** The page of an entry, from the version on the device. Rejects when the package lacks it. */
+  async getScoSrc(
+    { coursemodule: moduleId }: AddonModScormRecord,
+    { launch }: AddonModScormSco,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<{ src: string; stored: CoreStoredPackage }> {
+    const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
+    const [path] = launch.split(/[?#]/);
+    const place = decodePath(path);
+    if (!stored || !(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
+      throw new CoreError(this.translate.instant('addon.mod_scorm.errormissingpage'));
+    }
+
+    return { src: stored.getAddress(place) + launch.slice(path.length), stored };
+  }
+
+  /** Reports that an entry was opened. */
+  async logLaunchSco(scormid: number, scoid: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).write('mod_scorm_launch_sco', { scormid, scoid });
+  }
+
+  /** Keeps results on the device, and sends them. What is there already isn't sent again. */
+  async saveTracks(
+    play: AddonModScormPlay,
+    tracks: Record<string, string>,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    if (play.isReview) {
+      return;
+    }
+    const { scormid, cmid, name, attempt, number, run, scoid, revision } = play;
+    const known = await this.getAttempt(scormid, attempt, siteId).catch(() => undefined);
+    const before = known?.scoes[scoid]?.tracks ?? {};
+    const changes = Object.entries(tracks).filter(([element, value]) => value !== (before[element] ?? ''));
+    if (changes.length) {
+      const scoes = { [scoid]: { revision, before, tracks: Object.fromEntries(changes) } };
+      await this.offline.add({ scormid, cmid, name, attempt, number, run, scoes }, siteId);
+    }
+  }
+
+  async take(result: AddonModScormResult, play: AddonModScormPlay, siteId: string): Promise<void> {
+    const data = { scormId: play.scormid, scoId: play.scoid, attempt: play.number };
+    if ('event' in result) {
+      const event = result.event === 'next' ? constants.LAUNCH_NEXT_SCO_EVENT : constants.LAUNCH_PREV_SCO_EVENT;
+      this.events.trigger(event, data, siteId);
+    } else {
+      // Contents can say anything here.
+      const tracks = Object.entries(result.tracks ?? {}).filter(([element]) => /^cmi\.[\w.]{1,200}$/.test(element));
+      await this.saveTracks(play, Object.fromEntries(tracks.map(([name, value]) => [name, String(value)])), siteId);
+      this.events.trigger(constants.UPDATE_TOC_EVENT, data, siteId);
+    }
+  }
+}

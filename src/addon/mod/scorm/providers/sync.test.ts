@@ -1,0 +1,223 @@
+import { type Injector } from '@angular/core';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { CoreCourseModule } from '@core/course/course.module';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices } from '../../../../testing/services';
+import type { PracticeScorm, PracticeScormAttempt } from '../practice/packages';
+import { AddonModScormModule } from '../scorm.module';
+import { AddonModScormHelperProvider } from './helper';
+import { type AddonModScormPlay, AddonModScormProvider } from './scorm';
+
+let site: PracticeSite;
+
+beforeEach(async () => void (site = await PracticeSite.start({ content: ['addon/mod/scorm'] })));
+afterEach(() => site.stop());
+
+function packageOf(name: string): { id: number; data: PracticeScorm } {
+  return site.world.getModules('scorm').find((module) => module.name === name)!;
+}
+
+function attemptsOf(name: string, username = 'mina'): PracticeScormAttempt[] {
+  return packageOf(name).data.attempts.get(site.world.getUser(username)!.id) ?? [];
+}
+
+/** Opens a package as the player does. */
+async function open(services: Injector, name: string, siteId: string, newAttempt = false, place = 0) {
+  const { id, data } = packageOf(name);
+  const { attempt, scorm, isReview } = await services
+    .get(AddonModScormHelperProvider)
+    .getOpening(id, { mode: 'normal', newAttempt }, siteId);
+  const scoid = data.scoes.filter(({ launch }) => launch)[place].id;
+  const state = attempt.scoes[scoid];
+  const play: AddonModScormPlay = {
+    scormid: scorm.id,
+    cmid: id,
+    name,
+    attempt: attempt.key,
+    number: attempt.number,
+    run: crypto.randomUUID(),
+    scoid,
+    revision: state?.revision ?? 0,
+    isReview,
+  };
+  const say = (tracks: Record<string, string>): Promise<void> =>
+    services.get(AddonModScormProvider).take({ tracks }, play, siteId);
+
+  return { play, say, tracks: state?.tracks ?? {} };
+}
+
+async function install(username = 'mina') {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModScormModule, CoreCourseModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const send = (): Promise<void> => services.get(CoreOfflineQueue).sendAll();
+
+  return { services, siteId, send };
+}
+
+test('two devices never overwrite the results of each other', async () => {
+  const name = 'Microscope course';
+  const [phone, tablet] = [await install(), await install()];
+  const status = 'cmi.core.lesson_status';
+  const onPhone = await open(phone.services, name, phone.siteId);
+  await onPhone.say({ [status]: 'incomplete', 'cmi.core.lesson_location': '2' });
+  await phone.send();
+
+  // It goes on at that place on another device, and is finished there.
+  const onTablet = await open(tablet.services, name, tablet.siteId);
+  expect(onTablet.tracks['cmi.core.lesson_location']).toBe('2');
+  await onTablet.say({ [status]: 'completed' });
+  await tablet.send();
+  expect(attemptsOf(name)).toHaveLength(1);
+
+  // The phone was left open all the time.
+  await onPhone.say({ [status]: 'incomplete', 'cmi.core.lesson_location': '1' });
+  await phone.send();
+  await onPhone.say({ [status]: 'incomplete', 'cmi.core.lesson_location': '3' });
+  await phone.send();
+  const states = attemptsOf(name).map(({ scoes }) => scoes[onPhone.play.scoid].tracks);
+  expect(states).toEqual([
+    { [status]: 'completed', 'cmi.core.lesson_location': '2' },
+    { [status]: 'incomplete', 'cmi.core.lesson_location': '3' },
+  ]);
+});
+
+test('an attempt without a connection gets the next number, and stays on the device when there is none left', async () => {
+  const name = 'Microscope course';
+  const [phone, tablet] = [await install(), await install()];
+  const score = 'cmi.core.score.raw';
+  await open(phone.services, name, phone.siteId);
+  site.faults.set('mod_scorm_save_tracks', { kind: 'drop' });
+  const onPhone = await open(phone.services, name, phone.siteId);
+  await onPhone.say({ [score]: '10' });
+  await expect(phone.send()).rejects.toThrow();
+  site.faults.clear();
+  await (await open(tablet.services, name, tablet.siteId)).say({ [score]: '20' });
+  await tablet.send();
+  await phone.send();
+  expect(
+    attemptsOf(name)
+      .map(({ scoes }) => scoes[onPhone.play.scoid].tracks[score])
+      .sort(),
+  ).toEqual(['10', '20']);
+
+  packageOf(name).data.settings.maxattempt = 2;
+  await phone.services
+    .get(AddonModScormProvider)
+    .saveTracks(
+      { ...onPhone.play, attempt: 'one too many', number: 3, run: 'another' },
+      { [score]: '30' },
+      phone.siteId,
+    );
+  await phone.send();
+  const { scorm, current } = await phone.services
+    .get(AddonModScormHelperProvider)
+    .getDescription(onPhone.play.cmid, phone.siteId);
+  expect(attemptsOf(name)).toHaveLength(2);
+  expect(scorm.offlineAttempts).toMatchObject([{ number: 3, grade: 30 }]);
+  expect(current?.number).toBe(2);
+});
+
+test('a thousand commits send what has changed', async () => {
+  const { services, siteId, send } = await install();
+  const calls: string[] = [];
+  const { receive } = site;
+  site.receive = (call, ...rest) => {
+    calls.push(JSON.stringify(call));
+
+    return receive.call(site, call, ...rest);
+  };
+  const { say, play } = await open(services, 'Microscope course', siteId);
+  const tracks: Record<string, string> = { 'cmi.suspend_data': 'x'.repeat(4000) };
+  await say(tracks);
+  await send();
+  calls.length = 0;
+  for (let place = 1; place <= 1000; place++) {
+    await say({ ...tracks, 'cmi.core.lesson_location': String(place) });
+  }
+  await send();
+
+  expect(attemptsOf('Microscope course')[0].scoes[play.scoid].tracks['cmi.core.lesson_location']).toBe('1000');
+  expect(calls.filter((call) => call.includes('xxxx'))).toEqual([]);
+  expect(calls.filter((call) => call.includes('mod_scorm_get'))).toEqual([]);
+});
+
+test('looking at a finished attempt again changes nothing, and contents speak only of themselves', async () => {
+  const { services, siteId, send } = await install();
+  const name = 'A curious package';
+  const status = 'cmi.core.lesson_status';
+  const { play, say } = await open(services, name, siteId);
+  const [, other] = packageOf(name).data.scoes;
+  const forged = { scoid: other.id, tracks: { [status]: 'passed', __proto__x: 'x', 'x.start.time': '1' } };
+  await services.get(AddonModScormProvider).take(forged, play, siteId);
+  await send();
+  expect(attemptsOf(name)[0].scoes).toEqual({
+    [play.scoid]: expect.objectContaining({ tracks: { [status]: 'passed' } }),
+  });
+
+  await (await open(services, name, siteId, false, 1)).say({ [status]: 'completed' });
+  await send();
+  const before = structuredClone(attemptsOf(name));
+  const again = await open(services, name, siteId);
+  expect(again.play.isReview).toBe(true);
+  await again.say({ [status]: 'incomplete' });
+  await send();
+  expect(attemptsOf(name)).toEqual(before);
+  await say({ [status]: 'passed' });
+  expect((await open(services, name, siteId, true)).play.number).toBe(2);
+});
+
+test('whatever goes wrong, the site gets every result', { timeout: 120000 }, async () => {
+  const name = 'Slides, two ways';
+  const told: string[] = [];
+  /** On each device that runs, by account: one player at a time, with what its content knows. */
+  const players = new Map<Injector, Map<string, Promise<{ say(): Promise<void> }>>>();
+
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+    steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+    features: [CoreCourseModule, AddonModScormModule],
+    act: async ({ services, siteId, random }) => {
+      const own = players.get(services) ?? new Map();
+      players.set(services, own);
+      const reopens = random() < 0.2;
+      const start = async () => {
+        const { say, tracks } = await open(services, name, siteId);
+        let value = tracks['cmi.suspend_data'] ?? '';
+
+        return {
+          async say() {
+            const token = `${told.length + 1}/${random()};`;
+            value += token;
+            await say({ 'cmi.suspend_data': value, 'cmi.core.lesson_status': 'incomplete' });
+            told.push(token);
+          },
+        };
+      };
+      const played = (own.get(siteId) ?? start()).then(async (player: { say(): Promise<void> }) => {
+        const current = reopens ? await start() : player;
+        await current.say();
+
+        return current;
+      });
+      own.set(siteId, played);
+      await played.catch(() => own.delete(siteId));
+    },
+  });
+
+  const stored = ['mina', 'omar']
+    .flatMap((username) => attemptsOf(name, username))
+    .flatMap(({ scoes }) => Object.values(scoes).flatMap(({ tracks }) => tracks['cmi.suspend_data'].split(/(?<=;)/)));
+  expect(left).toEqual([]);
+  expect(told.filter((token) => !stored.includes(token))).toEqual([]);
+});

@@ -1,0 +1,85 @@
+import { expect, test } from '../../../testing/e2e';
+
+test('an activity and a course format of the site work, also without a connection', async ({
+  app,
+  site,
+  address,
+  openCourse,
+}) => {
+  await openCourse('A path through the forest');
+  await expect(app.getByText('Stop 2')).toBeVisible();
+  await expect(app.getByText('The clearing')).toBeVisible();
+  await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  const sheet = app.locator('page-core-course-activity').last();
+  await expect(sheet.getByText('Find a tree')).toBeVisible();
+  await sheet.getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await sheet.getByRole('button', { name: 'More options' }).click();
+  await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
+  // The script of the plugin does without it.
+  await expect(app.getByRole('menuitem', { name: /^Remove/ })).toHaveCount(0);
+  await app.keyboard.press('Escape');
+
+  await app.goto('about:blank');
+  site.faults.set('*', { kind: 'drop' });
+  await app.goto(address);
+  await app.getByRole('button', { name: 'A path through the forest', exact: true }).first().click();
+  await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  await sheet.getByLabel('Draw a leaf').check();
+  await expect(sheet.getByText('Steps done: 1')).toBeVisible();
+  await sheet.getByRole('button', { name: 'Back' }).click();
+  await app.getByRole('button', { name: 'Cancel' }).click();
+  await expect(sheet.getByText('Steps done: 1')).toBeVisible();
+  await sheet.getByLabel('Look at the bark').check();
+  await sheet.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByText('Stop 2')).toBeVisible();
+});
+
+test('a tab, profiles, settings and the site home have something of the site', async ({
+  app,
+  openCourse,
+  openFromMenu,
+}) => {
+  await openCourse('Microscopy', 'ada');
+  await app.getByRole('tab', { name: 'Lab seats' }).click();
+  await app.getByRole('button', { name: 'First look at cells' }).click();
+  await expect(app.getByText('عمر الحداد')).toBeVisible();
+  await app.getByRole('button', { name: 'Back' }).last().click();
+
+  await app.getByRole('tab', { name: 'Participants' }).click();
+  await app.getByRole('button', { name: /Lea Novák/ }).click();
+  await app.getByRole('button', { name: 'Lab seats' }).last().click();
+  await expect(app.getByText('Your seat').or(app.getByText('Seat 4'))).toBeVisible();
+
+  await openFromMenu('Settings');
+  await app.getByRole('button', { name: 'Rules of the lab' }).click();
+  await expect(app.getByText('Goggles on')).toBeVisible();
+});
+
+test('a script that has stopped the application is not started again unless it is wanted', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { methods } = site.world.plugins!.find(({ addon }) => addon === 'labsheet')!;
+  const { sheet } = methods;
+  // What the script leaves behind when it never comes to an end.
+  const mark = "window.mark = localStorage.getItem('running-scripts');";
+  methods['sheet'] = (...args) => ({ ...sheet(...args), javascript: `${mark}${sheet(...args).javascript}` });
+  const open = async (): Promise<void> => {
+    await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  };
+  await openCourse('A path through the forest');
+  await open();
+  await expect(app.getByText('Find a tree')).toBeVisible();
+  await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
+
+  await app.reload();
+  await app.getByRole('button', { name: 'A path through the forest', exact: true }).first().click();
+  await open();
+  await expect(app.getByText('This part has stopped the app before')).toBeVisible();
+  await app.getByRole('button', { name: 'Try again' }).click();
+  await expect(app.getByText('Find a tree')).toBeVisible();
+  expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
+});

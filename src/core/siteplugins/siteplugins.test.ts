@@ -1,0 +1,145 @@
+// @vitest-environment jsdom
+import type { Injector } from '@angular/core';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+
+import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
+import { WebDatabases } from '@platform/database/web-databases';
+import { CoreSecrets } from '@platform/secrets';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreRestartProvider } from '@providers/restart';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { PracticeSite } from '@site/server';
+
+import { createServices } from '../../testing/services';
+import { type PracticePlugin, addPlugin } from './practice/plugins';
+import { CoreSitePluginsHelperProvider } from './providers/helper';
+import { CoreSitePluginsProvider } from './providers/siteplugins';
+import { CoreSitePluginsModule } from './siteplugins.module';
+
+let site: PracticeSite;
+let services: Injector;
+
+const plugin = (name: string, more: Partial<PracticePlugin> = {}): PracticePlugin => ({
+  component: `local_${name}`,
+  addon: name,
+  version: 1,
+  lang: { en: { pluginname: `The ${name}` }, de: { pluginname: `Das ${name}` } },
+  handlers: { menu: { delegate: 'CoreMainMenuDelegate', init: 'begin', method: 'show', displaydata: {} } },
+  methods: { begin: () => ({}), show: () => ({ templates: [{ html: 'Hello' }] }) },
+  ...more,
+});
+
+/** Begins the application, with what it had stored before. */
+const start = (before?: Injector): Injector => {
+  services = createServices(
+    before ? [WebDatabases, CoreSecrets].map((type) => ({ provide: type, useValue: before.get(type as never) })) : [],
+  );
+  services.get(CoreFeaturesProvider).add([CoreSitePluginsModule]);
+
+  return services;
+};
+const signIn = async (): Promise<string> => {
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+
+  return sites.newSite(siteUrl, token);
+};
+const entries = async (): Promise<string[]> => {
+  const delegate = services.get(CoreMainMenuDelegate);
+  await delegate.handlersLoaded();
+
+  return Object.values(delegate.getEnabledHandlers())
+    .map((handler) => services.get(CoreTranslateProvider).instant(handler.getDisplayData().title))
+    .sort();
+};
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined);
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  site = await PracticeSite.start();
+});
+afterEach(() => site.stop());
+
+it('each plugin is loaded although others are broken, and all are there at the next start without the site', async () => {
+  addPlugin(site.world, plugin('lab'));
+  addPlugin(site.world, plugin('stuck', { methods: { begin: () => new Promise(() => undefined) as never } }));
+  addPlugin(site.world, plugin('faulty', { methods: {} }));
+  addPlugin(site.world, plugin('off', { methods: { begin: () => ({ disabled: true }) } }));
+  addPlugin(site.world, plugin('plain', { handlers: { menu: { delegate: 'CoreMainMenuDelegate', method: 'show' } } }));
+  addPlugin(site.world, plugin('later', { handlers: { x: { delegate: 'CoreNewDelegate', displaydata: {} } } }));
+  start();
+  await signIn();
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 3000);
+  // It is told after it is stored.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+
+  site.faults.set('*', { kind: 'drop' });
+  const next = start(services);
+  await next.get(CoreSitesProvider).restoreSession();
+  expect(await entries()).toEqual(['The lab']);
+  next.get(CoreTranslateProvider).use({}, {}, 'de');
+  expect(await entries()).toEqual(['Das lab']);
+
+  // What has failed comes with the site.
+  site.faults.clear();
+  site.world.plugins!.find(({ addon }) => addon === 'faulty')!.methods['begin'] = () => ({});
+  void next.get(CoreSitePluginsHelperProvider).update(next.get(CoreSitesProvider).getCurrentSiteId());
+  await vi.waitFor(async () => expect(await entries()).toEqual(['Das faulty', 'Das lab']), 3000);
+});
+
+it('a site without plugins costs one call, and no new start', async () => {
+  start();
+  const demand = vi.spyOn(services.get(CoreRestartProvider), 'demand');
+  await signIn();
+  const asked = () => site.calls.filter((name) => name.includes('plugin'));
+  await vi.waitFor(() => expect(asked()).toHaveLength(1), 10000);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(asked()).toEqual(['tool_mobile_get_plugins']);
+  expect(demand).not.toHaveBeenCalled();
+});
+
+it('unchanged plugins are asked for nothing, and one that the site has taken away goes', async () => {
+  for (let number = 0; number < 50; number++) {
+    addPlugin(site.world, plugin(`lab${number}`));
+  }
+  start();
+  const siteId = await signIn();
+  const helper = services.get(CoreSitePluginsHelperProvider);
+  await helper.update(siteId);
+  expect(await entries()).toHaveLength(50);
+
+  const loaded = vi.fn();
+  services.get(CoreEventsProvider).on(CoreEventsProvider.SITE_PLUGINS_LOADED, loaded);
+  // The login has asked, too, and may still wait for its answer.
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  loaded.mockClear();
+  const before = site.calls.length;
+  await helper.update(siteId);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  // The application asks once by itself, too.
+  expect(site.calls.slice(before)).not.toContain('tool_mobile_get_plugin_content');
+  expect(loaded).not.toHaveBeenCalled();
+
+  site.world.plugins!.pop();
+  await helper.update(siteId);
+  await vi.waitFor(async () => expect(await entries()).toHaveLength(49));
+});
+
+it('passes on the data that a template names, and knows for whom a handler is', async () => {
+  start();
+  await signIn();
+  const plugins = services.get(CoreSitePluginsProvider);
+  expect(plugins.loadOtherDataInArgs(undefined, { userid: 3, other: 4 }, ['userid'])).toEqual({ userid: 3 });
+  expect(plugins.loadOtherDataInArgs({ a: 1 }, { b: 2 }, 'b, c')).toEqual({ a: 1, b: 2, c: undefined });
+
+  const mina = site.world.getUser('mina')!.id;
+  expect(plugins.isHandlerEnabledForUser(mina, true)).toBe(true);
+  expect(plugins.isHandlerEnabledForUser(mina + 1, true)).toBe(false);
+  expect(plugins.isHandlerEnabledForUser(mina, false, { users: [mina + 1] })).toBe(false);
+  expect(await plugins.isHandlerEnabledForCourse(2, true)).toBe(true);
+  expect(await plugins.isHandlerEnabledForCourse(2, true, { courses: [3] })).toBe(false);
+  expect(await plugins.isHandlerEnabledForCourse(4, true)).toBe(false);
+  expect(await plugins.isHandlerEnabledForCourse(undefined, false)).toBe(true);
+});
