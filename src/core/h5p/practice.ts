@@ -127,7 +127,10 @@ export default definePractice({
     const addPage = (section: number, name: string, contents: Record<string, PracticeContent>, words = ''): void => {
       const files = Object.entries(contents).flatMap(([path, content]) => addPackage(world, path, content));
       const frames = Object.entries(contents).map(([path, { title }]) => `<h4>${title}</h4>${embed(path, title)}`);
-      world.addModule(id, section, { modname: 'page', name, files, data: { content: words + frames.join('') } });
+      const data = { content: words + frames.join('') };
+      const { id: cmid } = world.addModule(id, section, { modname: 'page', name, data });
+      // They belong to its text, and aren't listed among its files.
+      files.forEach((path) => (world.files.get(path)!.cmid = cmid));
     };
 
     addPage(1, 'Knots', { 'ship/knots.h5p': KNOTS, 'ship/sea.h5p': SEA }, '<p>Try it with a rope in your hand.</p>');

@@ -1,4 +1,4 @@
-import { Injectable, NgZone, type ViewContainerRef, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreEventsProvider } from '@providers/events';
@@ -13,10 +13,11 @@ import { CoreLinkOpener } from '@providers/utils/link-opener';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
+import type { TextPlayers } from './players';
+
 interface TextOptions extends CoreMediaOwner {
   adaptImg: boolean;
-  /** Where the text's components belong. */
-  container: ViewContainerRef;
+  players: TextPlayers;
 }
 
 /** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
@@ -76,9 +77,12 @@ export class CoreTextElements {
     return !!content.querySelector(`:not(${WORDS}), [class], [style]`);
   }
 
-  /** Call it before the text comes to the screen, and what it returns right after. */
-  prepare(content: HTMLElement, options: TextOptions): () => void {
+  /**
+   * Call it before the text comes to the screen, and what it returns right after. That resolves when its players are there.
+   */
+  prepare(content: HTMLElement, options: TextOptions): () => Promise<unknown> {
     const loads: (() => Promise<void>)[] = [];
+    const players: (() => Promise<void>)[] = [];
 
     for (const element of Array.from(content.querySelectorAll<HTMLElement>('img, video, audio, source, track'))) {
       element.removeAttribute('srcset');
@@ -106,7 +110,7 @@ export class CoreTextElements {
       if (!/^https?:/i.test(address)) {
         frame.remove();
       } else if (this.isH5P(address)) {
-        loads.push(() => this.showPlayer(frame, address, options));
+        players.push(() => this.showPlayer(frame, address, options));
       } else {
         loads.push(() => this.iframeUtils.showInText(frame, address, options));
       }
@@ -126,7 +130,13 @@ export class CoreTextElements {
     }
 
     // What fails to load leaves a gap, and the text around it as it is.
-    return () => loads.forEach((load) => void load().catch(() => undefined));
+    const run = (load: () => Promise<void>): Promise<void> => load().catch(() => undefined);
+
+    return () => {
+      loads.forEach((load) => void run(load));
+
+      return Promise.all(players.map(run));
+    };
   }
 
   /** Treats a tap on a link or another element with a behaviour of its own. Returns whether there was one. */
@@ -242,17 +252,11 @@ export class CoreTextElements {
   private async showPlayer(
     frame: HTMLElement,
     src: string,
-    { container, component, componentId }: TextOptions,
+    { players, component, componentId }: TextOptions,
   ): Promise<void> {
     const type = await this.pages.load(H5P_PLAYER);
     if (frame.isConnected) {
-      this.zone.run(() => {
-        const player = container.createComponent(type);
-        player.setInput('src', src);
-        player.setInput('component', component);
-        player.setInput('componentId', componentId);
-        frame.replaceWith(player.location.nativeElement);
-      });
+      this.zone.run(() => players.show(type, frame, { src, component, componentId }));
     }
   }
 

@@ -2,7 +2,7 @@ import { Component, ElementRef, Input, NgZone, type OnChanges, type OnDestroy, i
 import { IonSpinner } from '@ionic/angular/ion-spinner';
 import type { Subscription } from 'rxjs';
 
-import { CoreCanceledError } from '@classes/errors';
+import { CoreCanceledError, CoreError } from '@classes/errors';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -12,6 +12,7 @@ import { type CoreComponentId, CoreFilepoolProvider } from '@providers/filepool'
 import { CoreLoggerProvider } from '@providers/logger';
 import type { CorePackageOptions } from '@providers/packages/frames';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
@@ -31,6 +32,7 @@ declare module '@classes/pages' {
   imports: [CoreComponentsModule, CorePipesModule, IonSpinner],
   templateUrl: 'h5p-player.html',
   styleUrl: 'h5p-player.scss',
+  host: { '[class.core-under-way]': 'showPackage' },
 })
 export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   /** The address at which the text embeds the content. */
@@ -59,6 +61,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreH5PPlayerComponent');
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly store = inject(CoreH5PStore);
+  private readonly translate = inject(CoreTranslateProvider);
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly zone = inject(NgZone);
 
@@ -211,7 +214,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
       this.connection = this.app.onlineChanges.subscribe((isOnline) => {
         if (isOnline) {
           this.connection?.unsubscribe();
-          void this.getOnlineAddress().then((address) => (this.playerSrc = address));
+          this.playOnline().catch((error) => this.domUtils.showErrorModal(error));
         }
       });
     }
@@ -221,6 +224,10 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   private async getOnlineAddress(): Promise<string> {
     const option = CoreH5PProvider.DISPLAY_OPTION_DOWNLOAD;
     const address = await this.site.getAutoLoginUrl(this.src.replace(`${option}=1`, `${option}=0`), false);
+    if (this.site.isSilent) {
+      // The frame would stay empty, with no way to try again.
+      throw new CoreError(this.translate.instant('core.cannotconnect'));
+    }
 
     return this.urlUtils.addParamsToUrl(address, { preventredirect: false });
   }
