@@ -26,6 +26,9 @@ declare module '@classes/pages' {
   }
 }
 
+/** How long the site may take to say anything, in milliseconds. */
+const PATIENCE = 5000;
+
 /** Stands in a text in place of a content, and plays it once the user asks for it. */
 @Component({
   selector: 'core-h5p-player',
@@ -223,13 +226,22 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   /** The site's own page, with the user signed in. */
   private async getOnlineAddress(): Promise<string> {
     const option = CoreH5PProvider.DISPLAY_OPTION_DOWNLOAD;
-    const address = await this.site.getAutoLoginUrl(this.src.replace(`${option}=1`, `${option}=0`), false);
-    if (this.site.isSilent) {
-      // The frame would stay empty, with no way to try again.
-      throw new CoreError(this.translate.instant('core.cannotconnect'));
+    const page = this.src.replace(`${option}=1`, `${option}=0`);
+    const address = await this.site.getAutoLoginUrl(page, false);
+    if (address === page) {
+      await this.checkSite();
     }
 
     return this.urlUtils.addParamsToUrl(address, { preventredirect: false });
+  }
+
+  /** Nobody could be signed in. Of a site that can't be reached the frame would stay empty, with no way to try again. */
+  private async checkSite(): Promise<void> {
+    try {
+      await fetch(this.site.getURL(), { method: 'HEAD', mode: 'no-cors', signal: AbortSignal.timeout(PATIENCE) });
+    } catch {
+      throw new CoreError(this.translate.instant('core.cannotconnect'));
+    }
   }
 
   /** Once somebody plays a small package, it is there the next time, and as its author has left it. */
