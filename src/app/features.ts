@@ -19,6 +19,7 @@ import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModChatModule } from '@addon/mod/chat/chat.module';
 import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
+import { AddonModDataModule } from '@addon/mod/data/data.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModLessonModule } from '@addon/mod/lesson/lesson.module';
@@ -99,6 +100,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModAssignModule,
   AddonModChatModule,
   AddonModChoiceModule,
+  AddonModDataModule,
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,

@@ -80,7 +80,10 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly cache: CoreSiteCache;
-  private readonly silence = new CoreSiteSilence();
+  private readonly silence = new CoreSiteSilence(() => {
+    const { events, eventNames } = this.services;
+    events.trigger(eventNames.SITE_ANSWERS_AGAIN, {}, this.id);
+  });
 
   constructor(
     private readonly services: CoreSiteServices,

@@ -1,6 +1,7 @@
 import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { type CoreMediaOwner, CoreSiteMedia } from '@providers/site-media';
@@ -53,6 +54,7 @@ export class CoreTextElements {
   private readonly zone = inject(NgZone);
   /** Addresses on the site of the pictures that are shown. */
   private readonly pictures = new WeakMap<Element, string>();
+  private readonly owners = new WeakMap<Element, CoreMediaOwner>();
   /** What can be moved to the side has to be in reach of the keyboard. */
   private readonly wideElements = new ResizeObserver((entries) =>
     entries.forEach(
@@ -64,6 +66,7 @@ export class CoreTextElements {
   );
 
   constructor() {
+    inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => this.renewPictures());
     this.pages.register({
       [TOOLTIP_PAGE]: () => import('@components/bs-tooltip/bs-tooltip').then((m) => m.CoreBSTooltipComponent),
     });
@@ -206,6 +209,7 @@ export class CoreTextElements {
   private async load(element: HTMLElement, name: string, address: string, owner: CoreMediaOwner): Promise<void> {
     if (element.matches('img')) {
       this.pictures.set(element, address);
+      this.owners.set(element, owner);
       element.addEventListener('load', () => this.shownPictures.observe(element), { once: true });
       clickWithKeys(element);
     }
@@ -213,6 +217,19 @@ export class CoreTextElements {
     if (element.matches('source')) {
       // A player looks at its sources only once by itself.
       (element.parentElement as HTMLMediaElement | null)?.load?.();
+    }
+  }
+
+  /** A text may be the same, and a picture in it another one. */
+  private renewPictures(): void {
+    const shown = [...document.images].filter((image) => this.pictures.has(image) && image.getClientRects().length);
+    for (const image of shown) {
+      const address = this.pictures.get(image)!;
+      this.media.getNewer(address, this.owners.get(image)!).then(
+        (newer) => newer && (image.src = newer),
+        // It stays as it is.
+        () => undefined,
+      );
     }
   }
 

@@ -110,6 +110,9 @@ export class CoreSitePluginsHelperProvider {
   /** Asks the site what it has now. */
   async update(siteId: string): Promise<void> {
     await this.siteHandlers.isReady(siteId);
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      return;
+    }
     this.updating ??= this.fetchAndLoad(siteId).finally(() => (this.updating = undefined));
     await this.updating;
   }
