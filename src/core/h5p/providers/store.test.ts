@@ -213,6 +213,36 @@ test('packages go with their files, and come again after everything was deleted'
   expect(await play('ship/sea.h5p')).toContain('ما لون البحر');
 });
 
+test('nothing is left of an account that is deleted while its packages arrive', async () => {
+  const file = services.get(CoreFileProvider);
+  const other = await signIn('omar');
+  await download('ship/sea.h5p', other);
+  for (const moment of [1, 3, 5]) {
+    const id = await signIn('lea');
+    let steps = 0;
+    const move = file.moveDir.bind(file);
+    const isThere = new Promise<void>((resolve) => {
+      vi.spyOn(file, 'moveDir').mockImplementation(async (...args) => {
+        if (++steps === moment) {
+          resolve();
+          await new Promise((go) => setTimeout(go, 20));
+        }
+
+        return move(...args);
+      });
+    });
+    const arriving = ['ship/knots.h5p', 'ship/sea.h5p', 'guest/news.h5p'].map((path) =>
+      download(path, id).catch(() => undefined),
+    );
+    await isThere;
+    await services.get(CoreSitesProvider).deleteSite(id);
+    await Promise.all(arriving);
+    vi.restoreAllMocks();
+    await vi.waitFor(() => expect(file.getDir(`sites/${id}`)).rejects.toBeDefined());
+  }
+  expect(await play('ship/sea.h5p', other)).toContain('ما لون البحر');
+});
+
 test('only what the site answers for is unpacked', async () => {
   const h5p = services.get(CoreH5PProvider);
   const pool = services.get(CoreFilepoolProvider);
