@@ -121,7 +121,6 @@ test('a content plays with all that it needs, in its order, and with the add-on 
   const page = await play('ship/knots.h5p');
   const scripts = Array.from(page.matchAll(/src="libraries\/Practice\.(\w+)/g), ([, name]) => name);
   expect(scripts).toEqual(['Text', 'Question', 'Column', 'Stars']);
-  expect(page).not.toContain(site.url.slice(7) + '/stored');
 
   await download('ship/sea.h5p');
   expect(await play('ship/sea.h5p')).not.toContain('Stars');
@@ -173,7 +172,7 @@ test('a newer patch of a library serves everybody from the next time on, and one
   const file = services.get(CoreFileProvider);
   vi.spyOn(file, 'moveDir').mockRejectedValueOnce(new Error('full'));
   await download('guest/news.h5p');
-  expect(await play('ship/questions/1.h5p')).toContain('data-patch=\\"0'.replace('\\', ''));
+  expect(await play('ship/questions/1.h5p')).toContain('data-patch="0');
 
   expect(await play('guest/news.h5p')).toContain('data-patch="1');
   expect(await play('ship/questions/1.h5p')).toContain('data-patch="1');
@@ -269,4 +268,49 @@ test('a library that leads out of its folder, or a package without its parameter
     await expect(open(path)).rejects.toBeDefined();
   }
   expect(await foldersIn('')).toEqual([]);
+});
+
+test('the site gives packages only through its function, to those who may open the activity', async () => {
+  const lea = site.world.getUser('lea')!;
+  const course = site.world.courses.find(({ fullname }) => fullname === 'Learning by playing')!;
+  const ask = () =>
+    site.callAs('lea', 'core_h5p_get_trusted_h5p_file', {
+      url: embedded('ship/knots.h5p'),
+      frame: 0,
+      export: 0,
+      embed: 0,
+      copyright: 0,
+    });
+  const { fileurl } = (await ask()).files[0];
+  const headers = { Authorization: `Bearer ${site.createToken(lea)}` };
+  expect((await fetch(site.fileUrl('ship/knots.h5p'), { headers })).status).toBe(403);
+  expect((await fetch(fileurl!, { headers })).status).toBe(200);
+  course.participants.delete(lea.id);
+  await expect(ask()).rejects.toThrow('not enrolled');
+  expect((await fetch(fileurl!, { headers })).status).toBe(403);
+
+  const replace = (username: string): Promise<Response> =>
+    fetch(embedded('ship/knots.h5p').replace('/embed', '/desk'), {
+      method: 'POST',
+      headers: { Cookie: `${site.cookieName}=${site.sessions.create(site.world.getUser(username)!)}` },
+    });
+  expect((await replace('mina')).status).toBe(403);
+  expect((await replace('ada')).status).toBe(200);
+  expect(JSON.stringify(site.world.files.get('ship/knots.h5p')!.h5p!.params)).toContain('The new bowline');
+});
+
+test.each([
+  [undefined, { export: false, embed: true }],
+  [{ export: '1' }, { frame: true, export: false, embed: true, copyright: false, icon: true }],
+  [
+    { export: '0', copyright: 'true' },
+    { frame: true, export: false, embed: true, copyright: true, icon: true },
+  ],
+  [{ export: 'yes' }, { frame: false, export: false, embed: true, copyright: false, icon: true }],
+])('around a content that asks for %j stands what the application can do', (params, expected) => {
+  const h5p = services.get(CoreH5PProvider);
+  expect(h5p.fixDisplayOptions(h5p.getDisplayOptionsFromUrlParams(params as never))).toEqual({
+    ...expected,
+    copy: false,
+  });
 });

@@ -23,7 +23,7 @@ test('a film in the text counts before anybody downloads the page', async () => 
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   const siteId = await sites.newSite(siteUrl, token);
   const { id, course } = site.world.getModules('page').find(({ name }) => name === 'The harbour on film')!;
-  const sections = await services.get(CoreCourseProvider).getSections(course, false, false, undefined, siteId);
+  const sections = await services.get(CoreCourseProvider).getSections(course, false, false, siteId);
   const module = sections.flatMap(({ modules }) => modules).find((candidate) => candidate.id === id)!;
 
   const { size, total } = await services.get(AddonModPagePrefetchHandler).getDownloadSize(module, course, siteId);

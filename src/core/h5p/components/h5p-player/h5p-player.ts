@@ -111,7 +111,9 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
       this.loading = false;
     }
     if (this.showPackage) {
-      this.frame = new FrameHeight(this.element, (height) => this.zone.run(() => (this.height = height)));
+      this.zone.runOutsideAngular(() => {
+        this.frame = new FrameHeight(this.element, (height) => this.zone.run(() => (this.height = height)));
+      });
       this.attemptDownloadInBg().catch((error) => this.logger.error('Error downloading H5P in background', error));
     }
   }
@@ -124,9 +126,10 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     }
     this.calculating = true;
     try {
-      const { fileurl, filesize } = await this.h5p.getTrustedH5PFile(this.src, true, this.site.getId());
+      const siteId = this.site.getId();
+      const { fileurl, filesize, timemodified } = await this.h5p.getTrustedH5PFile(this.src, true, siteId);
       await this.domUtils.confirmDownloadSize({ size: filesize ?? 0, total: !!filesize });
-      await this.filepool.addToQueueByUrl(this.site.getId(), fileurl!, this.component, this.componentId);
+      await this.filepool.addToQueueByUrl(siteId, fileurl!, this.component, this.componentId, { timemodified });
     } catch (error) {
       if (!(error instanceof CoreCanceledError)) {
         this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
