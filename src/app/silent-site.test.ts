@@ -18,6 +18,7 @@ import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
@@ -174,6 +175,7 @@ const READS: Record<string, Read> = {
       services.get(AddonModChatProvider).getChat(idOf('chat'), siteId, preSets),
       services.get(AddonModChoiceProvider).getChoice(idOf('choice'), siteId, preSets),
       services.get(AddonModFeedbackProvider).getFeedback(idOf('feedback'), siteId, preSets),
+      services.get(AddonModScormHelperProvider).getDescription(idOf('scorm'), siteId, preSets),
       services.get(AddonModSurveyProvider).getSurvey(idOf('survey'), siteId, preSets),
     ]);
     const [{ groupid, userid }] = wiki.subwikis;
@@ -194,7 +196,7 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  const written = ['chat', 'choice', 'feedback', 'glossary', 'survey', 'wiki'];
+  const written = ['chat', 'choice', 'feedback', 'glossary', 'scorm', 'survey', 'wiki'];
   server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });

@@ -35,7 +35,8 @@ export interface AddonModScormOpening extends AddonModScormDescription {
   mode: string;
 }
 
-const PATIENCE = 5000;
+/** What is stored stands in for a site that takes longer, in milliseconds. */
+const PATIENCE = 3000;
 const GRADE_METHODS = ['highestattempt', 'averageattempt', 'firstattempt', 'lastattempt'];
 
 @Injectable({ providedIn: 'root' })
@@ -66,8 +67,9 @@ export class AddonModScormHelperProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModScormOpening> {
     const { scorm } = await this.scorms.getScorm(cmid, siteId);
-    await this.offline.settle(scorm.id, siteId);
-    const description = await this.getDescription(cmid, siteId, {}, { getFromCache: false, timeout: PATIENCE });
+    const canAsk = await this.offline.settle(scorm.id, siteId);
+    const preSets = canAsk ? { getFromCache: false, timeout: PATIENCE } : { lastKnown: true };
+    const description = await this.getDescription(cmid, siteId, {}, preSets);
     const { attempts, current } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
     const isNew = !current || (!incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
@@ -110,12 +112,13 @@ export class AddonModScormHelperProvider {
     };
   }
 
-  /** Where the learner goes on: at the first entry that isn't done. */
+  /** Where the learner goes on: at an entry that is begun, or at the next one. */
   getFirstSco(toc: AddonModScormScoRecord[], isReview: boolean): AddonModScormScoRecord | undefined {
     const playable = toc.filter(canPlay);
-    const open = playable.find(({ image }) => !['passed', 'completed', 'failed'].includes(image.status));
+    const find = (...states: string[]): AddonModScormScoRecord | undefined =>
+      isReview ? undefined : playable.find(({ image }) => states.includes(image.status));
 
-    return (!isReview && open) || playable[0];
+    return find('incomplete') ?? find('notattempted', 'browsed') ?? playable[0];
   }
 
   getPreviousScoFromToc(toc: AddonModScormScoRecord[], scoId: number): AddonModScormScoRecord | undefined {

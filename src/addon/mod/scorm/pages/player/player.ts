@@ -65,7 +65,7 @@ declare module '@classes/pages' {
 export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   @ViewChild(CoreIframeComponent) private readonly frame?: CoreIframeComponent;
 
-  toc: AddonModScormScoRecord[] = [];
+  readonly toc: AddonModScormScoRecord[] = [];
   currentSco?: AddonModScormScoRecord;
   previousSco?: AddonModScormScoRecord;
   nextSco?: AddonModScormScoRecord;
@@ -345,7 +345,8 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private showToc(): void {
     const { scoes, organizations } = this.opening.value!;
     const wanted = this.params.organizationId ?? organizations[0]?.identifier;
-    this.toc = makeToc(scoes, wanted, this.attempt.scoes);
+    // The open table of contents shows the same list.
+    this.toc.splice(0, this.toc.length, ...makeToc(scoes, wanted, this.attempt.scoes));
     if (this.currentSco) {
       this.calculateNextAndPreviousSco(this.currentSco.id);
     }
