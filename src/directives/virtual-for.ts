@@ -10,6 +10,7 @@ import {
   inject,
 } from '@angular/core';
 
+import { UNDER_WAY } from './format-text/players';
 import { findScroller } from './scroller';
 
 export interface CoreVirtualRow<T> {
@@ -381,5 +382,5 @@ function idOf(item: unknown): unknown {
 function isPlaying(row?: HTMLElement): boolean {
   const players = Array.from(row?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []);
 
-  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector('iframe:focus');
+  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector(`iframe:focus, .${UNDER_WAY}`);
 }

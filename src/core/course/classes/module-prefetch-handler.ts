@@ -172,7 +172,10 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
 
   /** The site's files that a text shows or links to. */
   protected async getEmbeddedFiles(html: string | undefined, siteId: string): Promise<CoreSiteFile[]> {
-    return embeddedFiles(html, await this.sitesProvider.getSite(siteId));
+    return [
+      ...embeddedFiles(html, await this.sitesProvider.getSite(siteId)),
+      ...(await this.pluginFileDelegate.getFilesInText(html ?? '', siteId)),
+    ];
   }
 
   /** Downloads the module as one package, whose status is that of the module. */

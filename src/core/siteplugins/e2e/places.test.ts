@@ -14,9 +14,11 @@ test('an activity and a course format of the site work, also without a connectio
   await expect(sheet.getByText('Find a tree')).toBeVisible();
   await sheet.getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await expect(app.getByRole('menuitem')).toHaveCount(0);
+  await sheet.getByRole('button', { name: 'More options' }).click();
   await expect(app.getByRole('menuitem', { name: 'Download again' })).toBeVisible();
   // The script of the plugin does without it.
-  await expect(app.getByRole('menuitem', { name: 'Delete' })).toHaveCount(0);
+  await expect(app.getByRole('menuitem', { name: /^Remove/ })).toHaveCount(0);
   await app.keyboard.press('Escape');
 
   await app.goto('about:blank');

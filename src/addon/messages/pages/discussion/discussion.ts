@@ -99,6 +99,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly sync = inject(AddonMessagesSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   readonly siteId = this.site.getId();
   readonly currentUserId = this.site.getUserId();
@@ -118,6 +119,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   unreadMessageFrom = 0;
   showDelete = false;
   messagesBeingSent = 0;
+  syncIcon = 'sync';
   /** What stands in the field. */
   text = '';
   private readonly form = new CoreForm<AddonMessagesWork, AddonMessagesSentMessage>({
@@ -205,6 +207,10 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     return !!first && !this.isSending(first);
   }
 
+  get hasWaiting(): boolean {
+    return this.list.messages.some((message) => this.stateOf(message) === 'waits');
+  }
+
   ngOnInit(): void {
     document.addEventListener('visibilitychange', this.poll);
     void this.info.load();
@@ -287,6 +293,18 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     } finally {
       this.messagesBeingSent--;
     }
+  }
+
+  /** @param done Closes the menu, which shows until then that something is at work. */
+  async synchronise(done: () => void): Promise<void> {
+    this.syncIcon = 'spinner';
+    try {
+      await this.sync.sync(syncIdOf(this.place!), this.siteId);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+    }
+    this.syncIcon = 'sync';
+    done();
   }
 
   async copyMessage({ text }: AddonMessagesShownMessage): Promise<void> {
