@@ -30,7 +30,7 @@ export interface AddonModScormChoice {
 export interface AddonModScormOpening extends AddonModScormDescription {
   attempt: AddonModScormAttempt;
   isNew: boolean;
-  /** The attempt is over, and nothing in it changes any more. */
+  /** Nothing is stored: the attempt is over, or the user is no learner here. */
   isReview: boolean;
   mode: string;
 }
@@ -70,16 +70,16 @@ export class AddonModScormHelperProvider {
     const canAsk = await this.offline.settle(scorm.id, siteId);
     const preSets = canAsk ? { getFromCache: false, timeout: PATIENCE } : { lastKnown: true };
     const description = await this.getDescription(cmid, siteId, {}, preSets);
-    const { attempts, current } = description;
+    const { attempts, current, access } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
     const isNew = !current || (!incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
-    const isReview = !isNew && !incomplete;
+    const isOver = !isNew && !incomplete;
 
     return {
       ...description,
       isNew,
-      isReview,
-      mode: isReview ? AddonModScormProvider.MODEREVIEW : mode,
+      isReview: isOver || !access.cansavetrack,
+      mode: isOver ? AddonModScormProvider.MODEREVIEW : access.cansavetrack ? mode : AddonModScormProvider.MODEBROWSE,
       attempt: isNew
         ? { key: crypto.randomUUID(), number: (attempts.at(-1)?.number ?? numAttempts!) + 1, grade: -1, scoes: {} }
         : current,

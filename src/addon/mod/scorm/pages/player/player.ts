@@ -248,10 +248,14 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
       return;
     }
+    const launch = this.lastLaunch;
     if (isNew) {
       await this.setStartTime(first);
     }
-    await this.loadSco(first);
+    // The learner may have left by now.
+    if (launch === this.lastLaunch) {
+      await this.loadSco(first);
+    }
   }
 
   /** With it the attempt begins on the site. */

@@ -44,7 +44,7 @@ interface Report {
 }
 
 const PER_PAGE = 20;
-const PUBLISHED_PER_PAGE = 50;
+const PUBLISHED_PER_PAGE = 60;
 /** Of the published submissions, until the user wants to see more: other things stand below them. */
 const FIRST_PUBLISHED = 5;
 
