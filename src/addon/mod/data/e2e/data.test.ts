@@ -103,6 +103,8 @@ test('a search and its pages begin at the first, and single entries follow one a
   await expect(card(app, 'Coast redwood').first()).toContainText('37.774929°N, 122.419416°W');
   await expectAccessible(app, 'a database');
   const next = app.locator('addon-mod-data-index').getByRole('button', { name: 'Next' });
+  await next.scrollIntoViewIfNeeded();
+  await expect(app.getByRole('button', { name: 'Add entry' }), 'it floats').toBeInViewport();
   site.calls.length = 0;
   for (const first of ['English oak 5', 'Field maple 9']) {
     await next.click();
