@@ -74,7 +74,7 @@ export interface Practice {
   navigationOptions?: Record<string, PracticeOption>;
   /** What the user may do for others in a course, by the names of its administration options. */
   administrationOptions?: Record<string, PracticeOption>;
-  /** Pages that a browser opens, by their path below the site's address. */
+  /** Pages that a browser opens, by their path below the site's address. "/shelf/guide/*" has all that lies below it. */
   pages?: Record<
     string,
     (request: IncomingMessage, response: ServerResponse, context: PracticeContext, url: URL) => void | Promise<void>

@@ -485,7 +485,10 @@ export class PracticeSite {
   }
 
   private async showPage(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
-    const page = this.practices.map(({ pages }) => pages?.[url.pathname]).find((candidate) => candidate);
+    const folder = url.pathname.replace(/^(\/[^/]+\/[^/]+\/).*/, '$1*');
+    const page = this.practices
+      .map(({ pages }) => pages?.[url.pathname] ?? pages?.[folder])
+      .find((candidate) => candidate);
 
     if (page) {
       await page(
@@ -548,7 +551,13 @@ export async function readBody(request: IncomingMessage, limit = BODY_LIMIT): Pr
   return Buffer.concat(chunks);
 }
 
-function sendContent(request: IncomingMessage, response: ServerResponse, file: PracticeFile, cutBehind?: number): void {
+/** Answers with a file, or with the part of it that is asked for. */
+export function sendContent(
+  request: IncomingMessage,
+  response: ServerResponse,
+  file: PracticeFile,
+  cutBehind?: number,
+): void {
   const content = typeof file.content === 'function' ? file.content() : file.content;
   const etag = `"${file.timemodified}-${content.length}"`;
   const headers = {

@@ -6,7 +6,8 @@ import { buildSync } from 'esbuild';
 
 import { ROOT, WWW, filesBelow } from './files';
 
-const NOT_AT_ONCE = /^(assets\/ionicons\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
+const NOT_AT_ONCE =
+  /^(assets\/ionicons\/|assets\/h5p\/fonts\/.+\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
 
 /**
  * Makes the service worker, which has to lie at a fixed address and know every file of the build.

@@ -19,6 +19,7 @@ import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModChatModule } from '@addon/mod/chat/chat.module';
 import { AddonModChoiceModule } from '@addon/mod/choice/choice.module';
+import { AddonModDataModule } from '@addon/mod/data/data.module';
 import { AddonModForumModule } from '@addon/mod/forum/forum.module';
 import { AddonModLabelModule } from '@addon/mod/label/label.module';
 import { AddonModLessonModule } from '@addon/mod/lesson/lesson.module';
@@ -51,6 +52,7 @@ import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
 import { CoreFilterModule } from '@core/filter/filter.module';
 import { CoreGradesModule } from '@core/grades/grades.module';
+import { CoreH5PModule } from '@core/h5p/h5p.module';
 import { CoreLoginModule } from '@core/login/login.module';
 import { CoreMainMenuModule } from '@core/mainmenu/mainmenu.module';
 import { CorePushNotificationsModule } from '@core/pushnotifications/pushnotifications.module';
@@ -88,6 +90,7 @@ export const FEATURES: CoreFeature[] = [
   CoreFileUploaderModule,
   CoreFilterModule,
   CoreGradesModule,
+  CoreH5PModule,
   CoreLoginModule,
   CoreMainMenuModule,
   CorePushNotificationsModule,
@@ -97,6 +100,7 @@ export const FEATURES: CoreFeature[] = [
   AddonModAssignModule,
   AddonModChatModule,
   AddonModChoiceModule,
+  AddonModDataModule,
   AddonModForumModule,
   AddonModLabelModule,
   AddonModBookModule,

@@ -175,6 +175,10 @@ export class CoreSiteCache {
     return rows.map(({ id }) => id).filter((id) => hasParams({ name, id }, params));
   }
 
+  async get(name: string, params: object): Promise<any> {
+    return (await this.find(requestId(name, params)))?.data;
+  }
+
   async getAll(name: string): Promise<any[]> {
     return (await this.findRows<{ data: string }>(name, 'data')).map(({ data }) => JSON.parse(data));
   }

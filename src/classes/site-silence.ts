@@ -9,6 +9,10 @@ const PATIENCE = 1000;
 export class CoreSiteSilence {
   private until = 0;
   private isProbing = false;
+  private hasFailed = false;
+
+  /** @param answersAgain Called with the first answer after a call that got none. */
+  constructor(private readonly answersAgain: () => void = () => undefined) {}
 
   get isOn(): boolean {
     return Date.now() < this.until;
@@ -19,13 +23,18 @@ export class CoreSiteSilence {
     try {
       const answer = await call;
       this.until = 0;
+      if (this.hasFailed) {
+        this.hasFailed = false;
+        this.answersAgain();
+      }
 
       return answer;
     } catch (error) {
       if (!(error instanceof CoreNetworkError)) {
         this.until = 0;
-      } else if (error.isSilence) {
-        this.until = Date.now() + MEMORY;
+      } else {
+        this.hasFailed = true;
+        this.until = error.isSilence ? Date.now() + MEMORY : this.until;
       }
       throw error;
     }

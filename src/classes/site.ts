@@ -80,7 +80,10 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly cache: CoreSiteCache;
-  private readonly silence = new CoreSiteSilence();
+  private readonly silence = new CoreSiteSilence(() => {
+    const { events, eventNames } = this.services;
+    events.trigger(eventNames.SITE_ANSWERS_AGAIN, {}, this.id);
+  });
 
   constructor(
     private readonly services: CoreSiteServices,
@@ -307,6 +310,11 @@ export class CoreSite {
     amend: (answer: ServerAnswer<N>, request: ServerParams<N>) => void,
   ): Promise<void> {
     return this.cache.amend(name, data, amend);
+  }
+
+  /** What the device knows of an answer, however old. The site isn't asked. */
+  getStoredAnswer<N extends ServerFunctionName>(name: N, data: ServerParams<N>): Promise<ServerAnswer<N> | undefined> {
+    return this.cache.get(name, data);
   }
 
   /** All stored answers of a function, whatever they were asked with. */

@@ -10,6 +10,7 @@ import {
   inject,
 } from '@angular/core';
 
+import { UNDER_WAY } from './format-text/players';
 import { findScroller } from './scroller';
 
 export interface CoreVirtualRow<T> {
@@ -116,11 +117,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   /** Brings a row to the top of the screen, and keeps it there while the rows around it find their heights. */
   scrollTo(item: T): void {
-    const index = this.items.indexOf(item);
+    const index = this.indexOf(item);
     if (index >= 0) {
       const around = Math.ceil(innerHeight / this.averageHeight());
       this.render(Math.max(0, index - around), Math.min(this.items.length, index + 2 * around));
-      const row = this.rows.find((candidate) => Object.is(candidate.item, item))!;
+      const row = this.rows.find((candidate) => this.isSame(candidate.item, item))!;
       elementOf(row)!.scrollIntoView();
       this.place = this.placeOf(row);
       if (this.coreVirtualForFromEnd && this.scroller) {
@@ -381,5 +382,5 @@ function idOf(item: unknown): unknown {
 function isPlaying(row?: HTMLElement): boolean {
   const players = Array.from(row?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []);
 
-  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector('iframe:focus');
+  return players.some(({ paused, ended }) => !paused && !ended) || !!row?.querySelector(`iframe:focus, .${UNDER_WAY}`);
 }

@@ -23,6 +23,8 @@ export class CoreEventsProvider {
   static readonly LOGOUT = 'logout' as CoreSiteEvent;
   static readonly SITE_UPDATED = 'site_updated' as CoreSiteEvent;
   static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent;
+  /** It has answered, after a call that got no answer. */
+  static readonly SITE_ANSWERS_AGAIN = 'site_answers_again' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
   /** The account has to sign in again; the error says why. */
@@ -38,6 +40,10 @@ export class CoreEventsProvider {
     { config?: CoreSitePublicConfigRecord; siteId?: string },
     [data: { config?: CoreSitePublicConfigRecord }, siteId?: string]
   >;
+  /** Somebody has another name or picture than the device knew. All that is stored is stale. */
+  static readonly USER_CHANGED = 'user_changed' as CoreSiteEvent;
+  /** The user has refreshed a screen. */
+  static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
   static readonly COURSE_STATUS_CHANGED = 'course_status_changed' as CoreSiteEvent<{
     courseId: number;

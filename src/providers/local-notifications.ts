@@ -98,6 +98,11 @@ export class CoreLocalNotificationsProvider {
     return this.app.isMobile() ? !!(window as any).cordova?.plugins?.notification?.local : 'Notification' in globalThis;
   }
 
+  /** The user has agreed to them, so nobody has to be asked. */
+  async isAllowed(): Promise<boolean> {
+    return this.isAvailable() && !!(await this.plugin.hasPermission());
+  }
+
   /** Whether the application may switch their sound off. Elsewhere the system alone decides. */
   canDisableSound(): boolean {
     return this.isAvailable() && this.app.isMobile();

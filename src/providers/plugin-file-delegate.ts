@@ -12,6 +12,8 @@ import { identify } from './filepool/identity';
 export interface CorePluginFileHandler extends CoreDelegateHandler {
   /** Whether the handler is responsible for the file. */
   handlesFile(file: CoreSiteFile): boolean;
+  /** What belongs to a text although no address in it is that of a file. */
+  getFilesInText?(text: string, siteId: string): Promise<CoreSiteFile[]>;
   /** In bytes, for files whose download is larger or smaller than what the address gives. */
   getFileSize?(file: CoreSiteFile, siteId: string): Promise<number>;
   /** A copy has been stored, for the first time or in place of an older one. */
@@ -63,6 +65,16 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
     );
 
     return { size: sizes.reduce<number>((sum, size) => sum + (size ?? 0), 0), total: !sizes.includes(undefined) };
+  }
+
+  /** Files that a text needs, beside those whose addresses stand in it. */
+  async getFilesInText(text: string, siteId: string): Promise<CoreSiteFile[]> {
+    await this.handlersLoaded();
+    const files = await Promise.all(
+      this.getRegisteredHandlers().map((handler) => handler.getFilesInText?.(text, siteId) ?? []),
+    );
+
+    return files.flat();
   }
 
   /** The pool has stored a file. What its owner makes of it must not turn the download into a failure. */

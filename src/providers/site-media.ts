@@ -29,4 +29,21 @@ export class CoreSiteMedia {
       ? this.filepool.getSrcByUrl(site.getId(), url, component ?? undefined, componentId ?? undefined)
       : url;
   }
+
+  /**
+   * Asks the site whether it has replaced a file that is shown from its stored copy.
+   *
+   * @returns The address of the new copy; nothing while the old one is right.
+   */
+  async getNewer(url: string, { siteId, component, componentId }: CoreMediaOwner): Promise<string | undefined> {
+    const { filepool } = this;
+    const id = (await this.sites.getSite(siteId ?? undefined)).getId();
+    const before = await filepool.getFileRecordByUrl(id, url);
+    const options = { force: true };
+    const address = await filepool.downloadFile(id, url, component ?? undefined, componentId ?? undefined, options);
+    const { tag } = await filepool.getFileRecordByUrl(id, url);
+
+    // The web view remembers the old one under its address.
+    return tag && tag !== before.tag ? `${address}?${encodeURIComponent(tag)}` : undefined;
+  }
 }

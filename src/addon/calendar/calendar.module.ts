@@ -3,9 +3,13 @@ import { inject } from '@angular/core';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreUpdateManagerProvider } from '@providers/update-manager';
 
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from './constants';
+
+/** In milliseconds. */
+const HOUR = 3600000;
 
 export const AddonCalendarModule: CoreFeature = {
   pages: {
@@ -33,9 +37,23 @@ export const AddonCalendarModule: CoreFeature = {
     },
     // Devices hold few reminders: later ones move up when some were due.
     CoreCronDelegate: () => {
-      const reminders = lazyService(() => import('./providers/reminders').then((m) => m.AddonCalendarReminders));
+      const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
+      const notifications = inject(CoreLocalNotificationsProvider);
+      const sites = inject(CoreSitesProvider);
+      let lastRun = -Infinity;
 
-      return { name: 'AddonCalendar', usesNetwork: false, execute: async () => (await reminders()).schedule() };
+      return {
+        name: 'AddonCalendar',
+        usesNetwork: false,
+        // The background comes back every minute, and each start needs it once.
+        interval: 50000,
+        execute: async () => {
+          if (performance.now() - lastRun > HOUR && (await notifications.isAllowed())) {
+            lastRun = performance.now();
+            await (await calendar()).followReminders(await sites.getSitesIds());
+          }
+        },
+      };
     },
     CoreContentLinksDelegate: () => {
       const links = lazyService(() => import('./providers/links').then((m) => m.AddonCalendarLinks));

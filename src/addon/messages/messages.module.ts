@@ -85,6 +85,10 @@ export const AddonMessagesModule: CoreFeature = {
         handles: ({ eventtype }) => eventtype === 'instantmessage',
         handleClick: ({ siteId, conversationid, userfromid }) =>
           links.pageAction('AddonMessagesDiscussionPage', placeFrom(conversationid, userfromid)).action(siteId),
+        getPage: ({ conversationid, userfromid }) => ({
+          page: 'AddonMessagesDiscussionPage',
+          pageParams: placeFrom(conversationid, userfromid),
+        }),
       };
     },
     CoreSettingsDelegate: {

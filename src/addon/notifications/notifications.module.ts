@@ -56,6 +56,7 @@ export const AddonNotificationsModule: CoreFeature = {
         priority: -100,
         handles: ({ appurl, contexturl }) => !appurl && !contexturl,
         handleClick: async ({ siteId }) => (await links()).pageAction('AddonNotificationsListPage').action(siteId),
+        getPage: () => ({ page: 'AddonNotificationsListPage' }),
       };
     },
     CoreSettingsDelegate: () => {

@@ -96,7 +96,7 @@ test('that a quiz was handed in is heard', async ({ app, openCourse }) => {
     await app.getByRole('button', { name: 'Next' }).press('Enter');
   }
   const heard = await listen(app);
-  await app.getByRole('button', { name: 'Submit all and finish' }).press('Enter');
+  await app.getByRole('button', { name: 'Hand in all and finish' }).press('Enter');
   await app.getByRole('button', { name: 'OK' }).press('Enter');
   await expect(app.getByText('Your grade')).toBeVisible();
   await expect.poll(heard).toContain('Saved on the site');

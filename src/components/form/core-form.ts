@@ -25,9 +25,11 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   check?(value: Work): Partial<Record<string, string | false>>;
   /**
    * In place of closing the page or dialog. Without an answer it is still on its way. The form goes on with what was
-   * saved, unless this closes it or begins something else.
+   * saved, unless this closes it or begins something else. `localId` is that of the item, which may be on the site by now.
    */
-  saved?(answer: Answer | undefined, work: Work): unknown;
+  saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
+  /** With `saved`: the user has given up what waited. Otherwise an empty form takes its place. */
+  removed?(): void;
   /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
@@ -272,8 +274,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Gives up all of it, also what was saved. */
   async remove(): Promise<void> {
     try {
-      const discard = this.translate.instant('core.discard');
-      await this.domUtils.showConfirm(this.translate.instant('core.areyousure'), undefined, discard);
+      await this.confirmRemoval();
       this.isActive = false;
       this.isKept = true;
       if (!(await this.queue.remove(this.record!.item!))) {
@@ -281,12 +282,19 @@ export class CoreForm<Work extends object, Answer = any> {
       }
       if (this.modal || !this.options.saved) {
         this.close();
+      } else if (this.options.removed) {
+        this.options.removed();
       } else {
         await this.begin({ ...this.record!.start, localId: undefined });
       }
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Says what is lost with it. Rejects when the user keeps it. */
+  confirmRemoval(): Promise<void> {
+    return this.queue.confirmDiscard(this.record!.item!);
   }
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
@@ -352,7 +360,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
       return;
     }
-    await options.saved(answer, this.value);
+    await options.saved(answer, this.value, this.record!.localId!);
     if (beginnings === this.beginnings && !this.isGone) {
       // The next "Save" changes what was saved just now.
       this.show({ work: this.value, files: this.record!.resting.files });

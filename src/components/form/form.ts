@@ -34,6 +34,8 @@ export class CoreFormComponent implements DoCheck, OnInit {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private marked?: Record<string, string>;
+  /** Problems of fields that aren't drawn yet, as in a template that comes later. */
+  private unmarked: [path: string, text: string][] = [];
 
   ngOnInit(): void {
     void this.coreForm.open();
@@ -44,7 +46,16 @@ export class CoreFormComponent implements DoCheck, OnInit {
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;
-      this.mark(fields ?? {});
+      this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
+      this.element.querySelectorAll('[aria-invalid]').forEach((field) => field.removeAttribute('aria-invalid'));
+      this.unmarked = Object.entries(fields ?? {}).filter(([, text]) => text);
+    }
+    if (this.unmarked.length) {
+      // From the last one on: the first has the focus in the end.
+      this.unmarked = this.unmarked
+        .reverse()
+        .filter((problem) => !this.mark(...problem))
+        .reverse();
     }
   }
 
@@ -54,24 +65,22 @@ export class CoreFormComponent implements DoCheck, OnInit {
     void this.coreForm.save();
   }
 
-  private mark(fields: Record<string, string>): void {
-    this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
-    this.element.querySelectorAll('[aria-invalid]').forEach((field) => field.removeAttribute('aria-invalid'));
-    for (const [path, text] of Object.entries(fields).reverse()) {
-      const field = this.findField(path);
-      if (field && text) {
-        const problem = document.createElement('p');
-        problem.className = 'core-field-problem core-refused';
-        problem.id = `core-field-${crypto.randomUUID()}`;
-        problem.textContent = text;
-        // Inside the label it would become part of the field's name.
-        (field.closest('label') ?? field).after(problem);
-        const input = field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field);
-        input.setAttribute('aria-invalid', 'true');
-        input.setAttribute('aria-describedby', problem.id);
-        input.focus();
-      }
+  private mark(path: string, text: string): boolean {
+    const field = this.findField(path);
+    if (field) {
+      const problem = document.createElement('p');
+      problem.className = 'core-field-problem core-refused';
+      problem.id = `core-field-${crypto.randomUUID()}`;
+      problem.textContent = text;
+      // Inside the label it would become part of the field's name.
+      (field.closest('label') ?? field).after(problem);
+      const input = field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field);
+      input.setAttribute('aria-invalid', 'true');
+      input.setAttribute('aria-describedby', problem.id);
+      input.focus();
     }
+
+    return !!field;
   }
 
   /** A field is called like its place in the work, or like the last part of that. */

@@ -12,7 +12,6 @@ import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue
 import { CoreOfflineStore } from '@providers/offline/store';
 import type { CoreOfflineDescription } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -54,7 +53,6 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly textUtils = inject(CoreTextUtilsProvider);
-  private readonly translate = inject(CoreTranslateProvider);
 
   async ngOnChanges(): Promise<void> {
     const { item } = this;
@@ -106,17 +104,8 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
   }
 
   protected async discard(): Promise<void> {
-    const { files } = this.item.draft ?? this.item;
-    const names = files.map(({ name, filename }) => name ?? filename).join(', ');
     try {
-      await this.domUtils.showConfirm(
-        this.translate.instant(names ? 'core.offline.confirmdiscardfiles' : 'core.offline.confirmdiscard', {
-          name: this.description.name,
-          files: names,
-        }),
-        undefined,
-        this.translate.instant('core.discard'),
-      );
+      await this.queue.confirmDiscard(this.item);
       if (!(await this.queue.remove(this.item))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       } else {

@@ -54,6 +54,13 @@ export function addComment(
   });
 }
 
+/** For lists that bring the number along. */
+export function countComments(world: PracticeWorld, area: CoreCommentsArea): number {
+  const place = placeOf(area);
+
+  return listOf(world).filter((comment) => comment.place === place).length;
+}
+
 function listOf(world: PracticeWorld): PracticeComment[] {
   const list = comments.get(world) ?? [];
   comments.set(world, list);
@@ -144,9 +151,8 @@ export default definePractice({
 
     core_comment_count_comments: (area, context) => {
       enter(area, context);
-      const place = placeOf(area);
 
-      return { total: listOf(context.world).filter((comment) => comment.place === place).length };
+      return { total: countComments(context.world, area) };
     },
 
     core_comment_add_comment: ({ content, ...area }, context) => {

@@ -238,7 +238,7 @@ export default definePractice({
   pages: {
     '/app/launch.php': launch,
 
-    '/app/autologin': (_, response, { site }, url) => {
+    '/app/autologin': (request, response, { site }, url) => {
       const key = site.loginKeys.take(url.searchParams.get('key'));
       const target = url.searchParams.get('urltogo') ?? '';
       const session = key ? site.sessions.create(key.user, key.login) : '';
@@ -246,7 +246,10 @@ export default definePractice({
         .writeHead(303, {
           // An address that only begins like the site's may lead anywhere.
           Location: URL.canParse(target) && new URL(target).origin === new URL(site.url).origin ? target : '/',
-          'Set-Cookie': `${site.cookieName}=${session}; Path=/; HttpOnly; SameSite=Lax`,
+          // In a frame of the application only cookies come back that say so. They are good there and nowhere else.
+          'Set-Cookie': `${site.cookieName}=${session}; Path=/; HttpOnly; ${
+            request.headers['sec-fetch-dest'] === 'iframe' ? 'SameSite=None; Secure; Partitioned' : 'SameSite=Lax'
+          }`,
         })
         .end();
     },

@@ -114,5 +114,16 @@ describe('pushed notifications', () => {
     await vi.waitFor(() => expect(handleClick).toHaveBeenCalledOnce());
     expect(sites.getCurrentSiteId()).toBe(mina);
     expect(redirect).toHaveBeenCalledOnce();
+
+    // The session has ended: the place is remembered until the user has signed in again.
+    const pageParams = { userId: 7 };
+    const getPage = () => ({ page: 'AddonMessagesDiscussionPage', pageParams }) as const;
+    delegate.registerHandler({ name: 'page', priority: 1, handles: () => true, handleClick, getPage });
+    sites.getCurrentSite()!.isLoggedOut = () => true;
+    send('mina', false);
+    await vi.waitFor(() =>
+      expect(redirect).toHaveBeenLastCalledWith('AddonMessagesDiscussionPage', pageParams, mina, undefined),
+    );
+    expect(handleClick).toHaveBeenCalledOnce();
   });
 });

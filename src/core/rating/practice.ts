@@ -23,6 +23,8 @@ export interface PracticeRatingRules {
   viewAggregate: boolean;
   /** They may see who has given what. */
   viewAll: boolean;
+  /** Called when somebody has rated it. */
+  rated?(): void;
 }
 
 /** Scales of words, by the `scale` of the activities that use them. Those above 0 go up to that number. */
@@ -178,6 +180,7 @@ export default definePractice({
         throw new PracticeError('invalidnum', 'The scale has no such rating.');
       }
       addRating(context.world, place, context.user.id, rating);
+      rules.rated?.();
 
       return { item: itemRecord(place, rules, context) };
     },

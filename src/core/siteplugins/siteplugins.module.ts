@@ -12,6 +12,9 @@ const courses = () => import('./classes/course-handlers');
 const users = () => import('./classes/user-handlers');
 const questions = () => import('./classes/question-handlers');
 
+/** The first screen has the connection for itself. In milliseconds. */
+const UPDATE_DELAY = 1000;
+
 /** What sites add to the application themselves. */
 export const CoreSitePluginsModule: CoreFeature = {
   pages: {
@@ -85,8 +88,13 @@ export const CoreSitePluginsModule: CoreFeature = {
       }
     });
     inject(CoreEventsProvider).on(CoreEventsProvider.LOGIN, ({ siteId }) =>
-      // The first screen has the connection for itself.
-      setTimeout(() => void helper().then((loaded) => loaded.update(siteId)), 500),
+      setTimeout(
+        () =>
+          void helper()
+            .then((loaded) => loaded.update(siteId))
+            .catch(() => undefined),
+        UPDATE_DELAY,
+      ),
     );
   },
 };

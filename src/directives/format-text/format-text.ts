@@ -27,6 +27,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { injectPageNav } from '../page-nav';
 import { CollapsibleText } from './collapse';
 import { highlight } from './highlight';
+import { TextPlayers } from './players';
 import { CoreTextElements } from './text-elements';
 
 /** Shows a text of a site. Whatever stands in it, nothing of it runs in the application. */
@@ -72,7 +73,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   @Output() readonly afterRender = new EventEmitter<void>();
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly container = inject(ViewContainerRef);
+  private readonly players = new TextPlayers(inject(ViewContainerRef));
   private readonly elements = inject(CoreTextElements);
   private readonly filterDelegate = inject(CoreFilterDelegate);
   private readonly filterHelper = inject(CoreFilterHelperProvider);
@@ -111,6 +112,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
 
   ngOnDestroy(): void {
     this.rendering++;
+    this.players.drop();
     this.collapsible?.destroy();
   }
 
@@ -168,6 +170,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   private showPlain(text: string): void {
     const target = this.prepareTarget();
     target.textContent = text;
+    this.players.drop();
     target.classList.toggle('core-single-line', !!this.clean && !!this.singleLine);
     this.mark(target);
   }
@@ -176,10 +179,11 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
   private async showMarkup(html: string, isCurrent: () => boolean): Promise<void> {
     const owner = { siteId: this.siteId, component: this.component, componentId: this.componentId };
     const breather = new Breather(16);
+    const shown: Promise<unknown>[] = [];
     let target: HTMLElement | undefined;
 
     for (const { content, parent } of sanitizeInPieces(parseMarkup(html))) {
-      const show = this.elements.prepare(content, { ...owner, adaptImg: !!this.adaptImg, container: this.container });
+      const show = this.elements.prepare(content, { ...owner, adaptImg: !!this.adaptImg, players: this.players });
       this.mark(content);
 
       if (!target) {
@@ -189,19 +193,20 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
         target.classList.add('core-rich-text');
       }
       (parent ?? target).append(...Array.from(content.childNodes));
-      show();
+      shown.push(show());
 
       await breather.breathe();
       if (!isCurrent()) {
         return;
       }
     }
+    void Promise.all(shown).then(() => isCurrent() && this.players.drop());
   }
 
   /** Empties the element, and gives what the new text goes into. */
   private prepareTarget(): HTMLElement {
     const maxHeight = Number(this.maxHeight) || 0;
-    this.container.clear();
+    this.players.takeOut();
     this.collapsible?.destroy();
     this.collapsible = undefined;
     this.element.classList.remove('core-rich-text', 'core-single-line');

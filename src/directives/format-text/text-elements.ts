@@ -1,6 +1,7 @@
-import { Injectable, NgZone, type ViewContainerRef, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CorePagesProvider } from '@providers/nav/pages';
 import { type CoreMediaOwner, CoreSiteMedia } from '@providers/site-media';
@@ -12,10 +13,11 @@ import { CoreLinkOpener } from '@providers/utils/link-opener';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
+import type { TextPlayers } from './players';
+
 interface TextOptions extends CoreMediaOwner {
   adaptImg: boolean;
-  /** Where the text's components belong. */
-  container: ViewContainerRef;
+  players: TextPlayers;
 }
 
 /** Elements that words alone are made of. A text of nothing else may stand in the middle of a line. */
@@ -52,6 +54,7 @@ export class CoreTextElements {
   private readonly zone = inject(NgZone);
   /** Addresses on the site of the pictures that are shown. */
   private readonly pictures = new WeakMap<Element, string>();
+  private readonly owners = new WeakMap<Element, CoreMediaOwner>();
   /** What can be moved to the side has to be in reach of the keyboard. */
   private readonly wideElements = new ResizeObserver((entries) =>
     entries.forEach(
@@ -63,6 +66,7 @@ export class CoreTextElements {
   );
 
   constructor() {
+    inject(CoreEventsProvider).on(CoreEventsProvider.REFRESHED, () => this.renewPictures());
     this.pages.register({
       [TOOLTIP_PAGE]: () => import('@components/bs-tooltip/bs-tooltip').then((m) => m.CoreBSTooltipComponent),
     });
@@ -73,9 +77,12 @@ export class CoreTextElements {
     return !!content.querySelector(`:not(${WORDS}), [class], [style]`);
   }
 
-  /** Call it before the text comes to the screen, and what it returns right after. */
-  prepare(content: HTMLElement, options: TextOptions): () => void {
+  /**
+   * Call it before the text comes to the screen, and what it returns right after. That resolves when its players are there.
+   */
+  prepare(content: HTMLElement, options: TextOptions): () => Promise<unknown> {
     const loads: (() => Promise<void>)[] = [];
+    const players: (() => Promise<void>)[] = [];
 
     for (const element of Array.from(content.querySelectorAll<HTMLElement>('img, video, audio, source, track'))) {
       element.removeAttribute('srcset');
@@ -103,7 +110,7 @@ export class CoreTextElements {
       if (!/^https?:/i.test(address)) {
         frame.remove();
       } else if (this.isH5P(address)) {
-        loads.push(() => this.showPlayer(frame, address, options));
+        players.push(() => this.showPlayer(frame, address, options));
       } else {
         loads.push(() => this.iframeUtils.showInText(frame, address, options));
       }
@@ -123,7 +130,13 @@ export class CoreTextElements {
     }
 
     // What fails to load leaves a gap, and the text around it as it is.
-    return () => loads.forEach((load) => void load().catch(() => undefined));
+    const run = (load: () => Promise<void>): Promise<void> => load().catch(() => undefined);
+
+    return () => {
+      loads.forEach((load) => void run(load));
+
+      return Promise.all(players.map(run));
+    };
   }
 
   /** Treats a tap on a link or another element with a behaviour of its own. Returns whether there was one. */
@@ -196,6 +209,7 @@ export class CoreTextElements {
   private async load(element: HTMLElement, name: string, address: string, owner: CoreMediaOwner): Promise<void> {
     if (element.matches('img')) {
       this.pictures.set(element, address);
+      this.owners.set(element, owner);
       element.addEventListener('load', () => this.shownPictures.observe(element), { once: true });
       clickWithKeys(element);
     }
@@ -203,6 +217,19 @@ export class CoreTextElements {
     if (element.matches('source')) {
       // A player looks at its sources only once by itself.
       (element.parentElement as HTMLMediaElement | null)?.load?.();
+    }
+  }
+
+  /** A text may be the same, and a picture in it another one. */
+  private renewPictures(): void {
+    const shown = [...document.images].filter((image) => this.pictures.has(image) && image.getClientRects().length);
+    for (const image of shown) {
+      const address = this.pictures.get(image)!;
+      this.media.getNewer(address, this.owners.get(image)!).then(
+        (newer) => newer && (image.src = newer),
+        // It stays as it is.
+        () => undefined,
+      );
     }
   }
 
@@ -225,17 +252,11 @@ export class CoreTextElements {
   private async showPlayer(
     frame: HTMLElement,
     src: string,
-    { container, component, componentId }: TextOptions,
+    { players, component, componentId }: TextOptions,
   ): Promise<void> {
     const type = await this.pages.load(H5P_PLAYER);
     if (frame.isConnected) {
-      this.zone.run(() => {
-        const player = container.createComponent(type);
-        player.setInput('src', src);
-        player.setInput('component', component);
-        player.setInput('componentId', componentId);
-        frame.replaceWith(player.location.nativeElement);
-      });
+      this.zone.run(() => players.show(type, frame, { src, component, componentId }));
     }
   }
 

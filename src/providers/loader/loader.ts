@@ -86,6 +86,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   protected readonly domUtils = inject(CoreDomUtilsProvider);
   protected destroyed = false;
 
+  private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
   private readonly page = inject(CorePageVisibility, { optional: true });
   private readonly aging = new CoreAging((isNewHour) => void this.follow(isNewHour, this.preSets));
@@ -117,9 +118,10 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
         }
       }),
     ];
-    const events = inject(CoreEventsProvider);
+    const { events } = this;
     const observers = [
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
+      events.on(CoreEventsProvider.USER_CHANGED, () => this.loaded && void this.reload(), this.siteId),
       // Some of what is shown may have had nobody to show it. The registries hear of the same event.
       events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>
@@ -186,6 +188,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   async refresh(refresher?: { complete(): unknown } | null): Promise<void> {
     this.refreshing ??= this.invalidate()
       .then(() => this.request({}, true))
+      .then(() => this.events.trigger(CoreEventsProvider.REFRESHED, {}, this.siteId))
       .finally(() => (this.refreshing = undefined));
     await this.refreshing;
     refresher?.complete();

@@ -62,6 +62,12 @@ export class CoreOfflineQueue {
       CoreSyncProvider.RELEASED,
       ({ component, id, siteId }) => void this.sendBehind(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
+    this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
+      // What is being sent takes the rest along.
+      if (![...this.running.keys()].some((key) => key.startsWith(siteId))) {
+        this.retries.hurry(siteId);
+      }
+    });
   }
 
   /**
@@ -153,6 +159,20 @@ export class CoreOfflineQueue {
     await this.store.tidyFiles(siteId);
 
     return true;
+  }
+
+  /** Asks whether the user gives up work that is only on this device. Rejects when not. */
+  async confirmDiscard(item: CoreOfflineItem): Promise<void> {
+    const { name } = await this.store.describe(item);
+    const files = (item.draft ?? item).files.map((file) => file.name ?? file.filename).join(', ');
+    await this.domUtils.showConfirm(
+      this.translate.instant(files ? 'core.offline.confirmdiscardfiles' : 'core.offline.confirmdiscard', {
+        name,
+        files,
+      }),
+      undefined,
+      this.translate.instant('core.discard'),
+    );
   }
 
   /**

@@ -7,7 +7,10 @@ const PAUSES = [5, 15, 30, 60, 120, 300];
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineRetries {
   private readonly zone = inject(NgZone);
-  private readonly plans = new Map<string, { failures: number; timer?: ReturnType<typeof setTimeout> }>();
+  private readonly plans = new Map<
+    string,
+    { failures: number; timer?: ReturnType<typeof setTimeout>; go?: () => void }
+  >();
 
   /** @param hasFailed The next pause will be longer. */
   plan(siteId: string, send: () => Promise<unknown>, hasFailed: boolean): void {
@@ -17,11 +20,21 @@ export class CoreOfflineRetries {
       const pause = PAUSES[Math.min(plan.failures, PAUSES.length - 1)] * 1000;
       plan.failures += Number(hasFailed);
       const go = (): void => {
+        clearTimeout(plan.timer);
         plan.timer = undefined;
         void this.zone.run(send);
       };
+      plan.go = go;
       // Screens have nothing to refresh when a timer goes off.
       this.zone.runOutsideAngular(() => (plan.timer = setTimeout(go, pause)));
+    }
+  }
+
+  /** The site answers again, so what was planned needn't wait for its time. */
+  hurry(siteId: string): void {
+    const plan = this.plans.get(siteId);
+    if (plan?.timer !== undefined) {
+      plan.go!();
     }
   }
 

@@ -49,6 +49,21 @@ export class CorePackagesProvider {
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
 
+  private isPrepared = isDevice();
+
+  /**
+   * Without a connection packages only run where their origin has been opened before. Whoever brings one to the device
+   * calls this. Phones have their own.
+   */
+  prepareOffline(): void {
+    if (!this.isPrepared && this.origins.length) {
+      this.isPrepared = true;
+      this.getFrames()
+        .then((frames) => frames.prepareOffline())
+        .catch((error) => this.logger.warn('Packages may not run offline', error));
+    }
+  }
+
   async getFrames(): Promise<CorePackageFrames> {
     const { CorePackageFrames: Frames } = await import('./frames');
 
@@ -61,14 +76,9 @@ export class CorePackagesProvider {
       return;
     }
     this.events.on(CoreEventsProvider.SITE_DELETED, () => void this.wipeDeleted());
-    // Without a connection packages only run where their origin has been opened before. Phones have it.
     const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
       download.off();
-      if (!isDevice()) {
-        this.getFrames()
-          .then((frames) => frames.prepareOffline())
-          .catch((error) => this.logger.warn('Packages may not run offline', error));
-      }
+      this.prepareOffline();
     });
     try {
       if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {

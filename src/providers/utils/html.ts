@@ -136,6 +136,19 @@ function toLink(found: string): string {
   return `<a href="${/^www\./i.test(address) ? 'https://' : ''}${address}">${address}</a>${found.slice(length)}`;
 }
 
+export const REFERENCES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+/** The result shows as the same plain text in markup, also between the quotes of an attribute. */
+export function escapeMarkup(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => REFERENCES[character]);
+}
+
 /** Turns character references into their characters. */
 export function decodeEntities(text: string): string {
   return text.replace(/&(?:#(\d+|x[\da-f]+);?|([a-z][a-z\d]*);)/gi, (reference, number?: string, name = '') =>

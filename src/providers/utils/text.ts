@@ -5,9 +5,8 @@ import { isDevice } from '@platform/environment';
 
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreTranslateProvider } from '../translate';
-import { decodeEntities, isMarkup, stripTags } from './html';
+import { REFERENCES, decodeEntities, escapeMarkup, isMarkup, stripTags } from './html';
 
-const REFERENCES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 const CHARACTERS = Object.fromEntries(
   Object.entries(REFERENCES).map(([character, reference]) => [reference, character]),
 );
@@ -27,7 +26,7 @@ export class CoreTextUtilsProvider {
 
   /** The result shows as the same plain text in markup, also between the quotes of an attribute. */
   escapeHTML(text: string | null | undefined): string {
-    return String(text ?? '').replace(/[&<>"']/g, (character) => REFERENCES[character]);
+    return escapeMarkup(String(text ?? ''));
   }
 
   /** Turns back what `escapeHTML` wrote. */

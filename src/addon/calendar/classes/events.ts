@@ -3,6 +3,8 @@ import dayjs from 'dayjs';
 import type { AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import { toSubmitData } from './form';
 
+const DAY = 86400;
+
 /** An event as the screens show it. Below 0 its id stands for one that the site doesn't have yet. */
 export interface AddonCalendarEventRecord extends AddonCalendarServerEvent {
   /** The event, or its last change, has not reached the site yet. */
@@ -69,13 +71,26 @@ export function toRecord(event: AddonCalendarServerEvent, now: number): AddonCal
   };
 }
 
+/** In seconds. Events of whole days end with a day, also where the clocks change and it has 23 or 25 hours. */
+export function endOf({
+  timestart,
+  timeduration,
+}: Pick<AddonCalendarServerEvent, 'timestart' | 'timeduration'>): number {
+  const start = dayjs.unix(timestart);
+  const days = timeduration / DAY;
+
+  return days && Number.isInteger(days) && start.isSame(start.startOf('day'))
+    ? start.add(days, 'day').startOf('day').unix()
+    : timestart + timeduration;
+}
+
 /** Whether something of the event lies in a time that ends before `to`. One that ends at midnight is over by then. */
 export function isWithin(
-  { timestart, timeduration }: Pick<AddonCalendarServerEvent, 'timestart' | 'timeduration'>,
+  event: Pick<AddonCalendarServerEvent, 'timestart' | 'timeduration'>,
   from: number,
   to: number,
 ): boolean {
-  return timestart < to && (timestart >= from || timestart + timeduration > from);
+  return event.timestart < to && (event.timestart >= from || endOf(event) > from);
 }
 
 export function byTime(a: AddonCalendarServerEvent, b: AddonCalendarServerEvent): number {

@@ -21,6 +21,22 @@ test.each([
   expect([weeks[0].prepadding.length, weeks.at(-1)!.postpadding.length]).toEqual([before, after]);
 });
 
+test.each([
+  ['de', 'Montag'],
+  ['en', 'Sunday'],
+])('the weeks of "%s" without a region begin with %s', (locale, name) => {
+  expect(dayNamesOf(locale, weekRuleOf(locale))[0].fullname).toBe(name);
+});
+
+test('an event of a whole day stands on one day where the clocks change at midnight', () => {
+  vi.stubEnv('TZ', 'Africa/Cairo');
+  const whole = (day: number) => ({ ...event(`on ${day}`, `2027-04-${day}`), timeduration: 86400 });
+  const days = weeksOf(2027, 4, [29, 30].map(whole), 'ar-EG').flatMap((week) => week.days);
+  expect(days.slice(27).map((day) => day.filteredEvents.map(({ name }) => name))).toEqual([[], ['on 29'], ['on 30']]);
+  expect(weeksOf(2027, 5, [whole(30)], 'ar-EG')[0].days[0].filteredEvents).toEqual([]);
+  vi.stubEnv('TZ', 'Europe/Berlin');
+});
+
 test('events stand on each of their days, also where the clocks change, and today is today', () => {
   const events = [
     event('night', '2030-03-30 23:00', '2030-03-31 00:00'),

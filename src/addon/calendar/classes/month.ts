@@ -1,6 +1,6 @@
 import dayjs from 'dayjs';
 
-import { type AddonCalendarEventRecord, isWithin } from './events';
+import { type AddonCalendarEventRecord, endOf, isWithin } from './events';
 
 export interface AddonCalendarDayNameRecord {
   shortname: string;
@@ -36,7 +36,8 @@ export interface AddonCalendarWeekRule {
 
 /** Browsers without the rule of a region begin with Monday, as the international norm does. */
 export function weekRuleOf(locale: string): AddonCalendarWeekRule {
-  const region = new Intl.Locale(locale) as Intl.Locale & {
+  // A language without a region is that of its own.
+  const region = new Intl.Locale(locale).maximize() as Intl.Locale & {
     getWeekInfo?(): AddonCalendarWeekRule;
     weekInfo?: AddonCalendarWeekRule;
   };
@@ -83,7 +84,8 @@ export function weeksOf(
       weeks.push({ prepadding: weekends.slice(0, column), days: [], postpadding: [] });
     }
     const date = first.date(mday);
-    const [from, to] = [date.unix(), date.add(1, 'day').unix()];
+    // Where the clocks change at midnight, a day begins at one.
+    const [from, to] = [date, date.add(1, 'day')].map((day) => day.startOf('day').unix());
     const own = events.filter((event) => isWithin(event, from, to));
     weeks.at(-1)!.days.push({
       mday,
@@ -91,7 +93,7 @@ export function weeksOf(
       istoday: date.isSame(now, 'day'),
       ispast: date.isBefore(now, 'day'),
       isweekend: rule.weekend.includes(isoDay(date)),
-      haslastdayofevent: own.some(({ timestart, timeduration }) => timestart < from && timestart + timeduration <= to),
+      haslastdayofevent: own.some((event) => event.timestart < from && endOf(event) <= to),
       filteredEvents: own,
       hasevents: own.length > 0,
       calendareventtypes: [...new Set(own.map(({ formattedType }) => formattedType))],

@@ -39,13 +39,15 @@ function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarPendin
   }
 
   const { data } = work;
+  // The user may have moved it alone before: the site moves the others by what is left.
+  const before = events.find(({ id }) => id === eventid) ?? original;
   const others = events
     .filter(({ id }) => id !== eventid)
     .map((event) =>
       isMeant(event, work, !!data.repeateditall)
         ? {
             ...withForm(event, data),
-            timestart: moveAlong(event.timestart, original!.timestart, data.timestart),
+            timestart: moveAlong(event.timestart, before!.timestart, data.timestart),
             offline: true,
             refused,
           }

@@ -114,6 +114,16 @@ test('a series keeps its time of day across summer time, and is changed and dele
   await services.get(AddonCalendarSyncProvider).sync(event.id);
   expect(await timesIn(4, 'Choir')).toEqual(moved);
 
+  // One of them is moved without a connection, and then all of them.
+  site.faults.set('core_calendar_save_event', { kind: 'drop' });
+  await calendar.submitEvent(event.id, form('Choir', '2030-03-20 19:30', { ...change, repeateditall: 0 }));
+  await calendar.submitEvent(event.id, form('Choir', '2030-03-21 19:30', change));
+  const shown = await timesIn(4, 'Choir');
+  site.faults.clear();
+  await services.get(AddonCalendarSyncProvider).sync(event.id);
+  expect(shown).toEqual(['03 19:30', '10 19:30']);
+  expect(await timesIn(4, 'Choir')).toEqual(shown);
+
   expect(await calendar.deleteEvent(event.id, true)).toBe(true);
   site.faults.set('core_calendar_get_month', { kind: 'lost' });
   expect([...(await timesIn(3, 'Choir')), ...(await timesIn(4, 'Choir'))]).toEqual([]);

@@ -30,6 +30,8 @@ import { type AddonCalendarReminderRecord, AddonCalendarReminders } from './remi
 import { AddonCalendarSentEvents } from './sent-events';
 
 const DAY = 86400;
+/** So many days before an event the device knows of it, at the latest. */
+const AHEAD = 60;
 /** No series lasts longer. Where an event does, the months behind are only marked stale. */
 const LONG = 730 * DAY;
 
@@ -343,6 +345,20 @@ export class AddonCalendarProvider {
     );
   }
 
+  /**
+   * Nobody may have opened the calendar: reminders follow what others have added, moved and deleted all the same, and come
+   * back in a browser that was closed.
+   */
+  async followReminders(siteIds: string[]): Promise<void> {
+    await this.reminders.schedule();
+    await Promise.allSettled(
+      siteIds.map(async (siteId) => {
+        const from = dayjs((await this.sites.getSite(siteId)).now()).startOf('day');
+        await this.getEvents(from.unix(), from.add(AHEAD, 'day').unix(), siteId, { getFromCache: false });
+      }),
+    );
+  }
+
   /** Nobody waits until the device knows all reminders. */
   private remember(events: AddonCalendarServerEvent[], siteId: string, span?: [from: number, to: number]): void {
     this.remembering = this.reminders
@@ -394,7 +410,11 @@ export class AddonCalendarProvider {
 /** The user's months that lie between two times. */
 function monthsBetween(from: number, to: number): { year: number; month: number }[] {
   const months = [];
-  for (let month = dayjs.unix(from).startOf('month'); month.unix() < to; month = month.add(1, 'month')) {
+  for (
+    let month = dayjs.unix(from).startOf('month');
+    month.unix() < to;
+    month = month.add(1, 'month').startOf('month')
+  ) {
     months.push({ year: month.year(), month: month.month() + 1 });
   }
 

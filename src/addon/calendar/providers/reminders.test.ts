@@ -10,7 +10,9 @@ import { PracticeSite } from '@site/server';
 
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
+import { addEvent, calendarOf } from '../practice';
 import type { AddonCalendarServerEvent } from '../server';
+import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarReminders } from './reminders';
 
 const HOUR = 3600;
@@ -36,6 +38,7 @@ beforeEach(() => {
         isAvailable: () => true,
         schedule: async (record: CoreLocalNotificationRecord, _component: string, siteId: string) =>
           device.set(`${siteId} ${record.id}`, record),
+        isScheduled: async (id: number, _component: string, siteId: string) => device.has(`${siteId} ${id}`),
         cancel: async (id: number, _component: string, siteId: string) => device.delete(`${siteId} ${id}`),
       },
     },
@@ -85,6 +88,26 @@ test('a coming event gets its usual reminder once, which follows the event and t
   expect(shown()).toEqual(['Event 100 5']);
   await reminders.forget([100], siteId);
   expect(shown()).toEqual([]);
+});
+
+test('reminders follow what others do, though nobody opens the calendar, and come back after a reload', async () => {
+  const siteId = await signIn('mina');
+  const follow = () => services.get(AddonCalendarProvider).followReminders([siteId]);
+  const shownExam = () => shown().filter((text) => /^Exam \d/.test(text));
+  const exam = addEvent(site.world, 'mina', { name: 'Exam', timestart: now + 40 * 24 * HOUR });
+  await follow();
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24 - 1}`]));
+
+  exam.timestart += HOUR;
+  await follow();
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24}`]));
+  device.clear();
+  await follow();
+  await vi.waitFor(() => expect(shownExam()).toEqual([`Exam ${40 * 24}`]));
+
+  calendarOf(site.world).splice(calendarOf(site.world).indexOf(exam), 1);
+  await follow();
+  await vi.waitFor(() => expect(shownExam()).toEqual([]));
 });
 
 test('of a thousand events in two accounts the device has the next sixty', async () => {

@@ -248,7 +248,8 @@ export class AddonCalendarReminders {
     const name = typeof event.name === 'string' ? event.name : '';
     const timestart = Number(event.timestart ?? at);
     const wanted = `${eventid} ${deviceTime} ${timestart} ${name}`;
-    if (scheduled !== wanted) {
+    // A browser forgets them with the page.
+    if (scheduled !== wanted || !(await this.notifications.isScheduled(id, COMPONENT, siteId))) {
       await this.notifications.schedule(
         {
           id,

@@ -5,6 +5,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { endOf } from '../classes/events';
 import type { AddonCalendarServerEvent } from '../server';
 
 /** Writes when events are. */
@@ -28,7 +29,7 @@ export class AddonCalendarTimes {
   ): string {
     const now = dayjs(this.timeUtils.now(site));
     const start = dayjs.unix(timestart);
-    const end = dayjs.unix(timestart + timeduration);
+    const end = dayjs.unix(endOf({ timestart, timeduration }));
     const timeOf = (date: dayjs.Dayjs): string => this.timeUtils.formatDate(date.valueOf(), timeFormat);
     const wholeOf = (date: dayjs.Dayjs): string => this.writeMoment(date.unix(), timeFormat, now);
     // What ends at midnight ends on the day before.

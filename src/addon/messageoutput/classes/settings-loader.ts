@@ -4,6 +4,8 @@ import { CoreLoader, type CoreLoaderOptions } from '@providers/loader/loader';
 
 /** How long the user changes nothing more before what is stored is renewed, in milliseconds. */
 const DELAY = 5000;
+/** What pages are saving that may be closed by now. Until it is done the site gives what was chosen before. */
+const savings = new Set<Promise<unknown>>();
 
 /**
  * Loads settings that are saved one by one, as the user changes them. What is stored is renewed once after several
@@ -14,7 +16,15 @@ export class AddonMessageOutputSettingsLoader<T> extends CoreLoader<T> {
   private timer?: ReturnType<typeof setTimeout>;
 
   constructor(options: Omit<CoreLoaderOptions<T>, 'isEdited'>) {
-    super({ ...options, isEdited: () => !!this.saving || !!this.timer });
+    super({
+      ...options,
+      fetch: async (load) => {
+        await Promise.allSettled(savings);
+
+        return options.fetch(load);
+      },
+      isEdited: () => !!this.saving || !!this.timer,
+    });
     inject(DestroyRef).onDestroy(() => this.timer && this.renew());
   }
 
@@ -22,11 +32,15 @@ export class AddonMessageOutputSettingsLoader<T> extends CoreLoader<T> {
   async save(work: () => Promise<unknown>): Promise<boolean> {
     let isSaved = true;
     this.saving++;
+    const saving = work();
+    savings.add(saving);
     try {
-      await work();
+      await saving;
     } catch (error) {
       isSaved = false;
       this.domUtils.showErrorModal(error);
+    } finally {
+      savings.delete(saving);
     }
     await this.invalidate();
     this.saving--;

@@ -34,7 +34,6 @@ export function withUnsent(
   items: AddonMessagesOfflineMessage[],
   people: Map<number, CoreUserSummaryRecord>,
 ): AddonMessagesListedConversation[] {
-  const isElsewhere = (userId: number): boolean => elsewhere.some(({ otherUser }) => otherUser?.id === userId);
   const rows: AddonMessagesListedConversation[] = conversations.map((conversation) => ({
     ...conversation,
     userid: conversation.otherUser?.id,
@@ -42,19 +41,19 @@ export function withUnsent(
 
   for (const { work, time } of items) {
     const place = placeOf(work);
-    let row = rows.find(({ id, userid }) =>
-      'userid' in place ? userid === place.userid : id === place.conversationid,
-    );
-    if (!row && 'userid' in place && section === 'individual' && !isElsewhere(place.userid)) {
-      const otherUser = people.get(place.userid);
-      row = { type: 1, userid: place.userid, name: toMarkup(otherUser?.fullname ?? String(place.userid)) };
-      row.otherUser = otherUser as AddonMessagesConversationRecord['otherUser'];
-      rows.push(row);
-    } else if (!row && 'conversation' in work && work.conversation && sectionOf(work.conversation) === section) {
-      row = { ...work.conversation };
-      rows.push(row);
+    const isMeant = ({ id, otherUser }: AddonMessagesListedConversation): boolean =>
+      'userid' in place ? otherUser?.id === place.userid : id === place.conversationid;
+    let row = rows.find(isMeant);
+    if (!row && !elsewhere.some(isMeant)) {
+      // Its page of the list may never have been loaded, or nobody has written there before.
+      const known = work.conversation ?? ('userid' in place ? describe(place.userid, people) : undefined);
+      if (known && sectionOf(known) === section) {
+        row = { ...known, userid: known.otherUser?.id };
+        rows.push(row);
+      }
     }
-    if (row) {
+    // Something newer may have come since.
+    if (row && (row.lastmessagedate ?? 0) <= time / 1000) {
       Object.assign(row, {
         lastmessage: toMarkup(textOf(work)),
         lastmessagedate: time / 1000,
@@ -65,6 +64,13 @@ export function withUnsent(
   }
 
   return rows.sort((a, b) => (b.lastmessagedate ?? 0) - (a.lastmessagedate ?? 0));
+}
+
+/** A conversation that isn't known, by the other user. */
+function describe(userId: number, people: Map<number, CoreUserSummaryRecord>): AddonMessagesListedConversation {
+  const otherUser = (people.get(userId) ?? { id: userId }) as AddonMessagesConversationRecord['otherUser'];
+
+  return { type: 1, name: toMarkup(otherUser?.fullname ?? String(userId)), otherUser };
 }
 
 function toMarkup(text: string): string {

@@ -98,6 +98,38 @@ test('who is blocked hears it at the next message, which stays to be copied, and
   await expect(app.getByPlaceholder('New message')).toBeVisible();
 });
 
+test('half a message waits in its conversation, whichever way leads there, and goes once', async ({
+  app,
+  signIn,
+  site,
+}) => {
+  await signIn();
+  await app.getByRole('tab', { name: 'Messages' }).click();
+  await app.getByRole('button', { name: /blue book/ }).click();
+  const field = app.getByPlaceholder('New message');
+  await field.fill('Half a mess');
+  await app.goBack();
+  await app.getByRole('button', { name: 'Contacts' }).click();
+  await app.locator('page-addon-messages-contacts').getByRole('button', { name: /عمر/ }).click();
+  await expect(field).toHaveValue('Half a mess');
+  await field.fill('Look at www.example.org/books.');
+  site.faults.set('core_message_send_message', { kind: 'drop' });
+  await app.getByRole('button', { name: 'Send' }).click();
+  const message = app.getByRole('listitem').filter({ hasText: 'Look at' });
+  await expect(message).toContainText('Not sent yet');
+  await expect(message.getByRole('link', { name: 'www.example.org/books' })).toBeVisible();
+  site.faults.clear();
+  await app.locator('page-addon-messages-discussion').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Send now' }).click();
+  await expect(message.locator('time')).toBeVisible();
+
+  await app.goBack();
+  await app.goBack();
+  await app.getByRole('button', { name: /Look at/ }).click();
+  await expect(message).toHaveCount(1);
+  await expect(field).toHaveValue('');
+});
+
 test('in a long conversation neither older pages nor new messages move what the user reads', async ({
   app,
   signIn,
@@ -181,4 +213,13 @@ test('preferences show what the site holds after a failure', async ({ app, signI
   await app.goBack();
   await app.getByRole('button', { name: 'Message preferences' }).click();
   await expect(choice).toBeChecked();
+
+  // Nobody waits until a choice is saved, and the next one is made from it.
+  const save = site.hold('core_user_update_preferences');
+  const other = app.getByRole('radio', { name: 'My contacts and anyone in my courses' });
+  await other.check();
+  await app.goBack();
+  await app.getByRole('button', { name: 'Message preferences' }).click();
+  save();
+  await expect(other).toBeChecked();
 });

@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreMainMenuBadge } from '@core/mainmenu/classes/badge';
 
-import { AddonMessagesProvider } from './messages';
+import { AddonMessagesProvider, newIn } from './messages';
 
 /** Shows in the main menu in how many conversations there is something new, and how many users want to be contacts. */
 @Injectable({ providedIn: 'root' })
@@ -22,8 +22,6 @@ export class AddonMessagesBadge extends CoreMainMenuBadge {
   }
 
   protected async count(siteId: string, preSets: CoreSiteWSPreSets): Promise<number> {
-    const { sections, requests } = await this.messages.getCounts(siteId, preSets);
-
-    return Object.values(sections).reduce((sum, { unread }) => sum + unread, requests);
+    return newIn(await this.messages.getCounts(siteId, preSets));
   }
 }

@@ -116,6 +116,16 @@ test('what has just been written shows when a conversation is opened again, and 
   expect((await messages.searchMessages('umbrella', 0, 10, siteId)).items).toHaveLength(1);
 });
 
+test('a message that waits goes as soon as the site answers anything', async () => {
+  const place = { userid: idOf('omar') };
+  const before = await textsFor('omar', 'mina');
+  site.faults.set('core_message_send_message', { kind: 'drop' });
+  await messages.sendMessage(place, 'On the train', siteId);
+  site.faults.clear();
+  await messages.getMessages(place, 0, siteId, { getFromCache: 0 });
+  await vi.waitFor(async () => expect(await textsFor('omar', 'mina')).toEqual([...before, 'On the train']));
+});
+
 test('the background tells of each conversation once', async () => {
   const told: AddonMessagesSynced[] = [];
   services.get(CoreEventsProvider).on(AddonMessagesSyncProvider.AUTO_SYNCED, (data) => told.push(data), siteId);

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
+import { isSame } from '@classes/versions';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
@@ -79,7 +80,7 @@ export class AddonMessagesProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
   /** By site, as the lists know them. */
-  private readonly lastCounts = new Map<string, string>();
+  private readonly lastCounts = new Map<string, AddonMessagesCountsRecord>();
 
   /** Without it the site has only discussions between two users. */
   isGroupMessagingEnabled(site = this.sites.getCurrentSite()): boolean {
@@ -128,14 +129,18 @@ export class AddonMessagesProvider {
     return (await this.sites.getSite(siteId)).read('core_message_get_contact_lists', {}, preSets);
   }
 
-  /** Asks the site whether others have written, and tells the screens when they have. */
-  async checkForChanges(siteId: string): Promise<void> {
+  /**
+   * Asks the site whether others have written, and tells the screens when they have.
+   *
+   * @param isBehindOwn The user has just done something, which the screens know: only what is unread besides is news.
+   */
+  async checkForChanges(siteId: string, isBehindOwn = false): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.invalidate('core_message_get_counts');
     const counts = await this.getCounts(siteId);
-    const known = JSON.stringify(counts);
-    if (known !== this.lastCounts.get(siteId)) {
-      this.lastCounts.set(siteId, known);
+    const before = this.lastCounts.get(siteId);
+    this.lastCounts.set(siteId, counts);
+    if (isBehindOwn ? !!before && newIn(counts) > newIn(before) : !isSame(counts, before)) {
       await Promise.all([
         site.invalidate('core_message_get_conversations'),
         site.invalidate('core_message_get_discussions'),
@@ -441,12 +446,12 @@ export class AddonMessagesProvider {
 
   private async conversationChanged(place: AddonMessagesPlace, site: CoreSite): Promise<void> {
     await this.invalidateConversation(place, site.getId());
-    void this.learnCounts(site);
     this.events.trigger(
       AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
       'userid' in place ? { userId: place.userid } : { conversationId: place.conversationid },
       site.getId(),
     );
+    void this.checkForChanges(site.getId(), true).catch(() => undefined);
   }
 
   private async memberChanged(change: AddonMessagesMemberChange, site: CoreSite): Promise<void> {
@@ -458,18 +463,12 @@ export class AddonMessagesProvider {
       this.invalidateContacts(site.getId()),
       site.invalidate('core_message_search_users'),
     ]);
-    void this.learnCounts(site);
     this.events.trigger(AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT, change, site.getId());
+    void this.checkForChanges(site.getId(), true).catch(() => undefined);
   }
+}
 
-  /**
-   * What the user has done is no news at the next check. Called before the lists hear of it: what comes between the two
-   * answers is then news, and not missed.
-   */
-  private async learnCounts(site: CoreSite): Promise<void> {
-    const counts = await this.getCounts(site.getId()).catch(() => undefined);
-    if (counts) {
-      this.lastCounts.set(site.getId(), JSON.stringify(counts));
-    }
-  }
+/** Conversations with something new, and requests. */
+export function newIn({ sections, requests }: AddonMessagesCountsRecord): number {
+  return Object.values(sections).reduce((sum, { unread }) => sum + unread, requests);
 }

@@ -8,6 +8,8 @@ import type { AddonMessagesConversationRecord, AddonMessagesMessageRecord, Addon
 interface MessageWork {
   /** The site gives it back with the message: what has arrived is known by it, also when the answer was lost. */
   clientid: string;
+  /** As it was when the user wrote, for lists that can't ask the site. */
+  conversation?: AddonMessagesConversationRecord;
 }
 
 /** A message to a group. */
@@ -15,8 +17,6 @@ export interface AddonMessagesGroupWork extends MessageWork {
   conversationid: number;
   /** As it was typed, as is `smallmessage`. */
   text: string;
-  /** As it was when the user wrote, for lists that can't ask the site. */
-  conversation?: AddonMessagesConversationRecord;
 }
 
 /** A message to one user, whether they have a conversation yet or not: what is written before and after keeps its order. */
@@ -65,7 +65,7 @@ export function toWork(
   clientid = '',
 ): AddonMessagesWork {
   return 'userid' in place
-    ? { clientid, touserid: place.userid, smallmessage: text }
+    ? { clientid, touserid: place.userid, smallmessage: text, conversation }
     : { clientid, conversationid: place.conversationid, text, conversation };
 }
 

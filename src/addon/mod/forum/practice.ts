@@ -29,7 +29,7 @@ const MOST_AT_ONCE = 20;
 
 /** Who may rate a post, and see what others think of it. */
 function rulesOf({ itemid }: CoreRatingPlace, context: PracticeContext): PracticeRatingRules {
-  const { place, post } = findPost(itemid, context);
+  const { place, discussion, post } = findPost(itemid, context);
   const { assessed = 0, scale = 0 } = place.module.data;
   const canManage = may('forum:manage', place, context);
 
@@ -40,6 +40,7 @@ function rulesOf({ itemid }: CoreRatingPlace, context: PracticeContext): Practic
     rate: canManage,
     viewAggregate: canManage || post.user === context.user.id,
     viewAll: canManage,
+    rated: () => discussion.revision++,
   };
 }
 
@@ -139,6 +140,7 @@ export default definePractice({
       if (starred !== undefined) {
         discussion.starredBy[starred ? 'add' : 'delete'](context.user.id);
       }
+      discussion.revision++;
 
       return discussionRecord(discussion, place, context);
     },

@@ -3,7 +3,7 @@ import { definePractice, enterModule } from '@site/practice';
 import type {} from './server';
 
 interface PageData {
-  /** Markup. "@@SITE@@" in it stands for the site's address. */
+  /** Markup. "@@SITE@@" in it stands for the site's address, also where that is a part of another one. */
   content: string;
   displaydescription?: boolean;
 }
@@ -23,10 +23,9 @@ export default definePractice({
           course: course.id,
           name: module.name,
           intro: module.description ?? '',
-          content: (content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`).replaceAll(
-            '@@SITE@@',
-            context.site.url,
-          ),
+          content: (content ?? `<p>This step is about <strong>${module.name}</strong>.</p>`)
+            .replaceAll('@@SITE@@', context.site.url)
+            .replaceAll(encodeURIComponent('@@SITE@@'), encodeURIComponent(context.site.url)),
           timemodified: module.timemodified ?? context.world.inDays(-1),
           displaydescription: !!displaydescription,
           displaytimemodified: true,

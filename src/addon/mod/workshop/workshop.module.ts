@@ -15,6 +15,12 @@ export const AddonModWorkshopModule = activityFeature({
     AddonModWorkshopSubmissionPage: () =>
       import('./pages/submission/submission').then((m) => m.AddonModWorkshopSubmissionPage),
   },
+  handlers: {
+    CoreSitePluginsHelperProvider: {
+      name: 'AddonWorkshopAssessmentStrategyDelegate',
+      load: async () => (await import('./site-plugins/strategy')).registerWorkshopAssessmentStrategyHandler,
+    },
+  },
   offline: {
     AddonModWorkshop: () => import('./providers/sync').then((m) => m.AddonModWorkshopSyncProvider),
   },

@@ -79,7 +79,7 @@ test('the preferences show what the site holds, after quick changes, a failure a
   await open();
   const page = app.locator('page-addon-notifications-settings');
   const posts = page.getByRole('group', { name: 'Subscribed forum posts' });
-  const [signedIn, signedOut] = ['Signed in', 'Signed out'].map((name) => posts.getByRole('switch', { name }));
+  const [signedIn, signedOut] = ['Logged in', 'Logged out'].map((name) => posts.getByRole('switch', { name }));
   await expect(signedIn).toBeChecked();
   await expectAccessible(app, 'the notification preferences');
 

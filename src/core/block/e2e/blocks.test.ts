@@ -29,9 +29,9 @@ test('every kind of block has its place on the dashboard', async ({ app, signIn 
   // What is done to a card is seen in the other blocks at once.
   const recent = app.locator('addon-block-recentlyaccessedcourses');
   await recent.getByRole('button', { name: 'Options for Cell biology' }).click();
-  await app.getByRole('button', { name: 'Add to favourites' }).click();
+  await app.getByRole('button', { name: 'Star this course' }).click();
   await expect(starred.getByRole('article')).toHaveText(/Cell biology/);
-  await expect(app.locator('addon-block-myoverview').getByRole('img', { name: 'Favourite' })).toBeVisible();
+  await expect(app.locator('addon-block-myoverview').getByRole('img', { name: 'Starred' })).toBeVisible();
 
   await app
     .locator('addon-block-recentlyaccesseditems')

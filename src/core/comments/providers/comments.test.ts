@@ -9,7 +9,7 @@ import { PracticeSite } from '@site/server';
 import { walkOffline } from '../../../testing/offline-walk';
 import { createServices } from '../../../testing/services';
 import { CoreCommentsModule } from '../comments.module';
-import { areaOf } from './comments';
+import { CoreCommentsProvider, areaOf } from './comments';
 import { CoreCommentsOfflineProvider } from './offline';
 
 test('whatever goes wrong, each comment stands there once, as it was written last', { timeout: 120000 }, async () => {
@@ -93,5 +93,15 @@ test('what the site refuses stays, and is sent once when it has been mended', as
   const { comments } = await site.callAs('mina', 'core_comment_get_comments', { ...area, from: 0, count: 9 });
   expect(comments.map(({ content }) => content)).toEqual(['Something']);
   expect(await offline.getItems(undefined, siteId)).toEqual([]);
+
+  // The list is right as well when it can't be read again.
+  const provider = services.get(CoreCommentsProvider);
+  const list = async () => (await provider.getComments(area, 0, 20, siteId)).items.map(({ content }) => content);
+  const [{ id: commentid }] = (await provider.getComments(area, 0, 20, siteId)).items;
+  site.faults.set('core_comment_get_comments', { kind: 'error', errorcode: 'busy', message: 'Later' });
+  await offline.save({ ...area, content: 'More' }, {}, siteId);
+  expect(await list()).toEqual(['More', 'Something']);
+  await offline.save({ ...area, content: '', commentid }, {}, siteId);
+  expect(await list()).toEqual(['More']);
   await site.stop();
 });

@@ -250,7 +250,7 @@ export class CoreCourseHelperProvider {
           siteId,
           startedAt,
         );
-        await this.prefetchSummaries([section], courseId, siteId);
+        await this.prefetchSummaries([{ ...section, modules }], courseId, siteId);
         await this.compareCourse(courseId, siteId);
       } catch (error) {
         if (error instanceof CoreNetworkError) {
@@ -426,14 +426,15 @@ export class CoreCourseHelperProvider {
     ]);
   }
 
-  /** Stores what the texts of sections show. */
+  /** Stores what the texts of sections show, and those of activities that stand on the course's own page. */
   private async prefetchSummaries(
     sections: CoreCourseSectionRecord[],
     courseId: number,
     siteId: string,
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    const files = sections.flatMap(({ summary }) => embeddedFiles(summary, site));
+    const texts = sections.flatMap(({ summary, modules }) => [summary, ...modules.map((module) => module.description)]);
+    const files = texts.flatMap((text) => embeddedFiles(text, site));
     await this.filepool.downloadFiles(siteId, files, CoreCourseProvider.COMPONENT, courseId).catch((error) => {
       // A picture that is gone from the site must not cost the rest of the course.
       if (!(error instanceof CoreWSError) || error instanceof CoreNetworkError) {

@@ -76,6 +76,19 @@ test('a section is fetched once however often it is tapped, and what cannot be d
   expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'downloaded', total: pages.length });
 });
 
+test('what stands on the page of the course itself comes along, such as a picture in a label', async () => {
+  const picture = site.fileUrl('mod_label/map.svg');
+  site.world.addFile('mod_label/map.svg', '<svg xmlns="http://www.w3.org/2000/svg" />', 'image/svg+xml');
+  site.world.addModule(COURSE, 1, { modname: 'label', name: 'Map', description: `<img src="${picture}">` });
+  const sections = await services.get(CoreCourseProvider).getSections(COURSE, false, false, undefined, {
+    getFromCache: false,
+  });
+  const section = sections.find((one) => one.modules.some(({ name }) => name === 'Map'))!;
+  await services.get(CoreCourseHelperProvider).confirmAndPrefetchSection(section, section.modules, COURSE);
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  expect(await services.get(CoreFilepoolProvider).getFileRecordByUrl(siteId, picture)).toMatchObject({ url: picture });
+});
+
 test('a screen that is refreshed while a section is downloaded goes on showing that', async () => {
   const helper = services.get(CoreCourseHelperProvider);
   const refreshed = { id: 1, name: '', modules };

@@ -82,8 +82,8 @@ test('starred and hidden courses stay so', async ({ app, signIn }) => {
     await app.getByRole('button', { name: option }).click();
   };
 
-  await choose('Add to favourites');
-  await expect(baltic().getByRole('img', { name: 'Favourite' })).toBeVisible();
+  await choose('Star this course');
+  await expect(baltic().getByRole('img', { name: 'Starred' })).toBeVisible();
   await choose('Hide from my lists');
   await expect(page.getByRole('button', { name: 'Hidden courses (1)' })).toBeVisible();
   await expect(baltic()).toHaveCount(0);
@@ -91,7 +91,7 @@ test('starred and hidden courses stay so', async ({ app, signIn }) => {
   await app.reload();
   page = await openMyCourses(app);
   await page.getByRole('button', { name: 'Hidden courses (1)' }).click();
-  await expect(baltic().getByRole('img', { name: 'Favourite' })).toBeVisible();
+  await expect(baltic().getByRole('img', { name: 'Starred' })).toBeVisible();
   await choose('Show in my lists again');
   await expect(page.getByRole('button', { name: /Hidden courses/ })).toHaveCount(0);
   await expect(baltic()).toBeVisible();

@@ -33,6 +33,8 @@ test('what the site refused shows by itself after the new login', async ({ app, 
   await signIn();
   const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
   await expect(course).toBeVisible();
+  // What the application asks by itself after the start would hear of it first.
+  await expect.poll(() => site.calls).toContain('tool_mobile_get_plugins');
   site.tokens.clear();
   await course.click();
 

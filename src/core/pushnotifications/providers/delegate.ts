@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import { type Observable, Subject } from 'rxjs';
 
+import type { CorePageTarget } from '@classes/pages';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
@@ -28,6 +29,8 @@ export interface CorePushNotificationsHandler extends CoreDelegateHandler {
   handles(notification: CorePushNotification): boolean;
   /** The user has tapped a notification of the current account. */
   handleClick(notification: CorePushNotification): void | Promise<void>;
+  /** The page that this opens, for an account whose user has to sign in first. */
+  getPage?(notification: CorePushNotification): CorePageTarget;
 }
 
 declare module '@providers/features' {
@@ -62,11 +65,14 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
     return isOpened ? undefined : notification.appurl || notification.contexturl;
   }
 
+  /** The same for what a feature opens on a page of its own. */
+  getPage(notification: CorePushNotification): CorePageTarget | undefined {
+    return findHandler(this.getRegisteredHandlers(), notification)?.getPage?.(notification);
+  }
+
   async clicked(notification: CorePushNotification): Promise<void> {
     await this.handlersLoaded();
-    const handler = Object.values(this.getEnabledHandlers())
-      .sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0))
-      .find((candidate) => candidate.handles(notification));
+    const handler = findHandler(Object.values(this.getEnabledHandlers()), notification);
 
     if (handler) {
       await handler.handleClick(notification);
@@ -78,4 +84,13 @@ export class CorePushNotificationsDelegate extends CoreDelegate<CorePushNotifica
       await this.contentLinks.openReceived(url);
     }
   }
+}
+
+function findHandler(
+  handlers: CorePushNotificationsHandler[],
+  notification: CorePushNotification,
+): CorePushNotificationsHandler | undefined {
+  return [...handlers]
+    .sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0))
+    .find((candidate) => candidate.handles(notification));
 }

@@ -146,15 +146,17 @@ export class CorePushNotificationsProvider {
   private async open(notification: CorePushNotification): Promise<void> {
     await this.urlSchemes.applicationIsOpen();
 
-    if (notification.siteId !== this.sites.getCurrentSiteId()) {
-      // The menu of the other account opens it once it is there, and after the user has signed in again.
+    const { siteId } = notification;
+    if (siteId !== this.sites.getCurrentSiteId() || this.sites.getCurrentSite()?.isLoggedOut()) {
+      // The menu of the account opens it once it is there, and after the user has signed in again.
       const url = this.delegate.getAddress(notification);
-      await this.loginHelper.redirect('', {}, notification.siteId, url);
-      if (url) {
+      const target = this.delegate.getPage(notification);
+      await this.loginHelper.redirect(target?.page ?? '', target?.pageParams ?? {}, siteId, url);
+      if (url || target) {
         return;
       }
     }
-    if (notification.siteId === this.sites.getCurrentSiteId() && !this.sites.getCurrentSite()?.isLoggedOut()) {
+    if (siteId === this.sites.getCurrentSiteId() && !this.sites.getCurrentSite()?.isLoggedOut()) {
       await this.delegate.clicked(notification);
     }
   }

@@ -6,11 +6,11 @@ import { addPlugin } from './plugins';
 
 const SHEET = `<div class="core-readable core-padding">
   <core-format-text [text]="otherData.task" contextLevel="module" [contextInstanceId]="args.cmid" [courseId]="args.courseid" />
-  <ol class="labsheet-steps">
+  <ul style="margin: 0; padding: 0; list-style: none">
     @for (step of otherData.steps; track step) {
       <li><label class="core-choice"><input type="checkbox" [checked]="isDone(step)" (change)="toggle(step)" /> {{ step }}</label></li>
     }
-  </ol>
+  </ul>
   <p role="status">{{ 'plugin.labsheet.done' | translate: { $a: done.length } }}</p>
 </div>`;
 

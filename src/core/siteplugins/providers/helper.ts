@@ -101,6 +101,10 @@ export class CoreSitePluginsHelperProvider {
           const result = stored.results[this.sitePlugins.getHandlerUniqueName(plugin, handlerName)];
           if (result) {
             await this.registerHandler(siteId, plugin, handlerName, schema, result.content);
+            // What has none has had its old one taken away when it was new.
+            if (schema.styles?.url) {
+              this.showStyles(siteId, plugin, handlerName, schema);
+            }
           }
         }),
       ),
@@ -110,6 +114,9 @@ export class CoreSitePluginsHelperProvider {
   /** Asks the site what it has now. */
   async update(siteId: string): Promise<void> {
     await this.siteHandlers.isReady(siteId);
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      return;
+    }
     this.updating ??= this.fetchAndLoad(siteId).finally(() => (this.updating = undefined));
     await this.updating;
   }
@@ -287,6 +294,7 @@ export class CoreSitePluginsHelperProvider {
     this.stored.results[name] = { content, version, time: site.now() };
     if (!isCurrent || JSON.stringify(known.content) !== JSON.stringify(content)) {
       await this.registerHandler(siteId, plugin, handlerName, schema, content);
+      this.showStyles(siteId, plugin, handlerName, schema);
       this.announce(siteId);
     }
   }
@@ -349,7 +357,17 @@ export class CoreSitePluginsHelperProvider {
     } catch (error) {
       this.logger.error(`The handler "${name}" could not be registered`, error);
     }
-    void this.downloadStyles(siteId, name, handlerSchema)
+  }
+
+  /** Nobody waits for the look. */
+  private showStyles(
+    siteId: string,
+    plugin: CoreSitePluginsPluginRecord,
+    handlerName: string,
+    schema: CoreSitePluginsHandlerSchema,
+  ): void {
+    const name = this.sitePlugins.getHandlerUniqueName(plugin, handlerName);
+    void this.downloadStyles(siteId, name, schema)
       .then((css) => siteId === this.sites.getCurrentSiteId() && this.loadStyles(name, css))
       .catch((error) => this.logger.debug(`"${name}" has no look of its own yet`, error));
   }

@@ -1,11 +1,13 @@
 import type { Injector } from '@angular/core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { WebDatabases } from '@platform/database/web-databases';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
+import { passTime } from '../../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreUserModule } from '../user.module';
 import { CoreUserHelperProvider } from './helper';
@@ -39,6 +41,30 @@ async function signIn(username: string): Promise<void> {
 }
 
 const idOf = (username: string): number => site.world.getUser(username)!.id;
+
+test('somebody with another name has it on all screens at once', async () => {
+  const id = idOf('ingrid');
+  const changes = vi.fn();
+  services.get(CoreEventsProvider).on(CoreEventsProvider.USER_CHANGED, changes);
+  const listed = async () => (await users.getParticipants(choir)).items.find((user) => user.id === id)?.fullname;
+  await users.getProfile(id);
+  expect(await listed()).toBe('Ingrid Aas');
+
+  const ingrid = site.world.getUser('ingrid')!;
+  ingrid.lastname = 'Berg';
+  const newer = vi.fn();
+  const comeBack = passTime(600000);
+  // What was stored comes first, and says nothing of a change.
+  expect((await users.getProfile(id, undefined, false, undefined, { onNewer: newer })).fullname).toBe('Ingrid Aas');
+  await vi.waitFor(() => expect(newer).toHaveBeenCalled());
+  expect(changes).toHaveBeenCalledTimes(1);
+  expect(await listed()).toBe('Ingrid Berg');
+  expect((await users.getProfile(id, choir)).fullname).toBe('Ingrid Berg');
+  expect((await users.getProfile(id, choir, true)).fullname).toBe('Ingrid Berg');
+  expect(changes).toHaveBeenCalledTimes(1);
+  comeBack();
+  ingrid.lastname = 'Aas';
+});
 
 test('a profile is asked for once, belongs to its reader, and is renewed for every course', async () => {
   const [user, same] = await Promise.all([

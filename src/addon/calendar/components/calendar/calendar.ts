@@ -47,10 +47,8 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly locale = inject(CoreTranslateProvider).locale;
-  /** The language says nothing of where the user lives. */
-  private readonly rule = weekRuleOf(
-    navigator.languages.find((language) => new Intl.Locale(language).region) ?? this.locale,
-  );
+  /** The language that the application speaks says less of where the user lives than that of the device. */
+  private readonly rule = weekRuleOf(navigator.language || this.locale);
 
   readonly content = new CoreLoader<AddonCalendarPeriod>({
     fetch: ({ siteId, preSets }) => {

@@ -71,7 +71,7 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
     fetch: ({ siteId, preSets }) => {
       const start = this.moment.startOf('day');
 
-      return this.helper.getPeriod(start.unix(), start.add(1, 'day').unix(), siteId, preSets);
+      return this.helper.getPeriod(start.unix(), start.add(1, 'day').startOf('day').unix(), siteId, preSets);
     },
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
     reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],

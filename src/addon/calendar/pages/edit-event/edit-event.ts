@@ -165,11 +165,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
 
   async discard(): Promise<void> {
     try {
-      await this.domUtils.showConfirm(
-        this.translate.instant('core.areyousure'),
-        undefined,
-        this.translate.instant('core.discard'),
-      );
+      await this.eventForm.confirmRemoval();
       await this.eventForm.discard();
       // It may have reached the site a moment ago.
       await this.calendar.deleteEvent(this.eventId!, true, this.content.siteId);

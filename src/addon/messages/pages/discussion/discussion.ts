@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { type AfterViewChecked, Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -84,8 +84,10 @@ declare module '@classes/pages' {
   templateUrl: 'discussion.html',
   styleUrl: 'discussion.scss',
 })
-export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
+export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy, OnInit {
   @ViewChild(CoreTalkComponent) private talk?: CoreTalkComponent<AddonMessagesShownMessage>;
+  /** The message to go to, once its row has been drawn. */
+  private wanted?: AddonMessagesShownMessage;
 
   private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
   readonly showKeyboard = !!this.params.showKeyboard;
@@ -99,6 +101,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
+  private readonly sync = inject(AddonMessagesSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   readonly siteId = this.site.getId();
   readonly currentUserId = this.site.getUserId();
@@ -118,6 +121,7 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   unreadMessageFrom = 0;
   showDelete = false;
   messagesBeingSent = 0;
+  syncIcon = 'sync';
   /** What stands in the field. */
   text = '';
   private readonly form = new CoreForm<AddonMessagesWork, AddonMessagesSentMessage>({
@@ -205,10 +209,22 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     return !!first && !this.isSending(first);
   }
 
+  get hasWaiting(): boolean {
+    return this.list.messages.some((message) => this.stateOf(message) === 'waits');
+  }
+
   ngOnInit(): void {
     document.addEventListener('visibilitychange', this.poll);
     void this.info.load();
     void this.content.load();
+  }
+
+  ngAfterViewChecked(): void {
+    const { talk, wanted } = this;
+    if (talk && wanted) {
+      this.wanted = undefined;
+      talk.scrollTo(wanted);
+    }
   }
 
   ionViewDidEnter(): void {
@@ -287,6 +303,18 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     } finally {
       this.messagesBeingSent--;
     }
+  }
+
+  /** @param done Closes the menu, which shows until then that something is at work. */
+  async synchronise(done: () => void): Promise<void> {
+    this.syncIcon = 'spinner';
+    try {
+      await this.sync.sync(syncIdOf(this.place!), this.siteId);
+    } catch (error) {
+      this.domUtils.showErrorModalDefault(error, 'core.errorsync', true);
+    }
+    this.syncIcon = 'sync';
+    done();
   }
 
   async copyMessage({ text }: AddonMessagesShownMessage): Promise<void> {
@@ -437,10 +465,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   private scrollTo(messageId: number): void {
-    const message = this.list.messages.find(({ id }) => id === messageId);
-    if (message) {
-      // Its row is drawn first.
-      setTimeout(() => this.talk?.scrollTo(message));
-    }
+    this.wanted = this.list.messages.find(({ id }) => id === messageId) ?? this.wanted;
   }
 }

@@ -1,20 +1,10 @@
-import { toPlainDigits } from '@classes/digits';
+import { readNumber } from '@classes/numbers';
 
-/**
- * Reads a grade as people write it: with the digits of their language, and with a point or a comma. Only where three
- * digits follow may the sign stand between thousands, as the language has it.
- *
- * @returns Nothing when the text is no number.
- */
+/** Reads a grade as people write it. Nothing when the text is no grade. */
 export function readGrade(text: string, locale: string): number | undefined {
-  const group = new Intl.NumberFormat(locale).formatToParts(1234567).find(({ type }) => type === 'group')?.value;
-  const digits = toPlainDigits(text.trim());
-  const whole = /^[1-9]\d{0,2}(\D\d{3})+(\D|$)/.test(digits)
-    ? digits.replace(/\D(?=\d{3}(\D|$))/g, (sign) => (sign === group ? '' : sign))
-    : digits;
-  const plain = whole.replace(',', '.');
+  const number = readNumber(text, locale);
 
-  return /^(\d+\.?\d*|\.\d+)$/.test(plain) ? Number(plain) : undefined;
+  return number === undefined || number.startsWith('-') ? undefined : Number(number);
 }
 
 /** A grade as it stands in its field. */

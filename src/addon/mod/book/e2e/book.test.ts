@@ -29,4 +29,13 @@ test('the last tap counts, however late the chapters come, and a failure leaves 
   await expect(app.getByText('The library is closed.')).toBeVisible();
   await app.getByRole('button', { name: 'OK' }).click();
   await expect(text).toContainText('On island 121 ');
+  site.faults.clear();
+
+  // The site has removed the next one since.
+  await choose('122 Island 122');
+  await expect(text).toContainText('On island 122 ');
+  const { data } = site.world.getModules('book').find(({ name }) => name === 'Birds of five hundred islands')!;
+  data.chapters = data.chapters.filter(({ number }: { number: string }) => number !== '123');
+  await app.getByRole('button', { name: 'Next' }).first().click();
+  await expect(text).toContainText('On island 124 ');
 });

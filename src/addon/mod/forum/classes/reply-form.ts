@@ -11,16 +11,26 @@ export class AddonModForumReplyForm {
   /** The post in which it stands: the one that is answered, or an unsent reply that is changed; 0 for none. */
   place = 0;
   advanced = false;
+  /** The reply that the user has just posted, by its local id. */
+  posted = 0;
 
   readonly form: CoreForm<AddonModForumReplyWork> = new CoreForm<AddonModForumReplyWork>({
     offline: inject(AddonModForumOfflineProvider),
     check: inject(AddonModForumHelperProvider).checkPost,
-    saved: () => this.close(),
+    saved: (_answer, _work, localId) => {
+      this.posted = localId;
+      this.close();
+      this.hasPosted();
+    },
+    removed: () => this.close(),
     // It stands among the posts by then, also when the site refuses it.
     patience: 0,
     asksBeforeLeaving: true,
   });
   readonly data = new AddonModForumTypedPost(this.form);
+
+  /** @param hasPosted Called once a reply is among the user's work. */
+  constructor(private readonly hasPosted: () => void) {}
 
   /** @param localId Of an unsent reply. */
   async open(place: number, value: AddonModForumReplyWork, localId?: number): Promise<void> {

@@ -62,6 +62,8 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await page(app).getByText('Reply privately').click();
   await open(app, 'Post to forum');
   await expect(post(app, 'You get a star').getByText('Not sent yet')).toBeVisible();
+  // Whoever has posted goes on there.
+  await expect(post(app, 'You get a star').locator('header')).toBeFocused();
 
   await post(app, 'You get a star')
     .getByRole('button', { name: /^Options/ })
@@ -73,6 +75,8 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await app.context().setOffline(false);
   const sent = post(app, 'You get two stars').filter({ hasNot: app.locator('core-offline-item') });
   await expect(sent.getByText(/^Private reply/)).toBeVisible();
+  await expect(sent.locator('header')).toBeFocused();
+  await expect(sent).toBeInViewport();
 
   const { instance } = site.world.getModules('forum').find(({ name }) => name === FORUM)!;
   const { discussions } = await site.callAs('lea', 'mod_forum_get_discussions', {
@@ -179,7 +183,7 @@ test('a link to a post opens its discussion there, also without a connection aft
 
   await openCourse(COURSE);
   await open(app, 'Without end');
-  await app.locator('page-core-course-activity').getByRole('button', { name: 'More options' }).click();
+  await app.locator('page-core-course-activity > ion-header').getByRole('button', { name: 'More options' }).click();
   await app.getByRole('menuitem', { name: 'Download' }).click();
   // It closes once everything is there.
   await expect(app.getByRole('menuitem')).toHaveCount(0);

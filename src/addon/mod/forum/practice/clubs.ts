@@ -14,6 +14,7 @@ export function addClubs(world: PracticeWorld): void {
   addQuestions(course, world);
   addGroups(course, world);
   addClosed(course, world);
+  addRiddles(course, world);
   addLong(course, world);
 
   const whole = world.addCourse({ fullname: 'Reading circle', format: 'singleactivity' });
@@ -152,6 +153,19 @@ function addClosed(course: PracticeCourse, world: PracticeWorld): void {
     maxattachments: 0,
   });
   write(forum, world, 'mina', 'Pickles through the ages', '<p>From the Hanse to today.</p>', -4);
+}
+
+/** Answers show to those who have given one, and the next riddle comes tomorrow. */
+function addRiddles(course: PracticeCourse, world: PracticeWorld): void {
+  const forum = addForum(course, world, 'Riddles', '<p>You see the others’ answers after your own.</p>', {
+    type: 'qanda',
+  });
+  const milk = write(forum, world, 'ada', 'Why does milk boil over?', '<p>And why not water?</p>', -2);
+  answer(milk, world, 'omar', '<p>It has a skin.</p>', -1);
+  write(forum, world, 'ada', 'What makes bread rise?', '<p>Two answers are right.</p>', -1, {
+    timestart: world.inDays(1),
+    timeend: world.inDays(8),
+  });
 }
 
 /** One discussion that goes deep, and one that is long. */

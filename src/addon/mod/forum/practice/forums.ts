@@ -28,12 +28,16 @@ export interface PracticeDiscussion {
   pinned: boolean;
   locked: boolean;
   starredBy: Set<number>;
+  /** Learners see it between these times only. */
+  timestart?: number;
+  timeend?: number;
   revision: number;
   /** The first one begins the discussion. */
   posts: PracticePost[];
 }
 
 export interface PracticeForum {
+  /** In one for questions and answers ("qanda") learners see what others have answered once they have done so. */
   type?: string;
   maxattachments?: number;
   maxbytes?: number;
@@ -95,25 +99,33 @@ export function findPost(id: number, context: PracticeContext) {
 }
 
 export function maySeeDiscussion(
-  { group }: PracticeDiscussion,
+  { group, timestart = 0, timeend = Infinity, posts }: PracticeDiscussion,
   place: PracticeForumPlace,
   context: PracticeContext,
 ): boolean {
+  const { user, world } = context;
+  const isOpen = timestart <= world.time && world.time < timeend;
+  if (!isOpen && posts[0].user !== user.id && !may('forum:manage', place, context)) {
+    return false;
+  }
+
   return place.module.groupmode !== 1 || group < 1 || groupsOf(place, context).some(({ id }) => id === group);
 }
 
-/** Only those whom it concerns read a private reply. */
+/** Only those whom it concerns read a private reply, and in some forums only those who have answered read the others. */
 function maySeePost(
   { user, parent, isPrivate }: PracticePost,
   { posts }: PracticeDiscussion,
   place: PracticeForumPlace,
   context: PracticeContext,
 ): boolean {
+  const { id } = context.user;
+  const isEarly = place.module.data.type === 'qanda' && !!parent && !posts.some((own) => own.parent && own.user === id);
+
   return (
-    !isPrivate ||
-    user === context.user.id ||
-    posts.find(({ id }) => id === parent)?.user === context.user.id ||
-    may('forum:manage', place, context)
+    user === id ||
+    may('forum:manage', place, context) ||
+    (isPrivate ? posts.find((answered) => answered.id === parent)?.user === id : !isEarly)
   );
 }
 

@@ -155,15 +155,46 @@ test('a download reads 20 discussions at once, and the next one only what has ch
   expect(await download()).toBe(1);
   expect(read).toHaveBeenCalledExactlyOnceWith([discussion], siteId);
 
+  // So is what has changed around the posts.
+  const { data } = findForum('Questions about week 3');
+  const salt = data.discussions.find(({ posts }: PracticeDiscussion) => posts[0].subject.startsWith('Why does salt'));
+  const place = { contextlevel: 'module', instanceid: id, component: 'mod_forum', area: 'post' };
+  await site.callAs('ada', 'mod_forum_set_discussion_state', { discussionid: salt.id, locked: true });
+  await site.callAs('ada', 'core_rating_rate_item', { ...place, itemid: salt.posts[0].id, rating: 3 });
+  expect(await download()).toBe(1);
+
   // All of it is there without a connection, in every order.
   site.faults.set('*', { kind: 'drop' });
   expect((await forums.getDiscussion(discussion, siteId)).posts.at(-1)?.message).toBe('<p>Late</p>');
+  expect(await forums.getDiscussion(salt.id, siteId)).toMatchObject({
+    discussion: { locked: true },
+    ratinginfo: { items: expect.arrayContaining([expect.objectContaining({ aggregatestr: 'Excellent' })]) },
+  });
   const { discussions: sorted } = await forums.getDiscussions(instance, 5, 0, 3, siteId);
   expect(sorted.map(({ subject }) => subject)).toEqual([
     'Pictures from Tuesday',
     'Why does salt draw water out?',
     expect.any(String),
   ]);
+});
+
+test('a riddle shows the answers of others after the own one, and the next riddle in its time', async () => {
+  const { instance } = findForum('Riddles');
+  const titles = async () =>
+    (await forums.getDiscussions(instance, 1, 0, 9, siteId)).discussions.map((one) => one.subject);
+  expect(await titles()).toEqual(['Why does milk boil over?']);
+  const [{ discussion, id }] = (await forums.getDiscussions(instance, 1, 0, 9, siteId)).discussions;
+  expect((await forums.getDiscussion(discussion, siteId)).posts).toEqual([]);
+
+  const work = { forumid: instance, discussionid: discussion, parent: id!, subject: 'Re', message: 'Foam' };
+  await offline.save({ ...work, kind: 'reply', isprivatereply: false }, {}, siteId);
+  expect((await forums.getDiscussion(discussion, siteId)).posts.map(({ message }) => message)).toEqual([
+    '<p>It has a skin.</p>',
+    'Foam',
+  ]);
+  site.world.pass(2 * 86400);
+  await forums.invalidateDiscussion(instance, discussion, siteId);
+  expect(await titles()).toContain('What makes bread rise?');
 });
 
 test('a download brings the files that were deleted on the device', async () => {

@@ -25,17 +25,25 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   await row.getByRole('button', { name: 'Download' }).click();
   await expect(row.getByText('On this device')).toBeVisible();
 
+  // A picture that the site has replaced shows with the next refresh, though the text is the same.
+  const page = app.locator('page-core-course-activity');
+  const widthOf = (name: string) => () =>
+    page.getByRole('img', { name }).evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth);
+  await row.getByRole('button', { name: 'Why a lid saves gas', exact: true }).click();
+  await expect.poll(widthOf('A pot with its lid')).toBeGreaterThan(0);
+  const small = '<svg xmlns="http://www.w3.org/2000/svg" width="12" height="12"><circle r="6" /></svg>';
+  site.world.addFile('mod_page/kitchen/content/pot.svg', small, 'image/svg+xml');
+  await openMenu('page-core-course-activity');
+  await app.getByRole('menuitem', { name: 'Refresh' }).click();
+  await expect.poll(widthOf('A pot with its lid')).toBe(12);
+  await app.goBack();
+
   await context.setOffline(true);
   site.faults.set('*', { kind: 'drop' });
   await row.getByRole('button', { name: 'Why a lid saves gas', exact: true }).click();
-  const page = app.locator('page-core-course-activity');
   await expect(page.getByText('Steam carries most')).toBeVisible();
   for (const name of ['A pot with its lid', 'Salt in water']) {
-    await expect
-      .poll(() =>
-        page.getByRole('img', { name }).evaluate((image: HTMLImageElement) => image.complete && image.naturalWidth),
-      )
-      .toBeGreaterThan(0);
+    await expect.poll(widthOf(name)).toBeGreaterThan(0);
   }
 
   await openMenu('page-core-course-activity');

@@ -19,12 +19,12 @@ test('what the application does not know is said before the attempt', async ({ a
 
   await begin(app, 'A crossword among the questions');
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
-  await expect(question(app, 2)).toContainText("The application can't show questions of this type yet: crossword");
+  await expect(question(app, 2)).toContainText("The app can't show questions of this type yet: crossword");
   await next(app);
   await expect(question(app, 3)).toBeVisible();
   await next(app);
   await expect(player(app).getByText("You can't hand in this attempt here:")).toBeVisible();
-  await expect(player(app).getByRole('button', { name: 'Submit all and finish' })).toHaveCount(0);
+  await expect(player(app).getByRole('button', { name: 'Hand in all and finish' })).toHaveCount(0);
 });
 
 test('in a sequential quiz the way leads from page to page and never back', async ({ app, openCourse }) => {

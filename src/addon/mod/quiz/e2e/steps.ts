@@ -17,7 +17,7 @@ export async function begin(app: Page, name: string): Promise<void> {
 }
 
 export async function handIn(app: Page): Promise<void> {
-  await player(app).getByRole('button', { name: 'Submit all and finish' }).click();
+  await player(app).getByRole('button', { name: 'Hand in all and finish' }).click();
   await app.getByRole('button', { name: 'OK' }).click();
 }
 

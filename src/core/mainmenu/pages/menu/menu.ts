@@ -34,7 +34,7 @@ interface Redirect {
 export class CoreMainMenuPage implements OnInit, OnDestroy {
   @ViewChild(CoreMainTabsComponent) private tabBar!: CoreMainTabsComponent;
 
-  /** Each entry has a tab, so that what is open in one stays when there is no longer room for its button. */
+  /** The entries that have a tab: it stays when there is no longer room for its button, with what is open in it. */
   handlers: CoreMainMenuHandlerData[] = [];
   /** The entries whose tabs have a button. */
   tabs: CoreMainMenuHandlerData[] = [];
@@ -58,13 +58,14 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
   private readonly mainMenuId = this.app.getMainMenuId();
+  private entries: CoreMainMenuHandlerData[] = [];
   private pendingRedirect?: Redirect = this.params.get('redirectPage') ? (this.params.data as Redirect) : undefined;
   private urlToOpen?: string = this.params.get('urlToOpen');
   private opened = false;
   private networkTimer?: ReturnType<typeof setTimeout>;
 
   private readonly handlersSubscription = this.delegate.getHandlers().subscribe((handlers) => {
-    this.handlers = handlers;
+    this.entries = handlers;
     this.updateTabs();
   });
   private readonly redirectObserver = this.events.on(
@@ -97,7 +98,9 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   }
 
   private updateTabs(): void {
-    this.tabs = this.handlers.slice(0, this.mainMenu.getNumItems());
+    this.tabs = this.entries.slice(0, this.mainMenu.getNumItems());
+    // A site may have many more entries, and each tab costs time at the start.
+    this.handlers = this.entries.filter((entry) => this.tabs.includes(entry) || this.handlers.includes(entry));
     this.loaded = this.delegate.areHandlersLoaded();
     this.open();
   }

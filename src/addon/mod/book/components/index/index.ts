@@ -95,14 +95,20 @@ export class AddonModBookIndexComponent
   async changeChapter(id: number): Promise<void> {
     const turn = ++this.turns;
     const { record } = this.content.value!;
+    const place = record.chapters.findIndex((chapter) => chapter.id === id);
+    const others =
+      id === this.previousChapter ? record.chapters.slice(0, place).reverse() : record.chapters.slice(place + 1);
     this.isTurning = true;
     try {
-      const chapter = await this.readChapter(record, id, this.content.preSets);
+      const chapter = await this.readFirst(record, [id, ...others.map((other) => other.id)]);
       if (turn === this.turns) {
         this.content.change((book) => {
           book.chapter = chapter;
           this.show(book);
         });
+        if (chapter.id !== id) {
+          void this.content.reload(true);
+        }
         await this.element.closest('ion-content')?.scrollToTop();
       }
     } catch (error) {
@@ -126,13 +132,19 @@ export class AddonModBookIndexComponent
     }
   }
 
-  private async readChapter(record: AddonModBookRecord, id: number, preSets: CoreSiteWSPreSets): Promise<Chapter> {
-    const content = await this.books.getChapterContent(record, id, this.siteId, preSets);
-    if (content === undefined) {
-      throw new CoreError(this.translate.instant('addon.mod_book.errorchapter'));
-    }
+  private readChapter(record: AddonModBookRecord, id: number, preSets: CoreSiteWSPreSets): Promise<Chapter> {
+    return this.readFirst(record, [id], preSets);
+  }
 
-    return { id, content };
+  /** The site may have removed some since the book was opened. */
+  private async readFirst(record: AddonModBookRecord, ids: number[], preSets = this.content.preSets): Promise<Chapter> {
+    for (const id of ids) {
+      const content = await this.books.getChapterContent(record, id, this.siteId, preSets);
+      if (content !== undefined) {
+        return { id, content };
+      }
+    }
+    throw new CoreError(this.translate.instant('addon.mod_book.errorchapter'));
   }
 
   private show({ record: { chapters }, chapter }: Book): void {

@@ -86,10 +86,9 @@ export class AddonModForumPostComponent {
   /** A subject that only repeats what is answered says nothing. */
   get displaySubject(): boolean {
     const { subject, parent } = this.post;
-    const own = toPlainText(subject);
-    const answered = toPlainText(this.parentSubject ?? '');
+    const [own, answered] = [subject, this.parentSubject ?? ''].map((text) => toPlainText(text).replace(ANSWER, ''));
 
-    return parent ? own !== answered && own !== this.replySubject(answered) && !!own : own.length > LONG_SUBJECT;
+    return parent ? own !== answered && !!own : own.length > LONG_SUBJECT;
   }
 
   get optionsMenuEnabled(): boolean {
@@ -159,18 +158,17 @@ export class AddonModForumPostComponent {
     const { post } = this;
     const { item } = post;
     try {
-      await this.domUtils.showConfirm(
-        this.translate.instant(
-          item ? 'core.areyousure' : `addon.mod_forum.${post.parent ? 'deletesure' : 'deletealldiscussion'}`,
-        ),
-        undefined,
-        this.translate.instant(item ? 'core.discard' : 'core.delete'),
-      );
       if (item) {
+        await this.queue.confirmDiscard(item);
         if (!(await this.offline.remove(item))) {
           this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
         }
       } else {
+        await this.domUtils.showConfirm(
+          this.translate.instant(`addon.mod_forum.${post.parent ? 'deletesure' : 'deletealldiscussion'}`),
+          undefined,
+          this.translate.instant('core.delete'),
+        );
         const loading = this.domUtils.showModalLoading();
         await this.forums
           .deletePost(post, { forum: this.forum.id!, discussion: this.discussionId }, this.siteId)
@@ -183,11 +181,11 @@ export class AddonModForumPostComponent {
   }
 
   private replySubject(subject: string): string {
-    const start = this.translate.instant('addon.mod_forum.re');
-
-    return subject.startsWith(start) ? subject : `${start} ${subject}`;
+    return ANSWER.test(subject) ? subject : `${this.translate.instant('addon.mod_forum.re')} ${subject}`;
   }
 }
 
+/** "Re:", as people write it who read the application in another language, or have written it elsewhere. */
+const ANSWER = /^(?:(?:re|aw|antw|رد)\s*:\s*)+/i;
 /** In letters: the bar of a phone has no room for more. */
 const LONG_SUBJECT = 50;

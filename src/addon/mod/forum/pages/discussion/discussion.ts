@@ -14,10 +14,12 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isWaiting } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -109,7 +111,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   posts: AddonModForumShownPost[] = [];
   rows: Row[] = [];
   sort: AddonModForumSort = 'nested';
-  readonly reply = new AddonModForumReplyForm();
+  readonly reply = new AddonModForumReplyForm(() => this.goToPosted());
   /** How the posts are rated. */
   ratingInfo?: CoreRatingInfoRecord;
   postHasOffline = false;
@@ -120,6 +122,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   syncIcon = 'sync';
   readonly component = AddonModForumProvider.COMPONENT;
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -129,6 +132,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly offline = inject(AddonModForumOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly ratings = inject(CoreRatingOfflineProvider);
+  private readonly store = inject(CoreOfflineStore);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly siteId = this.site.getId();
 
@@ -287,6 +291,7 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     });
     this.discussion = first as AddonModForumShownPost as AddonModForumDiscussionRecord;
     this.arrange([...replies, ...this.getUnsent(items)]);
+    this.goToPosted();
     this.markAsRead({ courseid, cmid, discussion, posts });
     void this.recover();
     if (this.postId) {
@@ -298,6 +303,14 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private arrange(replies: AddonModForumShownPost[]): void {
     const { known, rowWithForm } = this;
     const ids = new Set(replies.map(keyOf));
+    // What the site has got stays in its place, with the focus in it.
+    for (const [key, row] of known) {
+      const id = key < 0 && !ids.has(key) && row !== rowWithForm ? this.idOnSite(key) : undefined;
+      if (id && !known.has(id)) {
+        known.delete(key);
+        known.set(id, row);
+      }
+    }
     if (rowWithForm && !ids.has(keyOf(rowWithForm.post))) {
       // It has been deleted, or sent. What is being written in it is still there.
       replies.push(rowWithForm.post);
@@ -364,6 +377,31 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
 
   private isReply(work: AddonModForumWork): boolean {
     return work.kind === 'reply' && work.discussionid === this.discussionId;
+  }
+
+  /** Whoever has replied sees the reply, and goes on there. */
+  private goToPosted(): void {
+    const { posted } = this.reply;
+    const row = posted && (this.known.get(posted) ?? this.known.get(this.idOnSite(posted) ?? 0));
+    if (!row || !this.rows.includes(row)) {
+      return;
+    }
+    this.reply.posted = 0;
+    const find = (): HTMLElement | null =>
+      this.element.querySelector<HTMLElement>(`#addon-mod_forum-post-${keyOf(row.post)}`);
+    // The posts are drawn first.
+    setTimeout(() => {
+      if (!find()) {
+        this.list?.scrollTo(row);
+      }
+      void this.announcer.goTo(find);
+    });
+  }
+
+  private idOnSite(localId: number): number | undefined {
+    const answer = this.store.answers.get(`${this.siteId}${localId}`);
+
+    return answer ? JSON.parse(answer)?.id : undefined;
   }
 
   private goToPost(): void {

@@ -109,6 +109,7 @@ export class AddonModForumNewDiscussionPage implements OnInit {
     localId: this.params.localId,
     check: inject(AddonModForumHelperProvider).checkPost,
     saved: (answer) => this.saved(answer as { discussionids: number[] } | undefined),
+    removed: () => this.form.close(),
   });
   readonly data = new AddonModForumTypedPost(this.form);
 

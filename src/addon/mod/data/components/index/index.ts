@@ -1,0 +1,187 @@
+import { Component, type OnDestroy, inject } from '@angular/core';
+import { IonFab } from '@ionic/angular/ion-fab';
+import { IonFabButton } from '@ionic/angular/ion-fab-button';
+import { IonList } from '@ionic/angular/ion-list';
+
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCourseActivityIndexBaseComponent } from '@core/course/classes/activity-index';
+import { CoreCourseComponentsModule } from '.@core/course/components/components.module';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
+
+import { AddonModDataProvider, type AddonModDataSearchState, NO_SEARCH } from '../../providers/data';
+import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
+import { AddonModDataOfflineProvider } from '../../providers/offline';
+import { AddonModDataSyncProvider } from '../../providers/sync';
+import type { AddonModDataAccessInfoRecord, AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+import { AddonModDataTemplateComponent } from '../template/template';
+
+interface Content {
+  database: AddonModDataDatabaseRecord;
+  fields: AddonModDataFieldRecord[];
+  groupInfo: CoreGroupInfoRecord;
+  selectedGroup: number;
+  access: AddonModDataAccessInfoRecord;
+  entries: AddonModDataShownEntry[];
+  total: number;
+  all: number;
+}
+
+interface Choice {
+  groupId: number;
+  search: AddonModDataSearchState;
+}
+
+/** The entries of a database, page by page. */
+@Component({
+  selector: 'addon-mod-data-index',
+  imports: [
+    AddonModDataTemplateComponent,
+    CoreComponentsModule,
+    CoreCourseComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonFab,
+    IonFabButton,
+    IonList,
+  ],
+  templateUrl: 'index.html',
+  styleUrl: 'index.scss',
+})
+export class AddonModDataIndexComponent
+  extends CoreCourseActivityIndexBaseComponent<AddonModDataDatabaseRecord>
+  implements OnDestroy
+{
+  readonly component = AddonModDataProvider.COMPONENT;
+  override readonly downloadPriority = 300;
+  override readonly removeFilesPriority = 200;
+  /** What there is to look for: it stays while other entries come. */
+  searched?: Pick<Content, 'database' | 'fields'>;
+  /** Of the opening in the future, and of the closing that has passed. */
+  timeAvailableFromReadable = '';
+  timeAvailableToReadable = '';
+
+  protected override readonly sync = inject(AddonModDataSyncProvider);
+  protected override readonly hasRatedItems = true;
+  private readonly databases = inject(AddonModDataProvider);
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModDataHelperProvider);
+  private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonModDataOfflineProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
+
+  readonly content = new CoreLoader<Content, Choice>({
+    by: { groupId: 0, search: NO_SEARCH },
+    fetch: async ({ siteId, preSets, by: { groupId, search } }) => {
+      const dataId = this.module.instance!;
+      const [database, fields, groupInfo, items] = await Promise.all([
+        this.databases.getDatabase(this.courseId, this.module.id, siteId, preSets),
+        this.databases.getFields(dataId, siteId, preSets),
+        this.groups.getActivityGroupInfo(this.module.id, siteId, preSets),
+        this.offline.getItems(dataId, siteId),
+      ]);
+      const selectedGroup = this.groups.validateGroupId(groupId, groupInfo);
+      const answer = await this.databases.getEntries(dataId, selectedGroup, search, siteId, preSets);
+      // Nobody on the device knows whether a new one would be found.
+      const added =
+        search.searching || search.page ? [] : await this.helper.getNewEntries(items, fields, selectedGroup, siteId);
+      const entries = [...added, ...answer.entries.map((entry) => this.helper.withWork(entry, items, fields))];
+
+      return { ...answer, database, fields, groupInfo, selectedGroup, entries };
+    },
+    invalidate: (siteId) =>
+      Promise.all([
+        this.databases.invalidateDatabaseData(this.courseId, siteId),
+        this.databases.invalidateFieldsData(this.module.instance!, siteId),
+        this.databases.invalidateEntriesData(this.module.instance!, siteId),
+        this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
+      ]),
+    show: ({ database, fields, access }) => {
+      this.searched = { database, fields };
+      const { timeavailablefrom, timeavailableto } = database;
+      const now = this.timeUtils.timestamp();
+      const format = (time: number, isMeant: boolean): string =>
+        !access.timeavailable && time && isMeant ? this.timeUtils.formatDate(time * 1000) : '';
+      this.timeAvailableFromReadable = format(timeavailablefrom, timeavailablefrom > now);
+      this.timeAvailableToReadable = format(timeavailableto, timeavailableto <= now);
+      this.dataRetrieved.emit(database);
+    },
+    changesAt: ({ database: { timeavailablefrom, timeavailableto } }) => [timeavailablefrom, timeavailableto],
+    errorMessage: 'core.course.erroropenmodule',
+  });
+
+  private readonly observer = this.events.on(
+    AddonModDataProvider.ENTRY_CHANGED,
+    ({ dataId }) => dataId === this.module.instance && void this.content.reload(),
+    this.siteId,
+  );
+
+  get search(): AddonModDataSearchState {
+    return this.content.by.search;
+  }
+
+  get isEmpty(): boolean {
+    return !this.content.value?.entries.length;
+  }
+
+  get hasNextPage(): boolean {
+    return (this.search.page + 1) * AddonModDataProvider.ENTRIES_PER_PAGE < (this.content.value?.total ?? 0);
+  }
+
+  get firstEntry(): number | undefined {
+    return this.content.value?.entries[0]?.id;
+  }
+
+  get canAdd(): boolean {
+    return !!this.content.value?.access.canaddentry;
+  }
+
+  get foundRecordsData(): { num: number; max: number } {
+    return { num: this.content.value?.total ?? 0, max: this.content.value?.all ?? 0 };
+  }
+
+  override ngOnDestroy(): void {
+    super.ngOnDestroy();
+    this.observer.off();
+  }
+
+  async showSearch(_event?: Event): Promise<void> {
+    const { database, fields } = this.searched!;
+    const { data } = await this.navigator.openModal('AddonModDataSearchPage', {
+      search: this.search,
+      data: database,
+      fields,
+    });
+    if (data) {
+      await this.content.choose({ search: { ...(data as AddonModDataSearchState), page: 0 } });
+    }
+  }
+
+  searchReset(): void {
+    const { sortBy, sortDirection } = this.search;
+    void this.content.choose({ search: { ...NO_SEARCH, sortBy, sortDirection } });
+  }
+
+  searchEntries(page: number): void {
+    void this.content.choose({ search: { ...this.search, page } });
+  }
+
+  setGroup(groupId: number): void {
+    void this.content.choose({ groupId, search: { ...this.search, page: 0 } });
+  }
+
+  gotoAddEntries(_event?: Event): void {
+    const { module, courseId } = this;
+    void this.navCtrl?.push('AddonModDataEditPage', { module, courseId, group: this.content.value?.selectedGroup });
+  }
+
+  gotoEntry(entryId: number): void {
+    const { module, courseId } = this;
+    const group = this.content.value?.selectedGroup;
+    void this.navCtrl?.push('AddonModDataEntryPage', { module, courseId, entryId, group });
+  }
+}

@@ -1,0 +1,203 @@
+import type { Locator, Page } from '@playwright/test';
+
+import { expectAccessible } from '../../../../testing/accessibility';
+import { findService } from '../../../../testing/application';
+import { expect, test } from '../../../../testing/e2e';
+
+const PIXEL = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const form = (app: Page): Locator => app.locator('page-addon-mod-data-edit');
+const card = (app: Page, name: string): Locator => app.locator('.core-entry').filter({ hasText: name });
+const save = (app: Page): Promise<void> => form(app).getByRole('button', { name: 'Save' }).click();
+
+async function choose(app: Page, field: string, content: Buffer): Promise<void> {
+  const chooser = app.waitForEvent('filechooser');
+  await form(app).getByRole('group', { name: field }).getByRole('button', { name: 'Add file' }).click();
+  await (await chooser).setFiles({ name: '1.jpg', mimeType: 'image/jpeg', buffer: content });
+  await expect(form(app).getByRole('group', { name: field }).getByText('1.jpg')).toBeVisible();
+}
+
+test('entries written while the site is silent arrive once, with each file in its own field', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Trees around us');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(card(app, 'Ginkgo').first()).toBeVisible();
+  site.faults.set('*', { kind: 'drop' });
+
+  for (const [index, name] of ['Elm', 'Lime', 'Yew'].entries()) {
+    await app.getByRole('button', { name: 'Add entry' }).click();
+    await form(app).getByLabel('Name', { exact: true }).fill(name);
+    await choose(app, 'Picture', PIXEL);
+    await choose(app, 'Drawing', Buffer.from(`drawing ${index}`));
+    await form(app).getByLabel('Height').fill('1,5');
+    await save(app);
+    await expect(card(app, name)).toContainText('Not sent yet');
+  }
+  await expect(card(app, 'Yew').getByRole('button', { name: 'View entry' }).first().locator('img')).toHaveJSProperty(
+    'naturalWidth',
+    1,
+  );
+  await card(app, 'Lime').getByRole('button', { name: 'Edit' }).click();
+  await expect(form(app).getByLabel('Height')).toHaveValue('1.5');
+  await form(app).getByLabel('Name', { exact: true }).fill('Linden');
+  await save(app);
+  await card(app, 'Elm').getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(card(app, 'Elm')).toHaveCount(0);
+  await app.reload();
+  await app.getByRole('button', { name: 'Trees around us' }).first().click();
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(card(app, 'Linden')).toContainText('Not sent yet');
+
+  site.faults.clear();
+  site.faults.set('mod_data_add_entry', { kind: 'lost' });
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const [nameField, , picture, , height] = data.fields;
+  const drawing = data.fields.at(-1);
+  const own = () => data.entries.filter(({ userid }: any) => userid === site.world.getUser('mina')!.id);
+  await expect.poll(() => own().length, { timeout: 60000 }).toBe(2);
+  await expect(app.getByText('Not sent yet')).toHaveCount(0, { timeout: 30000 });
+  const contents = own().map(({ id, contents: all }: any) => [
+    all[nameField.id].content,
+    all[height.id].content,
+    ...[picture, drawing].map((field) =>
+      site.world.files.get(`mod_data/${id}/f_${field.id}/1.jpg`)!.content.toString(),
+    ),
+  ]);
+  expect(contents.sort()).toEqual([
+    ['Linden', '1.5', PIXEL.toString(), 'drawing 1'],
+    ['Yew', '1.5', PIXEL.toString(), 'drawing 2'],
+  ]);
+});
+
+test('what teachers write into their templates shows, and does nothing', async ({ app, openCourse }) => {
+  await openCourse('Trees around us');
+  await app.getByText('Names of all kinds').click();
+  const row = app.getByRole('row').nth(1);
+
+  await expect(row.getByRole('cell').first()).toHaveText('{{1+1}} <b>[[Link]]</b>');
+  await expect(row.getByRole('cell').nth(1)).toHaveText('1.5');
+  await expect(row.getByRole('cell').nth(2)).toHaveText('القاهرة');
+  await expect(row.getByRole('link', { name: 'Visit' })).toHaveAttribute('href', 'https://learn.example.org/');
+  await expect(app.getByRole('heading', { name: '{ People } & costs' })).toBeVisible();
+  await expect(app.getByText('{{1+1}}Log in again')).toBeVisible();
+  await row.locator('img').scrollIntoViewIfNeeded();
+  await expect(row.locator('img')).toHaveJSProperty('naturalWidth', 600);
+  expect(await app.evaluate(() => document.scrollingElement!.scrollWidth <= innerWidth)).toBe(true);
+  // The activity's styles would cover it.
+  await app.getByRole('button', { name: 'Search' }).click();
+  await expect(app.getByRole('heading', { name: 'Search' })).toBeVisible();
+});
+
+test('a search and its pages begin at the first, and single entries follow one another', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await expect(card(app, 'Coast redwood').first()).toContainText('37.774929°N, 122.419416°W');
+  await expectAccessible(app, 'a database');
+  const next = app.locator('addon-mod-data-index').getByRole('button', { name: 'Next' });
+  await next.scrollIntoViewIfNeeded();
+  await expect(app.getByRole('button', { name: 'Add entry' }), 'it floats').toBeInViewport();
+  site.calls.length = 0;
+  for (const first of ['English oak 5', 'Field maple 9']) {
+    await next.click();
+    await expect(app.locator('.core-entry').first()).toContainText(first);
+  }
+  expect(site.calls.filter((name) => /^(mod_data|core_(comment|user|group))/.test(name))).toEqual([
+    'mod_data_get_entries',
+    'mod_data_get_entries',
+  ]);
+  const compiler = await findService(app, 'trustsCodeOf');
+  expect(await compiler.evaluate(({ known }: any) => known.length), 'one template for all pages').toBe(1);
+
+  const search = async (text: string): Promise<void> => {
+    await app.getByRole('button', { name: 'Search', exact: true }).first().click();
+    await app.getByRole('searchbox').fill(text);
+    await app.keyboard.press('Enter');
+  };
+  await search('English oak');
+  await expect(app.getByText('Entries found: 167 of 1000')).toBeVisible();
+  await expect(app.locator('.core-entry').first()).toContainText('English oak');
+
+  // With the keyboard alone.
+  await app.getByRole('button', { name: 'A leaf: English oak' }).first().focus();
+  await app.keyboard.press('Enter');
+  const entry = app.locator('page-addon-mod-data-entry');
+  await expect(entry.getByRole('heading', { name: 'English oak' })).toBeVisible();
+  await entry.getByRole('button', { name: 'Next' }).click();
+  await expect(entry.getByRole('heading', { name: 'Field maple' })).toBeVisible();
+  await entry.getByRole('button', { name: 'Previous' }).click();
+  await entry.getByRole('button', { name: 'Previous' }).click();
+  await expect(entry.getByRole('heading', { name: 'Ginkgo' })).toBeVisible();
+  await expect(entry.getByRole('button', { name: 'Previous' })).toHaveCount(0);
+  await app.goBack();
+
+  await app.context().setOffline(true);
+  await search('Ash');
+  await expect(app.getByRole('alertdialog')).toBeVisible();
+  await app.getByRole('alertdialog').getByRole('button').click();
+  await expect(app.getByText('Entries found: 167 of 1000')).toBeVisible();
+  await expect(app.getByText('No entry matches')).toHaveCount(0);
+});
+
+test('a form says at each field what is wrong, and keeps what was typed', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('data').find(({ name }) => name === 'Herbarium')!;
+  const entry = data.entries.at(-2);
+  const kind = data.fields.find(({ name }: any) => name === 'Kind of tree');
+  kind.options = 'Street tree\nPark tree';
+  const before = structuredClone({ ...entry.contents, [data.fields[2].id]: 0 });
+  await openCourse('Trees around us', 'ada');
+  await app.getByText('Herbarium', { exact: true }).click();
+  await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).click();
+  await expect(form(app).getByRole('button', { name: 'Kind of tree, Forest tree' })).toBeVisible();
+  await expectAccessible(app, 'the form of an entry');
+
+  await form(app).getByRole('button', { name: 'My location' }).click();
+  await app.getByRole('alertdialog').getByRole('button').click();
+  await expect(form(app).getByLabel('Latitude')).toHaveValue('52.2043');
+  await form(app).getByLabel('Height').fill('tall');
+  await form(app).getByLabel('Name', { exact: true }).fill('');
+  await save(app);
+  await expect(form(app).getByLabel('Name', { exact: true })).toHaveAccessibleDescription('Required');
+  await expect(form(app).getByLabel('Height')).toHaveAccessibleDescription('This is not a number.');
+  await expect(form(app).getByLabel('Height')).toHaveValue('tall');
+
+  await form(app).getByLabel('Height').fill('14.5');
+  await form(app).getByLabel('Name', { exact: true }).fill('English oak');
+  // Only the site knows it, and it is silent for now.
+  data.fields[1].required = true;
+  site.faults.set('*', { kind: 'drop' });
+  await form(app).getByLabel('Scientific name').fill('');
+  await save(app);
+  await expect(form(app)).toHaveCount(0);
+  site.faults.clear();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Close' }).click({ timeout: 30000 });
+  await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).last().click();
+  await expect(form(app).getByLabel('Scientific name')).toHaveAccessibleDescription('"Scientific name" is needed.');
+  await form(app).getByLabel('Scientific name').fill('Quercus robur');
+  await save(app);
+  await expect(form(app)).toHaveCount(0);
+  expect({ ...entry.contents, [data.fields[2].id]: 0 }, 'and all else is as it was').toEqual(before);
+
+  await app.getByRole('button', { name: 'A leaf: English oak' }).first().click();
+  const page = app.locator('page-addon-mod-data-entry');
+  site.faults.set('*', { kind: 'drop' });
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByText('Deleted, not sent yet')).toBeVisible();
+  await page.getByRole('button', { name: 'Restore' }).click();
+  await expect(page.getByText('Deleted, not sent yet')).toHaveCount(0);
+  site.faults.clear();
+  await page.getByRole('button', { name: 'Delete' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(page).toHaveCount(0);
+  expect(data.entries).not.toContain(entry);
+});

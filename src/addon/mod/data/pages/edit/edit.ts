@@ -1,0 +1,147 @@
+import { Component, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import type { CoreAttachment } from '@classes/attachment';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreNavParams } from '@providers/nav/page-view';
+
+import { AddonModDataTemplateComponent } from '../../components/template/template';
+import type { AddonModDataFormRecord } from '../../fields/field-base';
+import { controlOf } from '../../fields/handlers';
+import { AddonModDataProvider } from '../../providers/data';
+import { AddonModDataFieldsDelegate } from '../../providers/fields-delegate';
+import { AddonModDataHelperProvider } from '../../providers/helper';
+import { AddonModDataOfflineProvider, type AddonModDataWork } from '../../providers/offline';
+import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModDataEditPage: {
+      module: CoreCourseModuleRecord;
+      courseId: number;
+      /** Nothing for a new one; below 0 for one that the site doesn't have yet. */
+      entryId?: number;
+      group?: number;
+      localId?: number;
+    };
+  }
+}
+
+interface Content {
+  data: AddonModDataDatabaseRecord;
+  fieldsArray: AddonModDataFieldRecord[];
+  groupInfo: CoreGroupInfoRecord;
+  entry?: AddonModDataEntryRecord;
+}
+
+/** Where somebody writes an entry. */
+@Component({
+  selector: 'page-addon-mod-data-edit',
+  imports: [
+    AddonModDataTemplateComponent,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    IonContent,
+    IonHeader,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'edit.html',
+})
+export class AddonModDataEditPage {
+  readonly params = inject(CoreNavParams<'AddonModDataEditPage'>).data;
+
+  private readonly databases = inject(AddonModDataProvider);
+  private readonly delegate = inject(AddonModDataFieldsDelegate);
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModDataHelperProvider);
+  private readonly offline = inject(AddonModDataOfflineProvider);
+
+  readonly editForm: CoreForm<AddonModDataWork> = new CoreForm<AddonModDataWork>({
+    offline: this.offline,
+    asksBeforeLeaving: true,
+    check: ({ values }) => {
+      const { data, fieldsArray } = this.content.value!;
+      const shown = this.helper.getShownFields(this.helper.getTemplate('edit', data, fieldsArray), fieldsArray);
+
+      return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
+    },
+    describe: (path, theirs) => this.describe(path, theirs),
+  });
+
+  readonly content = new CoreLoader<Content>({
+    fetch: async ({ siteId, preSets }) => {
+      const { module, courseId, entryId = 0 } = this.params;
+      const [data, fieldsArray, groupInfo, answer] = await Promise.all([
+        this.databases.getDatabase(courseId, module.id, siteId, preSets),
+        this.databases.getFields(module.instance!, siteId, preSets),
+        this.groups.getActivityGroupInfo(module.id, siteId, preSets),
+        entryId > 0 ? this.databases.getEntry(entryId, 0, siteId, preSets) : undefined,
+      ]);
+
+      return { data, fieldsArray, groupInfo, entry: answer?.entry };
+    },
+    show: (content) => void this.begin(content),
+    errorMessage: 'addon.mod_data.errorloadingentry',
+  });
+
+  /** What the fields of the template change. */
+  protected readonly fields: AddonModDataFormRecord = formOf(this.editForm);
+
+  constructor() {
+    void this.content.load();
+  }
+
+  private async begin({ data, fieldsArray, groupInfo, entry }: Content): Promise<void> {
+    const { entryId = 0, group = 0, localId = entryId < 0 ? entryId : undefined } = this.params;
+    const files = this.delegate.getFileLists(fieldsArray);
+    const filesOf = (list: string): CoreAttachment[] =>
+      fieldsArray.flatMap((field) => (controlOf(field) === list ? (entry?.contents[field.id]?.files ?? []) : []));
+    await this.editForm.begin({
+      value: {
+        databaseid: data.id,
+        cmid: data.coursemodule,
+        action: entry ? 'edit' : 'add',
+        entryid: entry?.id ?? 0,
+        groupid: entry?.groupid ?? this.groups.validateGroupId(group, groupInfo),
+        name: data.name,
+        values: this.delegate.getValues(fieldsArray, entry?.contents),
+        files,
+      },
+      files: Object.fromEntries(files.map((list) => [list, filesOf(list)])),
+      isOnSite: !!entry,
+      localId,
+    });
+  }
+
+  /** What somebody else has chosen meanwhile, as this user would read it. */
+  private describe(path: string, theirs: unknown): string | undefined {
+    const { fieldsArray, groupInfo } = this.content.value!;
+    const field = fieldsArray.find((candidate) => path === `values.${controlOf(candidate)}`);
+
+    return path === 'groupid'
+      ? groupInfo.groups.find(({ id }) => id === theirs)?.name
+      : field && this.delegate.getText(field, { content: Array.isArray(theirs) ? theirs.join('\n') : String(theirs) });
+  }
+}
+
+function formOf(form: CoreForm<AddonModDataWork>): AddonModDataFormRecord {
+  return {
+    get values() {
+      return form.value.values;
+    },
+    filesOf: (list) => form.filesOf(list),
+  };
+}

@@ -1,0 +1,206 @@
+import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { IonContent } from '@ionic/angular/ion-content';
+import { IonFooter } from '@ionic/angular/ion-footer';
+import { IonHeader } from '@ionic/angular/ion-header';
+import { IonList } from '@ionic/angular/ion-list';
+import { IonTitle } from '@ionic/angular/ion-title';
+import { IonToolbar } from '@ionic/angular/ion-toolbar';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreComponentsModule } from '.@components/components.module';
+import { CoreCommentsComponentsModule } from '.@core/comments/components/components.module';
+import { CoreCommentsProvider } from '@core/comments/providers/comments';
+import { CoreCourseProvider } from '@core/course/providers/course';
+import type { CoreCourseModuleRecord } from '@core/course/server';
+import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
+import type { CoreRatingInfoRecord } from '@core/rating/server';
+import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
+import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
+
+import { AddonModDataTemplateComponent } from '../../components/template/template';
+import { AddonModDataProvider, NO_SEARCH } from '../../providers/data';
+import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
+import { AddonModDataOfflineProvider } from '../../providers/offline';
+import type { AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+
+declare module '@classes/pages' {
+  interface CorePageParams {
+    AddonModDataEntryPage: {
+      /** Of one that the site doesn't have yet: its `localId`. */
+      entryId: number;
+      courseId?: number;
+      module?: CoreCourseModuleRecord;
+      group?: number;
+    };
+  }
+}
+
+interface Content {
+  data: AddonModDataDatabaseRecord;
+  fields: AddonModDataFieldRecord[];
+  groupInfo: CoreGroupInfoRecord;
+  selectedGroup: number;
+  /** Nothing when the group has none. */
+  entry?: AddonModDataShownEntry;
+  ratingInfo?: CoreRatingInfoRecord;
+  canApprove: boolean;
+  previousEntry?: number;
+  nextEntry?: number;
+}
+
+/** One entry of a database, with what others say to it, and the way to its neighbours. */
+@Component({
+  selector: 'page-addon-mod-data-entry',
+  imports: [
+    AddonModDataTemplateComponent,
+    CoreCommentsComponentsModule,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    CoreRatingComponentsModule,
+    IonContent,
+    IonFooter,
+    IonHeader,
+    IonList,
+    IonTitle,
+    IonToolbar,
+  ],
+  templateUrl: 'entry.html',
+})
+export class AddonModDataEntryPage implements OnDestroy, OnInit {
+  private readonly params = inject(CoreNavParams<'AddonModDataEntryPage'>).data;
+  readonly module = this.params.module;
+  readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
+  /** What the entry looks like is being worked out. */
+  renderingEntry = true;
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly course = inject(CoreCourseProvider);
+  private readonly databases = inject(AddonModDataProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly events = inject(CoreEventsProvider);
+  private readonly nav = inject(CoreNavController, { optional: true });
+  private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModDataHelperProvider);
+  private readonly offline = inject(AddonModDataOfflineProvider);
+
+  readonly content = new CoreLoader<Content, { entryId: number; groupId: number }>({
+    by: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
+    fetch: ({ siteId, preSets, by: { entryId, groupId } }) => this.fetchEntryData(entryId, groupId, siteId, preSets),
+    invalidate: async (siteId) => {
+      const { data, entry } = this.content.value ?? {};
+      await Promise.all(
+        data
+          ? [
+              this.databases.invalidateDatabaseData(data.course, siteId),
+              this.databases.invalidateFieldsData(data.id, siteId),
+              this.databases.invalidateEntriesData(data.id, siteId),
+              this.databases.invalidateEntryData(data.id, entry?.id ?? 0, siteId),
+              this.groups.invalidateActivityGroupInfo(data.coursemodule, siteId),
+            ]
+          : [],
+      );
+    },
+    reloadOn: [CoreOfflineQueue.CHANGED],
+    errorMessage: 'addon.mod_data.errorloadingentry',
+  });
+
+  private readonly observer = this.events.on(
+    AddonModDataProvider.ENTRY_CHANGED,
+    ({ entryId }) => void this.followChange(entryId),
+    this.content.siteId,
+  );
+
+  get title(): string {
+    return this.content.value?.data.name ?? this.module?.name ?? '';
+  }
+
+  ngOnInit(): void {
+    void this.content.load();
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
+  }
+
+  async gotoEntry(entryId: number): Promise<void> {
+    await this.content.choose({ entryId });
+    const { entry, data } = this.content.value ?? {};
+    if (entry?.id === entryId) {
+      void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-data-contents'));
+      await this.course
+        .viewModule(
+          this.module ?? ({ id: data!.coursemodule } as CoreCourseModuleRecord),
+          data!.course,
+          this.content.siteId,
+        )
+        .catch(() => undefined);
+    }
+  }
+
+  /** Begins with the first entry of the group. */
+  async setGroup(groupId: number): Promise<void> {
+    await this.content.choose({ entryId: 0, groupId });
+  }
+
+  ratingUpdated(): void {
+    const { data, entry } = this.content.value!;
+    void this.databases.invalidateEntryData(data.id, entry!.id, this.content.siteId);
+  }
+
+  /** An entry that the user has deleted leaves nothing to show. */
+  private async followChange(entryId: number): Promise<void> {
+    const isShown = entryId === this.content.value?.entry?.id;
+    await this.content.reload();
+    if (isShown && this.content.error) {
+      await this.nav?.remove(this);
+    }
+  }
+
+  /** @param entryId 0 for the first of the group. */
+  private async fetchEntryData(
+    entryId: number,
+    groupId: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<Content> {
+    // One that has waited may have got there.
+    const known = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
+    let answer = known > 0 ? await this.databases.getEntry(known, groupId, siteId, preSets) : undefined;
+    const [courseId, cmId] = [answer?.courseid ?? this.params.courseId!, answer?.cmid ?? this.module!.id];
+    const data = await this.databases.getDatabase(courseId, cmId, siteId, preSets);
+    const [fields, groupInfo, items] = await Promise.all([
+      this.databases.getFields(data.id, siteId, preSets),
+      this.groups.getActivityGroupInfo(cmId, siteId, preSets),
+      this.offline.getItems(data.id, siteId),
+    ]);
+    // They stand before those of the site, as in the list.
+    const added = await this.helper.getNewEntries(items, fields, groupId, siteId);
+    let place = added.findIndex(({ id }) => id === known);
+    let first: number | undefined;
+    if (!answer) {
+      first = (await this.databases.getEntries(data.id, groupId, NO_SEARCH, siteId, preSets)).entries[0]?.id;
+      place = known ? place : Math.min(0, added.length - 1);
+      answer = place < 0 && first ? await this.databases.getEntry(first, groupId, siteId, preSets) : undefined;
+    }
+
+    return {
+      data,
+      fields,
+      groupInfo,
+      selectedGroup: this.groups.validateGroupId(groupId, groupInfo),
+      entry: answer ? this.helper.withWork(answer.entry, items, fields) : added[place],
+      ratingInfo: answer?.ratinginfo,
+      canApprove: !!answer?.canapprove,
+      previousEntry: answer ? (answer.previousid ?? added.at(-1)?.id) : added[place - 1]?.id,
+      nextEntry: answer ? answer.nextid : (added[place + 1]?.id ?? first),
+    };
+  }
+}

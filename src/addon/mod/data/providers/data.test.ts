@@ -1,0 +1,191 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test } from 'vitest';
+
+import { CoreAppProvider } from '@providers/app';
+import { CoreFeaturesProvider } from '@providers/features';
+import { CoreSitesProvider } from '@providers/sites';
+import { PracticeSite } from '@site/server';
+
+import { walkOffline } from '../../../../testing/offline-walk';
+import { createServices } from '../../../../testing/services';
+import { AddonModDataModule } from '../data.module';
+import type { AddonModDataEntriesQuery } from '../server';
+import { AddonModDataProvider, NO_SEARCH } from './data';
+import { type AddonModDataItem, AddonModDataOfflineProvider, type AddonModDataWork } from './offline';
+import { AddonModDataPrefetchHandler } from './prefetch-handler';
+
+const ALL: Omit<AddonModDataEntriesQuery, 'databaseid'> = {
+  groupid: 0,
+  search: '',
+  advsearch: [],
+  sort: '0',
+  order: 'DESC',
+  from: 0,
+  count: 50,
+};
+
+let site: PracticeSite;
+
+beforeEach(async () => {
+  site = await PracticeSite.start({ content: ['addon/mod/data'] });
+});
+
+afterEach(() => site.stop());
+
+function place(name: string) {
+  return site.world.getModules('data').find((module) => module.name === name)!;
+}
+
+function workFor(name: string, control: string, tree: string): AddonModDataWork {
+  const { id: cmid, instance: databaseid } = place(name);
+
+  return {
+    databaseid,
+    cmid,
+    action: 'add',
+    entryid: 0,
+    groupid: 0,
+    name,
+    values: { [control]: tree },
+    files: [],
+  };
+}
+
+test(
+  'whatever goes wrong, the site ends with each entry as its writer wanted it last',
+  { timeout: 120000 },
+  async () => {
+    const { data } = place('Two of your own first');
+    const [{ id }] = data.fields;
+    const control = `f_${id}`;
+    data.entries.length = 0;
+    /** By the first text of each entry: its last one, or nothing once it was deleted. */
+    const wanted = new Map<string, string | undefined>();
+    const busy = new Set<string>();
+
+    const left = await walkOffline({
+      site,
+      users: ['mina', 'omar'],
+      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+      steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+      features: [AddonModDataModule],
+      act: async ({ services, username, siteId, random, pick, device }) => {
+        const offline = services.get(AddonModDataOfflineProvider);
+        const work = workFor('Two of your own first', control, '');
+        // Nobody deletes what they are just changing.
+        const idOf = (item: AddonModDataItem): string => `${siteId} ${device} ${item.localId}`;
+        const items = (await offline.getItems(work.databaseid, siteId)).filter((item) => !busy.has(idOf(item)));
+        const item = items.length && random() < 0.5 ? pick(items) : undefined;
+        if (item) {
+          busy.add(idOf(item));
+        }
+        const first = item?.work.name ?? `${username} ${device} ${wanted.size}`;
+        if (item && random() < 0.3) {
+          const last = wanted.get(first);
+          wanted.set(first, undefined);
+          if (!(await offline.remove(item))) {
+            wanted.set(first, last);
+          }
+        } else {
+          const text = `${first} ${random()}`;
+          wanted.set(first, text);
+          await offline.save({ ...work, name: first, values: { [control]: text } }, { localId: item?.localId }, siteId);
+        }
+        if (item) {
+          busy.delete(idOf(item));
+        }
+      },
+    });
+
+    const texts = data.entries.map(({ contents }: any) => contents[id].content).sort();
+    expect(left).toEqual([]);
+    expect(texts).toEqual([...wanted.values()].filter(Boolean).sort());
+  },
+);
+
+test('a site gives and takes only what role, group, limit and hour allow', async () => {
+  const see = async (user: string, name: string) =>
+    await site.callAs(user, 'mod_data_get_entries', { ...ALL, databaseid: place(name).instance });
+  const add = (user: string, name: string, tree: string) =>
+    site.callAs(user, 'mod_data_add_entry', {
+      databaseid: place(name).instance,
+      groupid: 0,
+      values: { [`f_${place(name).data.fields[0].id}`]: tree },
+    });
+
+  expect((await see('ada', 'Herbarium')).total).toBe(1000);
+  expect(
+    (await see('omar', 'Herbarium')).entries.every(
+      ({ groupid, userid }) =>
+        groupid === place('Herbarium').data.entries.at(-1).groupid || userid === site.world.getUser('omar')!.id,
+    ),
+  ).toBe(true);
+  expect((await see('mina', 'Herbarium')).total).toBeLessThan(500);
+
+  const name = 'Two of your own first';
+  const { access, entries } = await see('mina', name);
+  expect([entries.length, access.entrieslefttoview]).toEqual([0, 2]);
+  await add('mina', name, 'One');
+  await add('mina', name, 'Two');
+  expect((await see('mina', name)).total).toBe(4);
+  expect((await see('lea', name)).total).toBe(1);
+
+  await expect(add('mina', 'Closed last week', 'Late')).rejects.toThrow("can't add");
+  await expect(add('mina', 'Opens tomorrow', 'Early')).rejects.toThrow("can't add");
+  const [mine] = place('Closed last week').data.entries;
+  await expect(site.callAs('mina', 'mod_data_delete_entry', { entryid: mine.id })).rejects.toThrow("can't change");
+
+  const waits = place('Herbarium').data.entries.findLast(({ approved, groupid }: any) => !approved && groupid);
+  const read = (): Promise<unknown> => site.callAs('lea', 'mod_data_get_entry', { entryid: waits.id, groupid: 0 });
+  await expect(site.callAs('mina', 'mod_data_approve_entry', { entryid: waits.id, approve: true })).rejects.toThrow();
+  await site.callAs('ada', 'mod_data_approve_entry', { entryid: waits.id, approve: true });
+  await expect(read()).resolves.toMatchObject({ entry: { approved: true } });
+  await site.callAs('ada', 'mod_data_delete_entry', { entryid: waits.id });
+  await expect(read()).rejects.toThrow('no longer there');
+
+  // A picture is as secret as its entry.
+  const hidden = place('Herbarium').data.entries.find(({ approved }: any) => !approved);
+  const [path] = [...site.world.files.keys()].filter((file) => file.startsWith(`mod_data/${hidden.id}/`));
+  const mayRead = (user: string) => site.mayRead(site.world.files.get(path)!, site.world.getUser(user));
+  expect(['ada', 'mina'].map(mayRead)).toEqual([true, false]);
+});
+
+test('a thousand entries come with one call for fifty, and are there without a connection', async () => {
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModDataModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const databases = services.get(AddonModDataProvider);
+  const { id, instance, name, data } = place('Herbarium');
+  const { course } = site.world.getModule(id)!;
+  const [group] = course.groups;
+  const walk = async () => {
+    const pages = await Promise.all(
+      [0, 1, 19].map((page) => databases.getEntries(instance, group.id, { ...NO_SEARCH, page }, siteId)),
+    );
+    const { entry, previousid, nextid } = await databases.getEntry(pages[1].entries[3].id, group.id, siteId);
+
+    return [pages.map(({ entries, total }) => [total, entries.map((shown) => shown.id)]), entry.id, previousid, nextid];
+  };
+  const online = await walk();
+  const before = site.calls.length;
+
+  // Its files are downloaded as those of any other activity.
+  data.entries.forEach(({ contents }: any) => Object.values<any>(contents).forEach((content) => delete content.files));
+  await services
+    .get(AddonModDataPrefetchHandler)
+    .prefetch({ id, instance, name, modname: 'data' } as any, course.id, true, undefined, siteId);
+  const calls = site.calls.slice(before);
+  expect(calls.filter((call) => call.startsWith('mod_data_get_entr'))).toHaveLength(20);
+
+  services.get(CoreAppProvider).isOnline = () => false;
+  await (await sites.getSite(siteId)).invalidateWsCache();
+  await site.stop();
+  expect(await walk()).toEqual(online);
+  await expect(
+    databases.getEntries(instance, 0, { ...NO_SEARCH, text: 'oak', searching: true }, siteId),
+    'nobody says "no match" who has not looked',
+  ).rejects.toThrow();
+  site = await PracticeSite.start();
+});

@@ -1,0 +1,294 @@
+import { Injectable, inject } from '@angular/core';
+
+import { CoreError, isRefusal } from '@classes/errors';
+import type { CoreSiteEvent } from '@classes/events';
+import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreSitesProvider } from '@providers/sites';
+
+import type {
+  AddonModDataCriterion,
+  AddonModDataDatabaseRecord,
+  AddonModDataEntriesAnswer,
+  AddonModDataEntriesQuery,
+  AddonModDataEntryAnswer,
+  AddonModDataEntryRecord,
+  AddonModDataFieldRecord,
+  AddonModDataSortKey,
+} from '../server';
+
+/** What the user looks for in a list, in which order, and how far they have got. */
+export interface AddonModDataSearchState {
+  text: string;
+  searchingAdvanced: boolean;
+  advanced: AddonModDataCriterion[];
+  /** A search is in force. */
+  searching: boolean;
+  sortBy: AddonModDataSortKey;
+  sortDirection: 'ASC' | 'DESC';
+  /** From 0. */
+  page: number;
+}
+
+export const NO_SEARCH: AddonModDataSearchState = {
+  text: '',
+  searchingAdvanced: false,
+  advanced: [],
+  searching: false,
+  sortBy: '0',
+  sortDirection: 'DESC',
+  page: 0,
+};
+
+/** How many entries a download asks for at once. */
+const AT_ONCE = 50;
+
+@Injectable({ providedIn: 'root' })
+export class AddonModDataProvider {
+  static readonly COMPONENT = 'AddonModData';
+  static readonly ENTRIES_PER_PAGE = 25;
+  /** An entry was changed here: what shows it has to be read again. */
+  static readonly ENTRY_CHANGED = 'addon_mod_data_entry_changed' as CoreSiteEvent<{ dataId: number; entryId: number }>;
+
+  private readonly app = inject(CoreAppProvider);
+  private readonly events = inject(CoreEventsProvider);
+  private readonly sites = inject(CoreSitesProvider);
+
+  async getDatabase(
+    courseId: number,
+    cmId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModDataDatabaseRecord> {
+    const site = await this.sites.getSite(siteId);
+    const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, preSets);
+    const found = databases.find(({ coursemodule }) => coursemodule === cmId);
+    if (!found) {
+      throw new CoreError();
+    }
+
+    return found;
+  }
+
+  async getFields(
+    dataId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModDataFieldRecord[]> {
+    return (await (await this.sites.getSite(siteId)).read('mod_data_get_fields', { databaseid: dataId }, preSets))
+      .fields;
+  }
+
+  /** One page of a list, with what the user may do at this hour. */
+  async getEntries(
+    dataId: number,
+    groupId: number,
+    { searching, searchingAdvanced, text, advanced, sortBy, sortDirection, page }: AddonModDataSearchState,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModDataEntriesAnswer> {
+    const site = await this.sites.getSite(siteId);
+    const query: AddonModDataEntriesQuery = {
+      databaseid: dataId,
+      groupid: groupId,
+      search: searching && !searchingAdvanced ? text : '',
+      advsearch: searching && searchingAdvanced ? advanced : [],
+      sort: sortBy,
+      order: sortDirection,
+      from: page * AddonModDataProvider.ENTRIES_PER_PAGE,
+      count: AddonModDataProvider.ENTRIES_PER_PAGE,
+    };
+    // What was downloaded is there whole. Pages that were seen by chance are of different days.
+    const stored =
+      isPlain(query) && (!this.app.isOnline() || site.isSilent)
+        ? await this.getStored(dataId, groupId, site)
+        : undefined;
+    if (stored) {
+      const { entries, access } = stored;
+
+      return {
+        entries: entries.slice(query.from, query.from + query.count),
+        total: entries.length,
+        all: entries.length,
+        access,
+      };
+    }
+
+    return site.read('mod_data_get_entries', query, { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets });
+  }
+
+  async getEntry(
+    entryId: number,
+    groupId: number,
+    siteId?: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonModDataEntryAnswer> {
+    const site = await this.sites.getSite(siteId);
+    try {
+      return await site.read('mod_data_get_entry', { entryid: entryId, groupid: groupId }, preSets);
+    } catch (error) {
+      const stored = isRefusal(error) ? undefined : await this.findStored(entryId, groupId, site);
+      if (!stored) {
+        throw error;
+      }
+
+      return stored;
+    }
+  }
+
+  /** Reads all entries, so that they are there without a connection. */
+  async downloadEntries(
+    dataId: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<AddonModDataEntryRecord[]> {
+    return (await this.readAll(dataId, await this.sites.getSite(siteId), preSets)).entries;
+  }
+
+  async invalidateDatabaseData(courseId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_data_get_databases', { courseid: courseId });
+  }
+
+  async invalidateFieldsData(dataId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_data_get_fields', { databaseid: dataId });
+  }
+
+  async invalidateEntriesData(dataId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_data_get_entries', { databaseid: dataId });
+  }
+
+  async invalidateEntryData(_dataId: number, entryId: number, siteId?: string): Promise<void> {
+    await (await this.sites.getSite(siteId)).invalidate('mod_data_get_entry', { entryid: entryId });
+  }
+
+  /** The site has a new entry. Lists that are stored show it, also when the site can't be asked again. */
+  async entryAdded(entry: AddonModDataEntryRecord, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('mod_data_get_entries', { databaseid: entry.databaseid }, (answer, query) => {
+      if (isPlain(query) && (!query.groupid || !entry.groupid || query.groupid === entry.groupid)) {
+        answer.entries.unshift(...(query.from ? [] : [entry]));
+        answer.total++;
+        answer.all++;
+      }
+    });
+    await this.changed(entry.databaseid, entry.id, site);
+  }
+
+  async entryChanged(entry: AddonModDataEntryRecord, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('mod_data_get_entries', { databaseid: entry.databaseid }, (answer) => {
+      answer.entries = answer.entries.map((old) => (old.id === entry.id ? entry : old));
+    });
+    await site.amendWsCache('mod_data_get_entry', { entryid: entry.id }, (answer) => (answer.entry = entry));
+    await this.changed(entry.databaseid, entry.id, site);
+  }
+
+  async entryDeleted(dataId: number, entryId: number, siteId: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    await site.amendWsCache('mod_data_get_entries', { databaseid: dataId }, (answer, query) => {
+      const left = answer.entries.filter(({ id }) => id !== entryId);
+      if (left.length < answer.entries.length || (isPlain(query) && !query.groupid)) {
+        answer.total--;
+        answer.all--;
+      }
+      answer.entries = left;
+    });
+    await this.changed(dataId, entryId, site);
+  }
+
+  /** More may hang on the change, such as what the user may see. */
+  private async changed(dataId: number, entryId: number, site: CoreSite): Promise<void> {
+    await Promise.all([
+      site.invalidate('mod_data_get_entries', { databaseid: dataId }),
+      // The neighbours of others may be other ones now.
+      site.invalidate('mod_data_get_entry'),
+    ]);
+    this.events.trigger(AddonModDataProvider.ENTRY_CHANGED, { dataId, entryId }, site.getId());
+  }
+
+  private async readAll(
+    dataId: number,
+    site: CoreSite,
+    preSets: CoreSiteWSPreSets,
+  ): Promise<AddonModDataEntriesAnswer> {
+    const all: AddonModDataEntryRecord[] = [];
+    const read = (from: number): Promise<AddonModDataEntriesAnswer> =>
+      site.read(
+        'mod_data_get_entries',
+        {
+          databaseid: dataId,
+          groupid: 0,
+          search: '',
+          advsearch: [],
+          sort: NO_SEARCH.sortBy,
+          order: NO_SEARCH.sortDirection,
+          from,
+          count: AT_ONCE,
+        },
+        preSets,
+      );
+    const first = await read(0);
+    all.push(...first.entries);
+    for (let from = AT_ONCE; all.length < first.total; from += AT_ONCE) {
+      const { entries } = await read(from);
+      if (!entries.length) {
+        break;
+      }
+      all.push(...entries);
+    }
+    // Somebody may have added one between two parts.
+    const known = new Map(all.map((entry) => [entry.id, entry]));
+
+    return { ...first, entries: [...known.values()] };
+  }
+
+  /** The entries of a group, if all of them are on the device. */
+  private async getStored(
+    dataId: number,
+    groupId: number,
+    site: CoreSite,
+  ): Promise<AddonModDataEntriesAnswer | undefined> {
+    const answer = await this.readAll(dataId, site, { lastKnown: true, timeout: 1 }).catch(() => undefined);
+
+    return (
+      answer && {
+        ...answer,
+        entries: answer.entries.filter(({ groupid }) => !groupId || !groupid || groupid === groupId),
+      }
+    );
+  }
+
+  /** An entry that came with a list, and was never opened. */
+  private async findStored(
+    entryId: number,
+    groupId: number,
+    site: CoreSite,
+  ): Promise<AddonModDataEntryAnswer | undefined> {
+    const isWanted = ({ id }: AddonModDataEntryRecord): boolean => id === entryId;
+    const seen = (await site.getStoredAnswers('mod_data_get_entries')).find(({ entries }) => entries.some(isWanted));
+    const databaseId = seen?.entries.find(isWanted)!.databaseid;
+    const database = (await site.getStoredAnswers('mod_data_get_databases'))
+      .flatMap(({ databases }) => databases)
+      .find(({ id }) => id === databaseId);
+    if (!seen || !database) {
+      return undefined;
+    }
+    const { entries, access } = (await this.getStored(database.id, groupId, site)) ?? seen;
+    const place = entries.findIndex(isWanted);
+
+    return {
+      entry: seen.entries.find(isWanted)!,
+      courseid: database.course,
+      cmid: database.coursemodule,
+      previousid: entries[place - 1]?.id,
+      nextid: place < 0 ? undefined : entries[place + 1]?.id,
+      canapprove: access.canapprove,
+    };
+  }
+}
+
+/** All entries, newest first. */
+function isPlain({ search, advsearch, sort, order }: AddonModDataEntriesQuery): boolean {
+  return !search && !advsearch.length && sort === NO_SEARCH.sortBy && order === NO_SEARCH.sortDirection;
+}

@@ -1,0 +1,236 @@
+import { Injectable, inject } from '@angular/core';
+
+import type { CoreSiteWSPreSets } from '@classes/site';
+import { repeated, templateOf } from '@core/compile/template-of';
+import { isWaiting } from '@providers/offline/item';
+import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
+
+import type { AddonModDataMode } from '../fields/field-base';
+import type { AddonModDataDatabaseRecord, AddonModDataEntryRecord, AddonModDataFieldRecord } from '../server';
+import { AddonModDataProvider } from './data';
+import { AddonModDataFieldsDelegate } from './fields-delegate';
+import {
+  type AddonModDataEntryAction,
+  type AddonModDataItem,
+  AddonModDataOfflineProvider,
+  type AddonModDataWork,
+} from './offline';
+
+/** An entry with what the user has done to it, and the site doesn't know yet. */
+export interface AddonModDataShownEntry extends AddonModDataEntryRecord {
+  hasOffline: boolean;
+  /** Its deletion waits. */
+  deleted: boolean;
+  items: AddonModDataItem[];
+}
+
+/** What a template can say of an entry besides its fields, and when: written as `##edit##`. */
+const ACTIONS: Record<string, string> = {
+  more: '!entry.deleted',
+  edit: 'entry.canmanageentry && !entry.deleted',
+  delete: 'entry.canmanageentry',
+  approve: 'canApprove && entry.id > 0 && !entry.approved',
+  disapprove: 'canApprove && entry.id > 0 && entry.approved',
+  comments: 'true',
+  timeadded: 'true',
+  timemodified: 'true',
+  userpicture: 'true',
+  user: 'true',
+  tags: 'true',
+};
+/** What of it the site doesn't know yet, or won't take. Where the template has a time, that says what only waits. */
+const STATES = `@for (item of entry.items; track item.localId) {
+  @if (item.problem || !showsTime) {
+    @if (item.work.files) { <core-offline-item [item]="item" (edit)="edit(item)" /> }
+    @else { <core-offline-item [item]="item" [waitingText]="item.work.action === 'delete' ? deletedText : ''" /> }
+  }
+}`;
+
+@Injectable({ providedIn: 'root' })
+export class AddonModDataHelperProvider {
+  private readonly delegate = inject(AddonModDataFieldsDelegate);
+  private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly offline = inject(AddonModDataOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
+
+  /** Approves an entry, or takes that back. The user is told when it fails. */
+  async approveOrDisapproveEntry(
+    dataId: number,
+    entryId: number,
+    approve: boolean,
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    try {
+      await this.act(approve ? 'approve' : 'disapprove', dataId, entryId, courseId, siteId);
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  /** Deletes an entry once the user has said yes. */
+  async showDeleteEntryModal(
+    dataId: number,
+    entryId: number,
+    courseId: number,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    try {
+      await this.domUtils.showConfirm(
+        this.translate.instant('addon.mod_data.confirmdeleterecord'),
+        undefined,
+        this.translate.instant('core.delete'),
+      );
+      if (entryId > 0) {
+        await this.act('delete', dataId, entryId, courseId, siteId);
+      } else {
+        const items = await this.offline.getItems(dataId, siteId);
+        const item = items.find(({ localId }) => localId === entryId);
+        if (!item || !(await this.offline.remove(item))) {
+          this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
+        }
+      }
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    }
+  }
+
+  /**
+   * Makes one template for all entries of what teachers have written. `AddonModDataTemplateComponent` has what its
+   * expressions name.
+   */
+  getTemplate(mode: AddonModDataMode, database: AddonModDataDatabaseRecord, fields: AddonModDataFieldRecord[]): string {
+    const { id, coursemodule, listtemplate, listtemplateheader, listtemplatefooter } = database;
+    const isForm = mode === 'edit' || mode === 'search';
+    const source = isForm ? '[form]="form"' : '[value]="entry.contents[ID]" (gotoEntry)="gotoEntry($event)"';
+    const fieldTags = fields.map((field) => [
+      `[[${field.name}]]`,
+      {
+        element:
+          `<addon-mod-data-field-plugin mode="${mode}" [field]="fields[ID]" [database]="database" ${source} />`.replaceAll(
+            'ID',
+            String(field.id),
+          ),
+        value: isForm ? "''" : `textOf(fields[${field.id}], entry.contents[${field.id}])`,
+      },
+    ]);
+    const actionTags = Object.entries(ACTIONS).map(([action, condition]) => [
+      `##${action}##`,
+      {
+        element: isForm
+          ? ''
+          : `@if (${condition}) { <addon-mod-data-action mode="${mode}" action="${action}" [entry]="entry" [database]="database" [module]="module" [group]="group" /> }`,
+      },
+    ]);
+    const text = {
+      list: `${listtemplateheader}${repeated(listtemplate)}${listtemplatefooter}`,
+      show: repeated(database.singletemplate),
+      edit: database.addtemplate,
+      search: database.asearchtemplate,
+    }[mode];
+
+    return templateOf(text, {
+      tags: Object.fromEntries([...fieldTags, ...actionTags]),
+      loop: (isInTable) => this.getLoop(mode, isInTable),
+      cssClass: `core-template addon-data-contents addon-data-entries-${id} addon-mod-data-${mode}${mode === 'list' ? ' core-entries' : ''}`,
+      component: AddonModDataProvider.COMPONENT,
+      componentId: coursemodule,
+    });
+  }
+
+  /** The fields that a form shows. What isn't there can't be filled in. */
+  getShownFields(template: string, fields: AddonModDataFieldRecord[]): AddonModDataFieldRecord[] {
+    return fields.filter(({ id }) => template.includes(`"fields[${id}]"`));
+  }
+
+  /** What the site has, as the user has left it. */
+  withWork(
+    entry: AddonModDataEntryRecord,
+    items: AddonModDataItem[],
+    fields: AddonModDataFieldRecord[],
+  ): AddonModDataShownEntry {
+    const own = items.filter(({ work }) => work?.entryid === entry.id);
+    const waiting = own.filter(isWaiting);
+    const find = (action: AddonModDataEntryAction): AddonModDataWork | undefined =>
+      waiting.find(({ work }) => work.action === action)?.work;
+    const edit = waiting.find(({ work }) => work.action === 'edit');
+    const contents = edit && this.delegate.getContents(fields, edit.work.values, edit.files, entry.id);
+
+    return {
+      ...entry,
+      ...(edit && { contents: { ...entry.contents, ...contents }, groupid: edit.work.groupid }),
+      approved: !!find('approve') || (entry.approved && !find('disapprove')),
+      deleted: !!find('delete'),
+      hasOffline: waiting.length > 0,
+      items: own,
+    };
+  }
+
+  /** New entries that the site doesn't have yet, the newest first. */
+  getNewEntries(
+    items: AddonModDataItem[],
+    fields: AddonModDataFieldRecord[],
+    groupId: number,
+    siteId: string,
+  ): Promise<AddonModDataShownEntry[]> {
+    return this.sites.getSite(siteId).then((site) => {
+      const { fullname = '', userpictureurl } = site.getInfo() ?? {};
+
+      return items
+        .filter(({ work }) => work?.action === 'add' && (!groupId || !work.groupid || work.groupid === groupId))
+        .map((item) => ({
+          id: item.localId,
+          databaseid: item.work.databaseid,
+          groupid: item.work.groupid,
+          userid: site.getUserId(),
+          fullname,
+          userpictureurl,
+          timecreated: 0,
+          timemodified: 0,
+          approved: false,
+          canmanageentry: true,
+          contents: this.delegate.getContents(fields, item.work.values, item.files, item.localId),
+          hasOffline: isWaiting(item),
+          deleted: false,
+          items: [item],
+        }))
+        .reverse();
+    });
+  }
+
+  private getLoop(mode: AddonModDataMode, isInTable: boolean): [string, string] {
+    const [begin, end] = mode === 'list' ? ['@for (entry of entries; track entry.id) {', '}'] : ['', ''];
+    if (isInTable) {
+      return [
+        begin,
+        `@if (entry.items.length && (!showsTime || entry.items.some(hasProblem))) { <tr><td colspan="99">${STATES}</td></tr> }${end}`,
+      ];
+    }
+
+    return [
+      `${begin}<article class="core-template ${mode === 'list' ? 'core-entry' : 'core-card'}">`,
+      `${STATES}</article>${end}`,
+    ];
+  }
+
+  private async act(
+    action: AddonModDataEntryAction,
+    databaseid: number,
+    entryid: number,
+    courseId: number,
+    siteId: string,
+  ): Promise<void> {
+    const preSets: CoreSiteWSPreSets = { lastKnown: true };
+    const site = await this.sites.getSite(siteId);
+    const { databases } = await site.read('mod_data_get_databases', { courseid: courseId }, preSets);
+    const { coursemodule, name } = databases.find(({ id }) => id === databaseid)!;
+    await this.offline.save(
+      { databaseid, cmid: coursemodule, action, entryid, groupid: 0, name, values: {} },
+      {},
+      siteId,
+    );
+  }
+}
