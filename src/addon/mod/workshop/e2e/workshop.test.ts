@@ -183,6 +183,44 @@ test('the other strategies work without a connection too, and hidden names stay 
   await expect.poll(() => assessmentOf('One thing at a time').data).toEqual({ peercomment_0: 'The silence.' });
 });
 
+test('a teacher who assesses too saves one thing without the other, and every row leads somewhere', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data }: { data: PracticeWorkshop } = site.world
+    .getModules('workshop')
+    .find(({ name }) => name === 'A letter to nobody')!;
+  const page = app.locator('page-addon-mod-workshop-submission-page');
+  await openCourse(COURSE, 'ada');
+  await press(app, 'A letter to nobody');
+  const own = entry(app).locator('ion-item', { hasText: 'Letters to a broken clock' });
+  // Among those to assess, and among all.
+  await expect(own).toHaveCount(2);
+  await own.last().click();
+  // Only the button of the row leads somewhere.
+  await press(app, 'Assess');
+  await expect(page).toHaveCount(2);
+  await app.getByLabel('Comment on Voice').fill('Half a thought');
+  await page.last().getByLabel('Grade in its place').selectOption('70');
+  await press(app, 'Save feedback');
+  await expect.poll(() => data.submissions[0].gradeover).toBe(70);
+  await expect(app.getByLabel('Comment on Voice')).toHaveValue('Half a thought');
+  await app.goBack();
+  await app.goBack();
+
+  await entry(app).locator('ion-item', { hasText: 'A suitcase full of snow' }).click();
+  await expect(page.getByText('Given')).toBeVisible();
+  await page.locator('ion-item', { hasText: 'The lighthouse' }).click();
+  await expect(app.getByText('9 out of 10')).toBeVisible();
+  await app.getByLabel('Weight of the assessment').selectOption('2');
+  // A colleague grades it meanwhile.
+  const { id } = data.assessments[4];
+  await site.callAs('jonas', 'mod_workshop_evaluate_assessment', { assessmentid: id, gradinggradeover: 15 });
+  await press(app, 'Save feedback');
+  await expect.poll(() => data.assessments[4]).toMatchObject({ weight: 2, gradeover: 15 });
+});
+
 test('a submission is written, changed, deleted and restored offline, and one that comes too late can be reached', async ({
   app,
   site,

@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -61,6 +62,7 @@ const FIRST_PUBLISHED = 5;
     IonItem,
     IonLabel,
     IonList,
+    NgTemplateOutlet,
   ],
   templateUrl: 'index.html',
   styleUrl: '../../workshop.scss',

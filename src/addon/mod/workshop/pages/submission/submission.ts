@@ -27,6 +27,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { AddonModWorkshopAssessmentStrategyComponent } from '../../components/assessment-strategy/assessment-strategy';
 import { AddonModWorkshopAssessmentComponent } from '../../components/assessment/assessment';
 import { AddonModWorkshopSubmissionComponent } from '../../components/submission/submission';
+import { AddonModWorkshopFeedbackComponent } from '../../components/feedback/feedback';
 import { AddonModWorkshopHelperProvider, type AddonModWorkshopOption } from '../../providers/helper';
 import {
   type AddonModWorkshopItem,
@@ -74,6 +75,7 @@ let lastId = 0;
   imports: [
     AddonModWorkshopAssessmentComponent,
     AddonModWorkshopAssessmentStrategyComponent,
+    AddonModWorkshopFeedbackComponent,
     AddonModWorkshopSubmissionComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
