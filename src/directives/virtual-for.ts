@@ -117,11 +117,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   /** Brings a row to the top of the screen, and keeps it there while the rows around it find their heights. */
   scrollTo(item: T): void {
-    const index = this.items.indexOf(item);
+    const index = this.indexOf(item);
     if (index >= 0) {
       const around = Math.ceil(innerHeight / this.averageHeight());
       this.render(Math.max(0, index - around), Math.min(this.items.length, index + 2 * around));
-      const row = this.rows.find((candidate) => Object.is(candidate.item, item))!;
+      const row = this.rows.find((candidate) => this.isSame(candidate.item, item))!;
       elementOf(row)!.scrollIntoView();
       this.place = this.placeOf(row);
       if (this.coreVirtualForFromEnd && this.scroller) {

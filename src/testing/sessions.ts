@@ -107,6 +107,10 @@ export class TestBrowser {
 
     await this.openNew(page, address);
     await signInByHand(page, site, username);
+    if (!this.options.includes('"serviceWorkers":"block"')) {
+      // Tests take the connection away at once, and then open pages that nobody has opened before.
+      await page.evaluate(async () => void (await navigator.serviceWorker.ready));
+    }
     await page.goto(`${address}service-worker.js`);
     const files = await page.evaluate(readFiles);
 

@@ -55,6 +55,8 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
   private readonly onChoose = this.params.get('onChoose');
   protected readonly choices = CHOICES;
   private closing = false;
+  private arrive!: () => void;
+  private readonly arrival = new Promise<void>((resolve) => (this.arrive = resolve));
 
   ngDoCheck(): void {
     if (!this.items().length) {
@@ -64,9 +66,15 @@ export class CoreContextMenuPopoverComponent implements DoCheck {
 
   ionViewDidEnter(): void {
     this.element.querySelector<HTMLElement>('[role^="menuitem"]')?.focus();
+    this.arrive();
   }
 
-  protected choose(item: CoreContextMenuItemComponent): void {
+  protected async choose(item: CoreContextMenuItemComponent): Promise<void> {
+    // A menu that is still coming would take the focus from what the choice opens.
+    await this.arrival;
+    if (this.closing) {
+      return;
+    }
     this.onChoose(item);
 
     // The link itself opens its address.

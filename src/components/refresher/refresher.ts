@@ -17,6 +17,7 @@ import { IonSpinner } from '@ionic/angular/ion-spinner';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CorePageVisibility } from '@providers/nav/page-view';
 
 import { CoreIconComponent } from '../icon/icon';
 import { CoreNavBarButtonsComponent } from '../navbar-buttons/navbar-buttons';
@@ -51,6 +52,7 @@ export class CoreRefresherComponent implements AfterViewInit, OnDestroy {
 
   @ViewChild(IonRefresher) private refresher!: IonRefresher;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly page = inject(CorePageVisibility, { optional: true });
   private readonly zone = inject(NgZone);
   private content?: HTMLElement | null;
   private pulled = false;
@@ -85,6 +87,7 @@ export class CoreRefresherComponent implements AfterViewInit, OnDestroy {
     if (!this.busy()) {
       this.busy.set(true);
       this.refresh.emit(this);
+      this.page?.refreshed.next();
     }
   }
 }

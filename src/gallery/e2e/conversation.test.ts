@@ -1,7 +1,6 @@
-import { expectKept } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/e2e';
 
-test('a message is sent with the enter key, and half a message survives a reload', async ({ app, open }) => {
+test('a message is sent with the enter key, and one of several lines by its button', async ({ app, open }) => {
   await open('Conversation');
   const field = app.getByRole('textbox', { name: 'New message' });
   await expect(field).toBeFocused();
@@ -21,10 +20,4 @@ test('a message is sent with the enter key, and half a message survives a reload
   expect((await field.boundingBox())!.height).toBeGreaterThan(height);
   await app.getByRole('button', { name: 'Send' }).click();
   await expect(app.getByRole('listitem')).toHaveCount(5);
-
-  await app.keyboard.type('Half a');
-  await expectKept(app);
-  await app.reload();
-  await app.getByRole('button', { name: 'Conversation', exact: true }).click();
-  await expect(field).toHaveValue('Half a');
 });

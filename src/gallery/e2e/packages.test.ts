@@ -168,7 +168,7 @@ test('what a lesson has committed is there after the browser was killed', async 
   );
   const openLesson = async (): Promise<Locator> => {
     await browser.page.getByRole('button', { name: 'Packages', exact: true }).click();
-    await browser.page.getByRole('button', { name: 'Lesson' }).click();
+    await browser.page.getByRole('button', { name: 'Lesson', exact: true }).click();
 
     return packageOf(browser.page);
   };

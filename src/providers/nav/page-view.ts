@@ -43,6 +43,8 @@ export class CoreNavParams<N extends CorePageName> {
 /** Tells the parts of a page whether the page is on the screen. */
 export class CorePageVisibility {
   readonly changes = new Subject<boolean>();
+  /** The user wants what the site has now, also of parts that load by themselves. */
+  readonly refreshed = new Subject<void>();
   /** Parts of the page that are asked before it closes. One that rejects, or gives false, keeps it open. */
   readonly guards = new Set<() => boolean | Promise<boolean>>();
   private shown = false;

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import { type AfterViewChecked, Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
 import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -84,8 +84,10 @@ declare module '@classes/pages' {
   templateUrl: 'discussion.html',
   styleUrl: 'discussion.scss',
 })
-export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
+export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy, OnInit {
   @ViewChild(CoreTalkComponent) private talk?: CoreTalkComponent<AddonMessagesShownMessage>;
+  /** The message to go to, once its row has been drawn. */
+  private wanted?: AddonMessagesShownMessage;
 
   private readonly params = inject(CoreNavParams<'AddonMessagesDiscussionPage'>).data;
   readonly showKeyboard = !!this.params.showKeyboard;
@@ -215,6 +217,14 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
     document.addEventListener('visibilitychange', this.poll);
     void this.info.load();
     void this.content.load();
+  }
+
+  ngAfterViewChecked(): void {
+    const { talk, wanted } = this;
+    if (talk && wanted) {
+      this.wanted = undefined;
+      talk.scrollTo(wanted);
+    }
   }
 
   ionViewDidEnter(): void {
@@ -455,10 +465,6 @@ export class AddonMessagesDiscussionPage implements OnDestroy, OnInit {
   }
 
   private scrollTo(messageId: number): void {
-    const message = this.list.messages.find(({ id }) => id === messageId);
-    if (message) {
-      // Its row is drawn first.
-      setTimeout(() => this.talk?.scrollTo(message));
-    }
+    this.wanted = this.list.messages.find(({ id }) => id === messageId) ?? this.wanted;
   }
 }

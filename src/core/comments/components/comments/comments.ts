@@ -15,6 +15,7 @@ import { injectPageNav } from '@directives/page-nav';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
+import { CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { CoreCommentsProvider, areaOf } from '../../providers/comments';
@@ -92,6 +93,9 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
       void this.ask(),
     this.asked.siteId,
   );
+  private readonly refreshes = inject(CorePageVisibility, { optional: true })?.refreshed.subscribe(() => {
+    void this.doRefresh();
+  });
 
   /** The site has no comments. */
   readonly disabled = !this.comments.areCommentsEnabledInSite();
@@ -120,8 +124,10 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
   ngOnDestroy(): void {
     this.observer.off();
+    this.refreshes?.unsubscribe();
   }
 
+  /** A count that came with a list comes with it again. */
   async doRefresh(): Promise<void> {
     if (!this.isGiven) {
       await this.ask();
