@@ -10,6 +10,9 @@ import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
+import { addScorm } from '@addon/mod/scorm/practice/packages';
+import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
+import { AddonModScormProvider } from '@addon/mod/scorm/providers/scorm';
 import { AddonModPageModule } from '@addon/mod/page/page.module';
 import { AddonModResourceModule } from '@addon/mod/resource/resource.module';
 import { CoreCourseModule } from '@core/course/course.module';
@@ -111,6 +114,16 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const version = submission!.timemodified;
     await assignments.saveSubmission(assign.id, COURSE, { onlinetext: 'A', files }, true, version, false, 0, siteId);
   },
+  'a package is played': async ({ services, siteId }) => {
+    const [{ id: cmid }] = own.world.getModules('scorm', [COURSE]);
+    const { scorm, scoes, attempt } = await services
+      .get(AddonModScormHelperProvider)
+      .getOpening(cmid, { mode: 'normal' }, siteId);
+    const play = { scormid: scorm.id, cmid, name: 'S', attempt: attempt.key, number: 1, run: 'R', revision: 0 };
+    await services
+      .get(AddonModScormProvider)
+      .take({ tracks: { 'cmi.suspend_data': 'S' } }, { ...play, scoid: scoes[0].id, isReview: false }, siteId);
+  },
   'an event is written': async ({ services, siteId }) => {
     const calendar = services.get(AddonCalendarProvider);
     const event = {
@@ -160,6 +173,7 @@ beforeAll(async () => {
   Object.assign(navigator, { locks: new MemoryLocks() });
   [own, other] = await Promise.all([PracticeSite.start(), PracticeSite.start()]);
   own.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
+  addScorm(own.world, own.world.getCourse(COURSE)!, 'S', [{ identifier: 'a', title: 'A', pages: [] }]);
   own.world.addFile('mod_resource/a.txt', 'a', 'text/plain');
   own.world.addModule(COURSE, 1, { modname: 'resource', name: 'R', files: ['mod_resource/a.txt'], data: {} });
 });

@@ -17,9 +17,12 @@ import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
+import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
+import { AddonModWorkshopProvider } from '@addon/mod/workshop/providers/workshop';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
@@ -174,6 +177,8 @@ const READS: Record<string, Read> = {
       services.get(AddonModChatProvider).getChat(idOf('chat'), siteId, preSets),
       services.get(AddonModChoiceProvider).getChoice(idOf('choice'), siteId, preSets),
       services.get(AddonModFeedbackProvider).getFeedback(idOf('feedback'), siteId, preSets),
+      services.get(AddonModLessonProvider).getAccess(server.world.getModules('lesson')[0].instance, siteId, preSets),
+      services.get(AddonModScormHelperProvider).getDescription(idOf('scorm'), siteId, preSets),
       services.get(AddonModSurveyProvider).getSurvey(idOf('survey'), siteId, preSets),
     ]);
     const [{ groupid, userid }] = wiki.subwikis;
@@ -183,6 +188,15 @@ const READS: Record<string, Read> = {
     ]);
     await glossaries.getEntry(entries[0].id, siteId, preSets);
     await wikis.getPageContents(pages[0].id!, siteId, preSets);
+  },
+  'a workshop': async (services, _, siteId, preSets) => {
+    const workshops = services.get(AddonModWorkshopProvider);
+    const { id } = server.world.getModules('workshop').find(({ name }) => name === 'Endings')!;
+    const { workshop, submission } = await workshops.getWorkshop(id, siteId, preSets);
+    await workshops.getSubmissions(workshop.id, 'published', { from: 0, count: 20 }, siteId, preSets);
+    const [{ id: assessmentId }] = await workshops.getReviewerAssessments(workshop.id, siteId, preSets);
+    await workshops.getAssessment(assessmentId, siteId, preSets);
+    await workshops.getSubmission(submission!.id!, siteId, preSets);
   },
   'what is due': (services, _, siteId, preSets) =>
     Promise.all([
@@ -194,7 +208,7 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  const written = ['chat', 'choice', 'feedback', 'glossary', 'survey', 'wiki'];
+  const written = ['chat', 'choice', 'feedback', 'glossary', 'lesson', 'scorm', 'survey', 'wiki', 'workshop'];
   server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });

@@ -6,7 +6,7 @@ import { isCovered } from '@providers/nav/screen-lock';
 
 /** Longer than a page takes to arrive. */
 const ARRIVAL = 450;
-const FIELDS = 'input, textarea, select';
+const FIELDS = 'input:not([type="hidden"]), textarea, select';
 
 /** Gives a field the focus, and with it the keyboard, once its page stands still. */
 @Directive({ selector: '[core-auto-focus]' })

@@ -1,3 +1,4 @@
+import { AddonModWorkshopModule } from '@addon/mod/workshop/workshop.module';
 import { CoreCommentsModule } from '@core/comments/comments.module';
 import { CoreEmulatorModule } from '@core/emulator/emulator.module';
 import { CoreFileUploaderModule } from '@core/fileuploader/fileuploader.module';
@@ -13,6 +14,7 @@ import { GalleryModule } from './gallery.module';
 
 /** Takes the place of the application's own list in the gallery's build: what its pages need, and the gallery. */
 export const FEATURES: CoreFeature[] = [
+  AddonModWorkshopModule,
   CoreCommentsModule,
   CoreEmulatorModule,
   CoreFileUploaderModule,

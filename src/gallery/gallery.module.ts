@@ -15,6 +15,23 @@ export const GalleryModule: CoreFeature = {
     lesson: () => import('./lesson').then((m) => m.GalleryLesson),
   },
   handlers: {
+    AddonWorkshopAssessmentStrategyDelegate: {
+      name: 'GalleryStars',
+      strategyName: 'stars',
+      getComponent: () => import('./pages/strategy').then((m) => m.GalleryStarsComponent),
+      getOriginalValues: async ({ fields, data }) =>
+        fields.map((_, index) => ({ stars: data?.[`stars_${index}`] ?? 0 })),
+      hasDataChanged: (originalValues, currentValues) =>
+        currentValues.some(({ stars }, index) => stars !== originalValues[index]['stars']),
+      prepareAssessmentData: async (currentValues) => {
+        const errors = currentValues.flatMap(({ stars }, index) => (stars ? [] : [[`stars_${index}`, 'How many?']]));
+        if (errors.length) {
+          throw Object.fromEntries(errors);
+        }
+
+        return Object.fromEntries(currentValues.map(({ stars }, index) => [`stars_${index}`, stars]));
+      },
+    },
     CoreRatingProvider: {
       component: 'gallery',
       amend: (site, _rating, change) =>

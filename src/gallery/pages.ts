@@ -14,6 +14,7 @@ export const GALLERY_PAGES = {
   Patterns: () => import('./pages/patterns').then((m) => m.GalleryPatternsPage),
   'Offline work': () => import('./pages/offline').then((m) => m.GalleryOfflinePage),
   Ratings: () => import('./pages/ratings').then((m) => m.GalleryRatingsPage),
+  'Grading strategy': () => import('./pages/strategy').then((m) => m.GalleryStrategyPage),
   States: () => import('./pages/states').then((m) => m.GalleryStatesPage),
   'Supplied parts': () => import('./pages/dynamic').then((m) => m.GalleryDynamicPage),
   Clocks: () => import('./pages/clocks').then((m) => m.GalleryClocksPage),

@@ -2,7 +2,10 @@ import { allowComments } from '@core/comments/practice';
 import { addRating, allowRatings, ratingInfoOf } from '@core/rating/practice';
 import { PracticeError, definePractice } from '@site/practice';
 
+import { addWorkshop } from '../addon/mod/workshop/practice/courses';
+import { STRATEGIES } from '../addon/mod/workshop/practice/strategies';
 import type {} from './pages/ratings';
+import type {} from './pages/strategy';
 
 const PDF = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
@@ -51,6 +54,12 @@ export default definePractice({
 
       return null;
     },
+    gallery_get_workshop: (_params, { world }) => {
+      const { id: cmid, data } = world.getModules('workshop').find(({ name }) => name === 'Stars')!;
+
+      return { cmid, assessmentid: data.assessments[0].id };
+    },
+
     gallery_get_answers: (_params, context) => ({
       answers: ANSWERS.map(({ id, author, text }) => {
         const { id: userid, firstname, lastname } = context.world.getUser(author)!;
@@ -64,6 +73,19 @@ export default definePractice({
         context,
       ),
     }),
+  },
+  content(world) {
+    STRATEGIES.set('stars', {
+      describe: () => ({}),
+      judge: (answers, index) => Number(answers[`stars_${index}`]) / 3 || undefined,
+    });
+    addWorkshop(
+      world.addCourse({ fullname: 'Gallery' }),
+      world,
+      'Stars',
+      { phase: 3, strategy: 'stars', criteria: [{ title: 'Idea' }, { title: 'Colours' }], feedback: 'no' },
+      { works: { omar: { title: 'A leaf', content: '<p>Green.</p>' } }, reviews: [['mina', 'omar']] },
+    );
   },
   setup(world) {
     allowRatings(BOARD.component, BOARD.area, ({ itemid }, { world }) => ({

@@ -17,6 +17,8 @@ export interface CoreFormStart<Work extends object> {
   after?: number;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
+  /** What waits may be less than the form shows, such as only that a draft is handed in. Adds the rest. */
+  complete?(waiting: CoreFormContent<Work>): CoreFormContent<Work>;
   /** What else the user goes by, such as the version of a text that is graded. The site refuses when that has changed. */
   seen?: Record<string, unknown>;
 }
@@ -68,7 +70,7 @@ export class CoreFormRecord<Work extends object> {
     this.localId = this.item?.localId;
     this.base = this.item?.base ?? this.base;
 
-    return this.item?.draft ?? this.item;
+    return this.item?.draft ?? this.complete(this.item);
   }
 
   /** @returns The files as they are kept: the originals may be deleted. */
@@ -123,7 +125,7 @@ export class CoreFormRecord<Work extends object> {
         // With what others have changed since it was saved.
         const work = base && item.base ? mergeVersions(item.work, item.base.work, base.work).value : item.work;
 
-        return { work, files: item.files };
+        return this.complete({ work, files: item.files })!;
       }
       this.localId = this.isSaved ? localId : undefined;
 
@@ -184,6 +186,10 @@ export class CoreFormRecord<Work extends object> {
     }
 
     return !isSeen;
+  }
+
+  private complete(waiting?: CoreFormContent<Work>): CoreFormContent<Work> | undefined {
+    return waiting && (this.start.complete?.(waiting) ?? waiting);
   }
 
   private enqueue<T>(task: () => Promise<T>): Promise<T> {

@@ -371,10 +371,11 @@ export class CorePackageFrames {
           return;
         }
         await this.results.store(`${id}/${next.n}`, launch, next.result);
-        port.postMessage({ stored: next.n } satisfies ResultsAnswer);
         if (this.isShown(id)) {
+          // What the package says faster than its feature takes it is replaced on the other side meanwhile.
           await this.results.deliver();
         }
+        port.postMessage({ stored: next.n } satisfies ResultsAnswer);
       };
       const tryToTake = (message: ResultsMessage): Promise<void> =>
         take(message).catch((error) => {

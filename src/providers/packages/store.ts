@@ -15,6 +15,7 @@ import { identify } from '../filepool/identity';
 import { CoreFilePools, placeBelow } from '../filepool/pools';
 import { linkOf } from '../filepool/types';
 import { CoreTranslateProvider } from '../translate';
+import { CorePackagesProvider } from './packages';
 
 /** The activity that a package belongs to. */
 export interface CorePackageOwner {
@@ -52,6 +53,7 @@ const TRIES = 3;
 export class CorePackageStore {
   private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly origins = inject(CorePackagesProvider).origins;
   private readonly pools = inject(CoreFilePools);
   private readonly server = inject(StoredFilesServer);
   private readonly translate = inject(CoreTranslateProvider);
@@ -101,7 +103,8 @@ export class CorePackageStore {
   /** The version on the device; nothing without a whole one. */
   async find(owner: CorePackageOwner): Promise<CoreStoredPackage | undefined> {
     const version = await this.getVersion(owner);
-    if (!version || !(await this.server.ready())) {
+    // Where packages have an origin of their own, their files come another way: also before the server has started.
+    if (!version || !(this.origins.length || (await this.server.ready()))) {
       return undefined;
     }
     const folder = placeOf(owner, version);

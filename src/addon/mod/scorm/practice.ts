@@ -36,7 +36,10 @@ export default definePractice({
         scorm: recordOf(place),
         organizations,
         scoes,
-        access: { canviewscores: may('scorm:viewscores', place, context) },
+        access: {
+          canviewscores: may('scorm:viewscores', place, context),
+          cansavetrack: may('scorm:savetrack', place, context),
+        },
       };
     },
     mod_scorm_get_attempts: ({ scormid }, context) => {

@@ -79,6 +79,8 @@ export interface AddonModScormOrganization {
 
 export interface AddonModScormAccessRecord {
   canviewscores: boolean;
+  /** Others, such as teachers, only look around. */
+  cansavetrack: boolean;
 }
 
 /** An entry of a package's contents, as the package describes it. */

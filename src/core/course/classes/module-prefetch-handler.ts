@@ -124,11 +124,23 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     siteId: string,
   ): Promise<CoreCourseDownloadSize> {
-    return this.pluginFileDelegate.getFilesSize(await this.getFiles(module, courseId, false, siteId), siteId);
+    // What can't be read now says so when it is downloaded.
+    const texts = await this.getTexts(module, siteId).catch(() => '');
+    const files = await Promise.all([
+      this.getFiles(module, courseId, false, siteId),
+      this.pluginFileDelegate.getFilesInText(texts, siteId).catch(() => []),
+    ]);
+
+    return this.pluginFileDelegate.getFilesSize(files.flat(), siteId);
   }
 
   getProgress(moduleId: number, siteId: string): CoreDownloadProgress | undefined {
     return this.progress.get(`${siteId}:${moduleId}`);
+  }
+
+  /** What the activity shows beside its description: large packages in it count before anybody downloads them. */
+  protected async getTexts(_module: CoreCourseModuleRecord, _siteId: string): Promise<string> {
+    return '';
   }
 
   /** Reads what the activity's screens read, with the given pre-sets, so that it is there offline. */

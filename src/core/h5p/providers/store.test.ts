@@ -121,7 +121,6 @@ test('a content plays with all that it needs, in its order, and with the add-on 
   const page = await play('ship/knots.h5p');
   const scripts = Array.from(page.matchAll(/src="libraries\/Practice\.(\w+)/g), ([, name]) => name);
   expect(scripts).toEqual(['Text', 'Question', 'Column', 'Stars']);
-  expect(page).not.toContain(site.url.slice(7) + '/stored');
 
   await download('ship/sea.h5p');
   expect(await play('ship/sea.h5p')).not.toContain('Stars');
@@ -173,7 +172,7 @@ test('a newer patch of a library serves everybody from the next time on, and one
   const file = services.get(CoreFileProvider);
   vi.spyOn(file, 'moveDir').mockRejectedValueOnce(new Error('full'));
   await download('guest/news.h5p');
-  expect(await play('ship/questions/1.h5p')).toContain('data-patch=\\"0'.replace('\\', ''));
+  expect(await play('ship/questions/1.h5p')).toContain('data-patch="0');
 
   expect(await play('guest/news.h5p')).toContain('data-patch="1');
   expect(await play('ship/questions/1.h5p')).toContain('data-patch="1');
@@ -213,6 +212,36 @@ test('packages go with their files, and come again after everything was deleted'
   expect(await play('ship/sea.h5p')).toContain('ما لون البحر');
 });
 
+test('nothing is left of an account that is deleted while its packages arrive', async () => {
+  const file = services.get(CoreFileProvider);
+  const other = await signIn('omar');
+  await download('ship/sea.h5p', other);
+  for (const moment of [1, 3, 5]) {
+    const id = await signIn('lea');
+    let steps = 0;
+    const move = file.moveDir.bind(file);
+    const isThere = new Promise<void>((resolve) => {
+      vi.spyOn(file, 'moveDir').mockImplementation(async (...args) => {
+        if (++steps === moment) {
+          resolve();
+          await new Promise((go) => setTimeout(go, 20));
+        }
+
+        return move(...args);
+      });
+    });
+    const arriving = ['ship/knots.h5p', 'ship/sea.h5p', 'guest/news.h5p'].map((path) =>
+      download(path, id).catch(() => undefined),
+    );
+    await isThere;
+    await services.get(CoreSitesProvider).deleteSite(id);
+    await Promise.all(arriving);
+    vi.restoreAllMocks();
+    await vi.waitFor(() => expect(file.getDir(`sites/${id}`)).rejects.toBeDefined());
+  }
+  expect(await play('ship/sea.h5p', other)).toContain('ما لون البحر');
+});
+
 test('only what the site answers for is unpacked', async () => {
   const h5p = services.get(CoreH5PProvider);
   const pool = services.get(CoreFilepoolProvider);
@@ -239,4 +268,49 @@ test('a library that leads out of its folder, or a package without its parameter
     await expect(open(path)).rejects.toBeDefined();
   }
   expect(await foldersIn('')).toEqual([]);
+});
+
+test('the site gives packages only through its function, to those who may open the activity', async () => {
+  const lea = site.world.getUser('lea')!;
+  const course = site.world.courses.find(({ fullname }) => fullname === 'Learning by playing')!;
+  const ask = () =>
+    site.callAs('lea', 'core_h5p_get_trusted_h5p_file', {
+      url: embedded('ship/knots.h5p'),
+      frame: 0,
+      export: 0,
+      embed: 0,
+      copyright: 0,
+    });
+  const { fileurl } = (await ask()).files[0];
+  const headers = { Authorization: `Bearer ${site.createToken(lea)}` };
+  expect((await fetch(site.fileUrl('ship/knots.h5p'), { headers })).status).toBe(403);
+  expect((await fetch(fileurl!, { headers })).status).toBe(200);
+  course.participants.delete(lea.id);
+  await expect(ask()).rejects.toThrow('not enrolled');
+  expect((await fetch(fileurl!, { headers })).status).toBe(403);
+
+  const replace = (username: string): Promise<Response> =>
+    fetch(embedded('ship/knots.h5p').replace('/embed', '/desk'), {
+      method: 'POST',
+      headers: { Cookie: `${site.cookieName}=${site.sessions.create(site.world.getUser(username)!)}` },
+    });
+  expect((await replace('mina')).status).toBe(403);
+  expect((await replace('ada')).status).toBe(200);
+  expect(JSON.stringify(site.world.files.get('ship/knots.h5p')!.h5p!.params)).toContain('The new bowline');
+});
+
+test.each([
+  [undefined, { export: false, embed: true }],
+  [{ export: '1' }, { frame: true, export: false, embed: true, copyright: false, icon: true }],
+  [
+    { export: '0', copyright: 'true' },
+    { frame: true, export: false, embed: true, copyright: true, icon: true },
+  ],
+  [{ export: 'yes' }, { frame: false, export: false, embed: true, copyright: false, icon: true }],
+])('around a content that asks for %j stands what the application can do', (params, expected) => {
+  const h5p = services.get(CoreH5PProvider);
+  expect(h5p.fixDisplayOptions(h5p.getDisplayOptionsFromUrlParams(params as never))).toEqual({
+    ...expected,
+    copy: false,
+  });
 });

@@ -36,11 +36,7 @@ test('an activity and a course format of the site work, also without a connectio
   await expect(app.getByText('Stop 2')).toBeVisible();
 });
 
-test('a tab, profiles, settings and the site home have something of the site', async ({
-  app,
-  openCourse,
-  openFromMenu,
-}) => {
+test('a tab, profiles and settings have something of the site', async ({ app, openCourse, openFromMenu }) => {
   await openCourse('Microscopy', 'ada');
   await app.getByRole('tab', { name: 'Lab seats' }).click();
   await app.getByRole('button', { name: 'First look at cells' }).click();
@@ -82,4 +78,17 @@ test('a script that has stopped the application is not started again unless it i
   await app.getByRole('button', { name: 'Try again' }).click();
   await expect(app.getByText('Find a tree')).toBeVisible();
   expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
+});
+
+test('a block and a profile field of the site are shown', async ({ app, site, signIn }) => {
+  site.world.getUser('mina')!.customprofilefields = [{ type: 'menu', name: 'profile_field_house', value: 'Birch' }];
+  await signIn();
+  await app.getByRole('tab', { name: 'Site home' }).click();
+  await expect(app.getByText('Weather at school')).toBeVisible();
+  await expect(app.getByText('17 °C')).toBeVisible();
+
+  await app.getByRole('tab', { name: 'More', exact: true }).click();
+  await app.getByRole('heading', { name: 'Mina Sato' }).click();
+  await app.getByRole('button', { name: 'Details' }).click();
+  await expect(app.getByText('House of Birch')).toBeVisible();
 });

@@ -84,6 +84,48 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
   await expect(review(app).getByText('Name your sources.')).toBeVisible();
 });
 
+test('a comment outlives a kill while it is being written, and one that was only looked at leaves nothing', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app, 'Critique without names');
+  const edit = () => review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  const text = app.getByRole('textbox', { name: 'Feedback comments' });
+  const kill = async (): Promise<void> => {
+    await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+    await app.reload();
+    await app
+      .getByRole('article')
+      .filter({ hasText: COURSE })
+      .getByRole('button', { name: COURSE, exact: true })
+      .first()
+      .click();
+    await openList(app, 'Critique without names');
+    await row(app, 'Submitted').first().click();
+  };
+  await row(app, 'Submitted').first().click();
+  // Who grades by keyboard begins with the scale.
+  const scale = review(app).locator('ion-select').first();
+  await expect(scale).toBeFocused();
+  await edit();
+  await expect(text).toBeVisible();
+  await kill();
+  await expect(scale).toBeVisible();
+  await expect(review(app).getByRole('button', { name: 'Discard' })).toHaveCount(0);
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  expect(site.calls).not.toContain('mod_assign_save_grade');
+
+  await edit();
+  await text.fill('Name your sources.');
+  await kill();
+  await expect(review(app).getByText('Name your sources.')).toBeVisible();
+  await review(app).getByRole('button', { name: 'Discard' }).click();
+  await expect(review(app).getByText('Name your sources.')).toHaveCount(0);
+});
+
 test('a learner reads grade and feedback, and sees no fields for them', async ({ app, openCourse }) => {
   await openCourse(COURSE, 'lea');
   await open(app, 'Essay outline');

@@ -96,6 +96,32 @@ test('leaving what was written is asked about, leaving what was not changed isnâ
   await expect(editor(app)).toHaveText('Something else');
 });
 
+test('what is half-written is there after a kill, and can be given up', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await open(app, 'Reading diary');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await editor(app).fill('Half a thought');
+  await choose(app, 'half.txt');
+  // It is on the device within a second.
+  await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+  await app.reload();
+  await app
+    .getByRole('article')
+    .filter({ hasText: COURSE })
+    .getByRole('button', { name: COURSE, exact: true })
+    .first()
+    .click();
+  await open(app, 'Reading diary');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await expect(editor(app)).toHaveText('Half a thought');
+  await expect(form(app).getByText('half.txt')).toBeVisible();
+  await form(app).getByRole('button', { name: 'Discard' }).click();
+  await expect(editor(app)).toContainText('The cog');
+  await expect(form(app).getByText('half.txt')).toBeHidden();
+  await app.goBack();
+  await expect(form(app)).toBeHidden();
+});
+
 test('what comes too late says so, and stays to be read and copied', async ({ app, site, openCourse }) => {
   await openCourse(COURSE);
   await open(app, 'Until noon');

@@ -13,6 +13,7 @@ import type {
 } from '../server';
 import type { AddonModAssignGradeVersion } from './assign';
 import type { AddonModAssignFeedbackDrafts } from './feedback-delegate';
+import type { AddonModAssignInputData } from './submission-delegate';
 
 /** A submission that the site doesn't have yet. */
 export interface AddonModAssignSubmissionWork {
@@ -30,6 +31,8 @@ export interface AddonModAssignSubmissionWork {
   /** It is handed in, and no draft. */
   submitted: boolean;
   accepted: boolean;
+  /** What stands in the form and was not saved. */
+  typed?: AddonModAssignInputData;
 }
 
 /** A grade, or other feedback, that the site doesn't have yet. */
@@ -62,7 +65,7 @@ export interface AddonModAssignTypedGrade {
 export type AddonModAssignWork = AddonModAssignSubmissionWork | AddonModAssignGradeWork;
 
 type Edit = Pick<AddonModAssignSubmissionWork, 'editid' | 'timemodified'>;
-type NewSubmission = Omit<AddonModAssignSubmissionWork, 'kind' | 'editid' | 'plugindata' | 'filesfield'>;
+type NewSubmission = Omit<AddonModAssignSubmissionWork, 'kind' | 'editid' | 'plugindata' | 'filesfield' | 'typed'>;
 
 /** Keeps what is done in assignments on the device until the site has it. */
 @Injectable({ providedIn: 'root' })
@@ -126,7 +129,7 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     siteId = this.sites.getCurrentSiteId(),
     accepted = false,
   ): Promise<void> {
-    const { work, files } = await this.describeEdit(
+    const { work, files } = await this.describeSubmission(
       { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted },
       siteId,
       pluginData,
@@ -145,12 +148,13 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     siteId: string,
     pluginData?: AddonModAssignPluginData,
   ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
-    const { work, files } = await this.describeEdit(edit, siteId, pluginData);
+    const { work, files } = await this.describeSubmission(edit, siteId, pluginData);
 
     return this.save(work, { files }, siteId);
   }
 
-  private async describeEdit(
+  /** A submission as it is to be saved: with what waits already, and what follows on another save says so. */
+  async describeSubmission(
     edit: NewSubmission,
     siteId: string,
     pluginData?: AddonModAssignPluginData,

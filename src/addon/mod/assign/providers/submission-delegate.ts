@@ -1,5 +1,6 @@
 import { Injectable, type Injector } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
 
 import type {
@@ -23,6 +24,9 @@ export interface AddonModAssignSubmissionPluginData {
   edit: boolean;
   /** What is edited may be kept and sent later. */
   allowOffline: boolean;
+  /** What stood in the fields of the form another time and was not saved, and the list of files that it keeps. */
+  typed?: AddonModAssignInputData;
+  files?: CoreAttachment[];
 }
 
 /** An edit that a plugin is asked about. */

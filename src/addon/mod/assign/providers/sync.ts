@@ -7,7 +7,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { writeGrade } from '../classes/grade-numbers';
 import type { AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
-import { TEXT_FIELD } from '../submission/online-text/fields';
+import { EDITOR_FIELD, TEXT_FIELD } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
 import {
   type AddonModAssignGradeWork,
@@ -51,7 +51,7 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     const name = assign?.name ?? this.translate.instant('addon.mod_assign.submission');
     const link = assign ? `/module?id=${assign.cmid}` : `/course?id=${work.courseid}`;
     if (work.kind === 'submission') {
-      return { name, link, text: work.plugindata?.[TEXT_FIELD] as string | undefined };
+      return { name, link, text: work.typed?.[EDITOR_FIELD] ?? work.plugindata?.[TEXT_FIELD] };
     }
     const parts = [
       ...(await this.describeLevels(work, siteId)).map((text) => this.textUtils.escapeHTML(text)),

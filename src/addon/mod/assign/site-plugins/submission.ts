@@ -25,6 +25,7 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
   @Input() configs: Record<string, string> = {};
   @Input() edit = false;
   @Input() allowOffline = false;
+  @Input() typed?: AddonModAssignSubmissionPluginData['typed'];
 
   protected handler?: string;
   protected data?: Record<string, unknown>;
@@ -38,7 +39,7 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
     const { assign, submission, plugin, configs, edit, allowOffline } = this;
     this.handler = this.delegate.getEnabledHandler(plugin.type)?.name;
     const waiting = await this.offline.getSubmission(assign.id).catch(() => undefined);
-    const unsent = fieldsOf(plugin.type, waiting?.work.plugindata ?? {});
+    const unsent = fieldsOf(plugin.type, this.typed ?? waiting?.work.plugindata ?? {});
     this.data = { assign, submission, plugin, configs, edit, allowOffline, unsent };
   }
 

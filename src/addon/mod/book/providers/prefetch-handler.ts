@@ -24,6 +24,12 @@ export class AddonModBookPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     ]);
   }
 
+  protected override async getTexts({ id }: CoreCourseModuleRecord, siteId: string): Promise<string> {
+    const chapters = await this.books.downloadTexts(await this.books.getBook(id, siteId), siteId);
+
+    return chapters.map(({ content }) => content).join('');
+  }
+
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
     _courseId: number,

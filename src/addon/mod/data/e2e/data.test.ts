@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { findService } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const PIXEL = Buffer.from(
@@ -103,6 +104,8 @@ test('a search and its pages begin at the first, and single entries follow one a
   await expect(card(app, 'Coast redwood').first()).toContainText('37.774929°N, 122.419416°W');
   await expectAccessible(app, 'a database');
   const next = app.locator('addon-mod-data-index').getByRole('button', { name: 'Next' });
+  await next.scrollIntoViewIfNeeded();
+  await expect(app.getByRole('button', { name: 'Add entry' }), 'it floats').toBeInViewport();
   site.calls.length = 0;
   for (const first of ['English oak 5', 'Field maple 9']) {
     await next.click();
@@ -112,6 +115,8 @@ test('a search and its pages begin at the first, and single entries follow one a
     'mod_data_get_entries',
     'mod_data_get_entries',
   ]);
+  const compiler = await findService(app, 'trustsCodeOf');
+  expect(await compiler.evaluate(({ known }: any) => known.length), 'one template for all pages').toBe(1);
 
   const search = async (text: string): Promise<void> => {
     await app.getByRole('button', { name: 'Search', exact: true }).first().click();

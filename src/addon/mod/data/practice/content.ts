@@ -16,7 +16,7 @@ const CSS = `
 .tree img { width: 88px; height: 88px; object-fit: cover; }
 .addon-mod-data-show img { width: 100%; height: 280px; object-fit: cover; }`;
 const FOOTER = `<footer>##userpicture##<div>##user##<br>##timeadded##</div>
-##approve####disapprove####more####edit####delete##</footer>`;
+<span>##approve####disapprove####more####edit####delete##</span></footer>`;
 const FACTS = `<table>
 <tr><td>Found</td><td>[[Found]]</td></tr><tr><td>Height</td><td>[[Height]] m</td></tr>
 <tr><td>Place</td><td>[[Place]]</td></tr>`;

@@ -11,7 +11,7 @@ import { createServices } from '../../../../testing/services';
 import { AddonModDataModule } from '../data.module';
 import type { AddonModDataEntriesQuery } from '../server';
 import { AddonModDataProvider, NO_SEARCH } from './data';
-import { AddonModDataOfflineProvider, type AddonModDataWork } from './offline';
+import { type AddonModDataItem, AddonModDataOfflineProvider, type AddonModDataWork } from './offline';
 import { AddonModDataPrefetchHandler } from './prefetch-handler';
 
 const ALL: Omit<AddonModDataEntriesQuery, 'databaseid'> = {
@@ -61,6 +61,7 @@ test(
     data.entries.length = 0;
     /** By the first text of each entry: its last one, or nothing once it was deleted. */
     const wanted = new Map<string, string | undefined>();
+    const busy = new Set<string>();
 
     const left = await walkOffline({
       site,
@@ -71,20 +72,27 @@ test(
       act: async ({ services, username, siteId, random, pick, device }) => {
         const offline = services.get(AddonModDataOfflineProvider);
         const work = workFor('Two of your own first', control, '');
-        const items = (await offline.getItems(work.databaseid, siteId)).filter(
-          ({ work: { action } }) => action === 'add',
-        );
+        // Nobody deletes what they are just changing.
+        const idOf = (item: AddonModDataItem): string => `${siteId} ${device} ${item.localId}`;
+        const items = (await offline.getItems(work.databaseid, siteId)).filter((item) => !busy.has(idOf(item)));
         const item = items.length && random() < 0.5 ? pick(items) : undefined;
+        if (item) {
+          busy.add(idOf(item));
+        }
         const first = item?.work.name ?? `${username} ${device} ${wanted.size}`;
         if (item && random() < 0.3) {
+          const last = wanted.get(first);
           wanted.set(first, undefined);
           if (!(await offline.remove(item))) {
-            wanted.set(first, String(item.work.values[control]));
+            wanted.set(first, last);
           }
         } else {
           const text = `${first} ${random()}`;
           wanted.set(first, text);
           await offline.save({ ...work, name: first, values: { [control]: text } }, { localId: item?.localId }, siteId);
+        }
+        if (item) {
+          busy.delete(idOf(item));
         }
       },
     });

@@ -40,10 +40,12 @@ const ACTIONS: Record<string, string> = {
   user: 'true',
   tags: 'true',
 };
-/** What of it the site doesn't know yet, or won't take. */
+/** What of it the site doesn't know yet, or won't take. Where the template has a time, that says what only waits. */
 const STATES = `@for (item of entry.items; track item.localId) {
-  @if (item.work.files) { <core-offline-item [item]="item" (edit)="edit(item)" /> }
-  @else { <core-offline-item [item]="item" [waitingText]="item.work.action === 'delete' ? deletedText : ''" /> }
+  @if (item.problem || !showsTime) {
+    @if (item.work.files) { <core-offline-item [item]="item" (edit)="edit(item)" /> }
+    @else { <core-offline-item [item]="item" [waitingText]="item.work.action === 'delete' ? deletedText : ''" /> }
+  }
 }`;
 
 @Injectable({ providedIn: 'root' })
@@ -202,7 +204,10 @@ export class AddonModDataHelperProvider {
   private getLoop(mode: AddonModDataMode, isInTable: boolean): [string, string] {
     const [begin, end] = mode === 'list' ? ['@for (entry of entries; track entry.id) {', '}'] : ['', ''];
     if (isInTable) {
-      return [begin, `@if (entry.items.length) { <tr><td colspan="99">${STATES}</td></tr> }${end}`];
+      return [
+        begin,
+        `@if (entry.items.length && (!showsTime || entry.items.some(hasProblem))) { <tr><td colspan="99">${STATES}</td></tr> }${end}`,
+      ];
     }
 
     return [

@@ -25,6 +25,10 @@ export class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHan
     ]);
   }
 
+  protected override async getTexts({ id }: CoreCourseModuleRecord, siteId: string): Promise<string> {
+    return (await this.page.getPage(id, siteId)).content;
+  }
+
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
     _courseId: number,

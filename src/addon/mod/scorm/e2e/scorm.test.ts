@@ -102,7 +102,6 @@ test('without a connection a new attempt is played to its end, and sent after a 
 
   await app.getByRole('article').filter({ hasText: COURSE }).getByRole('button', { name: COURSE }).first().click();
   await app.getByText(name).click();
-  await app.getByLabel('Version').selectOption('The long way');
   await expect(app.getByText('You go on where you stopped.')).toBeVisible();
   await app.context().setOffline(true);
   await tap(app, 'Enter');

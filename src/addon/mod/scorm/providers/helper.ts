@@ -30,12 +30,13 @@ export interface AddonModScormChoice {
 export interface AddonModScormOpening extends AddonModScormDescription {
   attempt: AddonModScormAttempt;
   isNew: boolean;
-  /** The attempt is over, and nothing in it changes any more. */
+  /** Nothing is stored: the attempt is over, or the user is no learner here. */
   isReview: boolean;
   mode: string;
 }
 
-const PATIENCE = 5000;
+/** What is stored stands in for a site that takes longer, in milliseconds. */
+const PATIENCE = 3000;
 const GRADE_METHODS = ['highestattempt', 'averageattempt', 'firstattempt', 'lastattempt'];
 
 @Injectable({ providedIn: 'root' })
@@ -66,18 +67,19 @@ export class AddonModScormHelperProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModScormOpening> {
     const { scorm } = await this.scorms.getScorm(cmid, siteId);
-    await this.offline.settle(scorm.id, siteId);
-    const description = await this.getDescription(cmid, siteId, {}, { getFromCache: false, timeout: PATIENCE });
-    const { attempts, current } = description;
+    const canAsk = await this.offline.settle(scorm.id, siteId);
+    const preSets = canAsk ? { getFromCache: false, timeout: PATIENCE } : { lastKnown: true };
+    const description = await this.getDescription(cmid, siteId, {}, preSets);
+    const { attempts, current, access } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
     const isNew = !current || (!incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
-    const isReview = !isNew && !incomplete;
+    const isOver = !isNew && !incomplete;
 
     return {
       ...description,
       isNew,
-      isReview,
-      mode: isReview ? AddonModScormProvider.MODEREVIEW : mode,
+      isReview: isOver || !access.cansavetrack,
+      mode: isOver ? AddonModScormProvider.MODEREVIEW : access.cansavetrack ? mode : AddonModScormProvider.MODEBROWSE,
       attempt: isNew
         ? { key: crypto.randomUUID(), number: (attempts.at(-1)?.number ?? numAttempts!) + 1, grade: -1, scoes: {} }
         : current,
@@ -110,12 +112,13 @@ export class AddonModScormHelperProvider {
     };
   }
 
-  /** Where the learner goes on: at the first entry that isn't done. */
+  /** Where the learner goes on: at an entry that is begun, or at the next one. */
   getFirstSco(toc: AddonModScormScoRecord[], isReview: boolean): AddonModScormScoRecord | undefined {
     const playable = toc.filter(canPlay);
-    const open = playable.find(({ image }) => !['passed', 'completed', 'failed'].includes(image.status));
+    const find = (...states: string[]): AddonModScormScoRecord | undefined =>
+      isReview ? undefined : playable.find(({ image }) => states.includes(image.status));
 
-    return (!isReview && open) || playable[0];
+    return find('incomplete') ?? find('notattempted', 'browsed') ?? playable[0];
   }
 
   getPreviousScoFromToc(toc: AddonModScormScoRecord[], scoId: number): AddonModScormScoRecord | undefined {

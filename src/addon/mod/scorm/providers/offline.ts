@@ -73,15 +73,24 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
     await this.queue.tellCurrentUser(siteId);
   }
 
-  /** Gives the site a moment to take what waits, so that its answers hold everything. */
-  async settle(scormId: number, siteId: string): Promise<void> {
-    const items = (await this.getItems(scormId, siteId)).filter(isWaiting);
-    if (items.length && !(await this.sites.getSite(siteId)).isSilent) {
+  /**
+   * Gives the site a moment to take what waits, so that its answers hold everything.
+   *
+   * @returns Whether it has all of it. Otherwise there is no need to wait for its answers.
+   */
+  async settle(scormId: number, siteId: string): Promise<boolean> {
+    const hasWork = async (): Promise<boolean> => (await this.getItems(scormId, siteId)).some(isWaiting);
+    if (!(await hasWork())) {
+      return true;
+    }
+    if (!(await this.sites.getSite(siteId)).isSilent) {
       await Promise.race([
         this.sendNow(scormId, siteId).catch(() => undefined),
         new Promise((resolve) => setTimeout(resolve, PATIENCE)),
       ]);
     }
+
+    return !(await hasWork());
   }
 
   /** The name under which the site tells this device from others. */

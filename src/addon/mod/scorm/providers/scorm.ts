@@ -45,7 +45,7 @@ export interface AddonModScormPlay {
   scoid: number;
   /** Of the entry, when it was opened. */
   revision: number;
-  /** The learner only looks at an attempt that is over. */
+  /** Nothing of it is stored. */
   isReview: boolean;
 }
 

@@ -173,6 +173,11 @@ test('looking at a finished attempt again changes nothing, and contents speak on
   expect(attemptsOf(name)).toEqual(before);
   await say({ [status]: 'passed' });
   expect((await open(services, name, siteId, true)).play.number).toBe(2);
+
+  const teacher = await install('ada');
+  await (await open(teacher.services, name, teacher.siteId)).say({ [status]: 'passed' });
+  await teacher.send();
+  expect(attemptsOf(name, 'ada')).toEqual([]);
 });
 
 test('whatever goes wrong, the site gets every result', { timeout: 120000 }, async () => {

@@ -35,6 +35,7 @@ const PICTURE =
 const STORY =
   '<p>The cat had been counting ships for eleven years, and nobody had ever asked her for the number. On the evening when this story begins, there was one too many. It carried no lights, and it was not moving.</p><p>“That one is not on the list,” said the keeper, who read the list aloud every evening, as if the sea could hear him.</p>';
 
+/** What is left out has a usual value. */
 export function addWorkshop(
   course: PracticeCourse,
   world: PracticeWorld,

@@ -9,11 +9,15 @@ interface HeightMessage {
 /** In pixels. No content may push the rest of the text out of reach. */
 const LOWEST = 48;
 const HIGHEST = 10000;
+/** In milliseconds. A page may send thousands of messages in a moment. */
+const PAUSE = 50;
 
 /** Makes a frame as high as the content in it says. Nothing else that comes from there has any effect. */
 export class FrameHeight {
   private readonly end = new AbortController();
   private width = 0;
+  private height = 0;
+  private change?: ReturnType<typeof setTimeout>;
   private readonly sizes = new ResizeObserver(([{ contentRect }]) => {
     if (contentRect.width !== this.width) {
       this.width = contentRect.width;
@@ -21,7 +25,11 @@ export class FrameHeight {
     }
   });
 
-  /** @param element Holds the frame. */
+  /**
+   * Call it outside of Angular's zone: most messages change nothing.
+   *
+   * @param element Holds the frame.
+   */
   constructor(
     private readonly element: HTMLElement,
     private readonly set: (height: number) => void,
@@ -32,6 +40,7 @@ export class FrameHeight {
 
   destroy(): void {
     this.end.abort();
+    clearTimeout(this.change);
     this.sizes.disconnect();
   }
 
@@ -53,7 +62,17 @@ export class FrameHeight {
     } else if (data.action === 'prepareResize' && data.scrollHeight !== this.frame.clientHeight) {
       this.tell('resizePrepared');
     } else if (data.action === 'resize' && Number.isFinite(data.scrollHeight)) {
-      this.set(Math.min(Math.max(data.scrollHeight!, LOWEST), HIGHEST));
+      this.grow(Math.min(Math.max(data.scrollHeight!, LOWEST), HIGHEST));
+    }
+  }
+
+  private grow(height: number): void {
+    if (height !== this.height) {
+      this.height = height;
+      this.change ??= setTimeout(() => {
+        this.change = undefined;
+        this.set(this.height);
+      }, PAUSE);
     }
   }
 

@@ -26,6 +26,9 @@ declare module '@classes/pages' {
   }
 }
 
+/** How long the site may take to say anything, in milliseconds. */
+const PATIENCE = 5000;
+
 /** Stands in a text in place of a content, and plays it once the user asks for it. */
 @Component({
   selector: 'core-h5p-player',
@@ -108,7 +111,9 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
       this.loading = false;
     }
     if (this.showPackage) {
-      this.frame = new FrameHeight(this.element, (height) => this.zone.run(() => (this.height = height)));
+      this.zone.runOutsideAngular(() => {
+        this.frame = new FrameHeight(this.element, (height) => this.zone.run(() => (this.height = height)));
+      });
       this.attemptDownloadInBg().catch((error) => this.logger.error('Error downloading H5P in background', error));
     }
   }
@@ -121,9 +126,10 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     }
     this.calculating = true;
     try {
-      const { fileurl, filesize } = await this.h5p.getTrustedH5PFile(this.src, true, this.site.getId());
+      const siteId = this.site.getId();
+      const { fileurl, filesize, timemodified } = await this.h5p.getTrustedH5PFile(this.src, true, siteId);
       await this.domUtils.confirmDownloadSize({ size: filesize ?? 0, total: !!filesize });
-      await this.filepool.addToQueueByUrl(this.site.getId(), fileurl!, this.component, this.componentId);
+      await this.filepool.addToQueueByUrl(siteId, fileurl!, this.component, this.componentId, { timemodified });
     } catch (error) {
       if (!(error instanceof CoreCanceledError)) {
         this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
@@ -223,13 +229,22 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   /** The site's own page, with the user signed in. */
   private async getOnlineAddress(): Promise<string> {
     const option = CoreH5PProvider.DISPLAY_OPTION_DOWNLOAD;
-    const address = await this.site.getAutoLoginUrl(this.src.replace(`${option}=1`, `${option}=0`), false);
-    if (this.site.isSilent) {
-      // The frame would stay empty, with no way to try again.
-      throw new CoreError(this.translate.instant('core.cannotconnect'));
+    const page = this.src.replace(`${option}=1`, `${option}=0`);
+    const address = await this.site.getAutoLoginUrl(page, false);
+    if (address === page) {
+      await this.checkSite();
     }
 
     return this.urlUtils.addParamsToUrl(address, { preventredirect: false });
+  }
+
+  /** Nobody could be signed in. Of a site that can't be reached the frame would stay empty, with no way to try again. */
+  private async checkSite(): Promise<void> {
+    try {
+      await fetch(this.site.getURL(), { method: 'HEAD', mode: 'no-cors', signal: AbortSignal.timeout(PATIENCE) });
+    } catch {
+      throw new CoreError(this.translate.instant('core.cannotconnect'));
+    }
   }
 
   /** Once somebody plays a small package, it is there the next time, and as its author has left it. */

@@ -1,4 +1,4 @@
-import { Component, Input, inject } from '@angular/core';
+import { Component, type DoCheck, Input, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -38,13 +38,17 @@ import type { AddonModAssignSubmissionComponent } from '../submission/submission
   templateUrl: 'grade.html',
   styleUrl: 'grade.scss',
 })
-export class AddonModAssignGradeComponent {
+export class AddonModAssignGradeComponent implements DoCheck {
   @Input({ required: true }) of!: AddonModAssignSubmissionComponent;
 
   protected readonly form = inject(AddonModAssignGrading);
   protected readonly attemptReopenMethodNone = AddonModAssignProvider.ATTEMPT_REOPEN_METHOD_NONE;
   /** On a phone the keyboard would cover the submission. */
   protected readonly startsWithGrade = inject(CoreAppProvider).isWide();
+
+  ngDoCheck(): void {
+    this.form.follow();
+  }
 
   protected get gradebookGrade(): string | number {
     const { gradebookGrade, scale } = this.form.grade;

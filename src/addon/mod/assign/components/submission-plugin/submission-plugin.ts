@@ -29,6 +29,9 @@ export class AddonModAssignSubmissionPluginComponent implements OnInit {
   @Input() plugin!: AddonModAssignPluginRecord;
   @Input() edit = false;
   @Input() allowOffline = false;
+  /** Of the form in which it is edited. */
+  @Input() typed?: AddonModAssignSubmissionPluginData['typed'];
+  @Input() formFiles?: AddonModAssignSubmissionPluginData['files'];
 
   pluginComponent?: unknown;
   data?: AddonModAssignSubmissionPluginData & Record<string, unknown>;
@@ -43,9 +46,9 @@ export class AddonModAssignSubmissionPluginComponent implements OnInit {
   private readonly injector = inject(Injector);
 
   async ngOnInit(): Promise<void> {
-    const { assign, submission, plugin, edit, allowOffline } = this;
+    const { assign, submission, plugin, edit, allowOffline, typed, formFiles } = this;
     const configs = this.helper.getPluginConfig(assign, 'assignsubmission', plugin.type);
-    this.data = { assign, submission, plugin, configs, edit, allowOffline };
+    this.data = { assign, submission, plugin, configs, edit, allowOffline, ...(edit && { typed, files: formFiles }) };
     this.pluginComponent = await this.delegate
       .getComponentForPlugin(this.injector, plugin, edit)
       .catch(() => undefined);

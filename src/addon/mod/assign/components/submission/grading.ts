@@ -24,7 +24,11 @@ import { readGrade } from '../../classes/grade-numbers';
 import { COMMENTS_FIELD } from '../../feedback/comments/fields';
 import { type AddonModAssignGradeVersion, AddonModAssignProvider } from '../../providers/assign';
 import { type AddonModAssignFeedbackDrafts, AddonModAssignFeedbackDelegate } from '../../providers/feedback-delegate';
-import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from '../../providers/offline';
+import {
+  type AddonModAssignGradeWork,
+  type AddonModAssignTypedGrade,
+  AddonModAssignOfflineProvider,
+} from '../../providers/offline';
 import type {
   AddonModAssignAssignRecord,
   AddonModAssignFeedbackRecord,
@@ -72,6 +76,8 @@ export class AddonModAssignGrading implements OnDestroy {
   private version = versionOf({});
   private latest = this.version;
   private username = '';
+  /** What the fields show of it. */
+  private typed?: AddonModAssignTypedGrade;
   private submitting: Promise<any> = Promise.resolve();
 
   get canSave(): boolean {
@@ -140,9 +146,7 @@ export class AddonModAssignGrading implements OnDestroy {
         seen: { submission: status.submission?.timemodified ?? 0 },
       });
     }
-    if (isFirst) {
-      this.recover();
-    }
+    this.follow();
   }
 
   /** Something was typed or chosen. */
@@ -151,7 +155,7 @@ export class AddonModAssignGrading implements OnDestroy {
       this.version = this.latest;
     }
     const { changes: entries, feedbackDrafts: feedback, version } = this;
-    this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
+    this.typed = this.form.value.typed = this.hasChanged ? { entries, feedback, version } : undefined;
     this.form.notice();
   }
 
@@ -175,6 +179,7 @@ export class AddonModAssignGrading implements OnDestroy {
       return true;
     }
     const work = { ...this.describeWork(), values: this.getValues(), ...version };
+    this.typed = undefined;
     form.value = await this.offline.describeGrade(work, siteId);
     const isSaved = await form.save();
     if (!isSaved) {
@@ -270,13 +275,14 @@ export class AddonModAssignGrading implements OnDestroy {
     };
   }
 
-  /** Brings back what was typed another time. */
-  private recover(): void {
+  /** Brings back what was typed another time, and takes away what was discarded. */
+  follow(): void {
     const { typed } = this.form.value;
-    if (typed && !this.hasChanged) {
-      enter(typed.entries, this.grade, this.gradeInfo);
-      this.version = typed.version;
-      this.delegate.setDrafts(this.assign!, this.userId, typed.feedback, this.siteId);
+    if (this.form.isOpen && typed !== this.typed) {
+      this.typed = typed;
+      this.version = typed?.version ?? this.latest;
+      enter({ ...this.given, ...typed?.entries }, this.grade, this.gradeInfo);
+      this.delegate.setDrafts(this.assign!, this.userId, typed?.feedback, this.siteId);
     }
   }
 }

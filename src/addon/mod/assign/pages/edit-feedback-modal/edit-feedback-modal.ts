@@ -6,6 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -42,6 +43,8 @@ declare module '@classes/pages' {
     IonToolbar,
   ],
   templateUrl: 'edit-feedback-modal.html',
+  // The form of the grade does.
+  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
 })
 export class AddonModAssignEditFeedbackModalPage {
   @ViewChild('form') private form?: ElementRef<HTMLFormElement>;
@@ -56,18 +59,33 @@ export class AddonModAssignEditFeedbackModalPage {
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly modal = inject(CoreModalRef);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly before = this.delegate.getDrafts(this.assign, this.userId)[this.plugin.type];
   private forceLeave = false;
+  /** From now on whoever has opened it says what is kept. */
+  private isClosing = false;
 
   async ionViewCanLeave(): Promise<boolean> {
     if (!this.forceLeave && (await this.hasDataChanged())) {
       await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
     }
+    this.isClosing = true;
 
     return true;
   }
 
   closeModal(data?: AddonModAssignInputData): void {
     void this.modal.dismiss(data);
+  }
+
+  /** What is written stands among the drafts, which the form of the grade keeps on the device. */
+  async entered(): Promise<void> {
+    const { assign, plugin, userId, before } = this;
+    const data = this.getInputData();
+    const hasChanged = await this.hasDataChanged();
+    if (!this.isClosing) {
+      const drafts = this.delegate.getDrafts(assign, userId);
+      this.delegate.setDrafts(assign, userId, { ...drafts, [plugin.type]: hasChanged ? data : (before ?? {}) });
+    }
   }
 
   done(event: Event): void {

@@ -1,4 +1,12 @@
-import { Component, type ElementRef, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
+import {
+  Component,
+  type DoCheck,
+  type ElementRef,
+  type OnDestroy,
+  type OnInit,
+  ViewChild,
+  inject,
+} from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -7,17 +15,17 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreForm } from '@components/form/core-form';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -26,11 +34,7 @@ import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
 import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from '../../providers/offline';
 import type { AddonModAssignInputData } from '../../providers/submission-delegate';
-import type {
-  AddonModAssignAssignRecord,
-  AddonModAssignPluginData,
-  AddonModAssignSubmissionRecord,
-} from '../../server';
+import type { AddonModAssignAssignRecord, AddonModAssignSubmissionRecord } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -47,8 +51,6 @@ interface Content {
 
 /** In milliseconds: nobody waits longer to begin to write. */
 const PATIENCE = 10000;
-/** In milliseconds: what takes less needs no dialog. */
-const DIALOG_DELAY = 100;
 
 /** Lets users write their own submission. */
 @Component({
@@ -66,9 +68,10 @@ const DIALOG_DELAY = 100;
   ],
   templateUrl: 'edit.html',
   styleUrl: 'edit.scss',
+  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
 })
-export class AddonModAssignEditPage implements OnInit, OnDestroy {
-  @ViewChild('form') private form?: ElementRef<HTMLFormElement>;
+export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
+  @ViewChild('fields') private fields?: ElementRef<HTMLFormElement>;
 
   private readonly params = inject(CoreNavParams<'AddonModAssignEditPage'>).data;
   readonly moduleId = this.params.moduleId;
@@ -83,27 +86,31 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
   submissionStatementAccepted?: boolean;
   /** The screen before may be old: nobody should write for an hour what the site won't take. */
   isClosed = false;
-  /** What the user has saved before and the site did not take. */
-  refused?: CoreOfflineItem<AddonModAssignSubmissionWork>;
 
   private readonly app = inject(CoreAppProvider);
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
-  private readonly nav = inject(CoreNavController);
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
-  private readonly sync = inject(CoreSyncProvider);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderHelperProvider);
 
   readonly userId = this.site.getUserId();
   readonly title = this.translate.instant('addon.mod_assign.editsubmission');
   private readonly siteId = this.site.getId();
-  /** The same assignment may be edited in another tab of the main menu. */
-  private readonly operation = `edit-${crypto.randomUUID()}`;
-  private forceLeave = false;
+  /** Keeps what is written, and saves it. What the plugins' fields hold stands in `typed` until then. */
+  readonly form = new CoreForm<AddonModAssignSubmissionWork>({
+    offline: this.offline,
+    saved: () => {
+      this.tellOthers();
+      this.form.close();
+    },
+    asksBeforeLeaving: true,
+  });
+  /** As the fields show it. */
+  private typed?: AddonModAssignInputData;
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -119,12 +126,11 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
     show: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
       this.userSubmission = submission;
-      this.refused = item?.isRefused ? item : undefined;
       this.isClosed = !canEdit && !item;
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
-      this.sync.blockOperation(AddonModAssignProvider.COMPONENT, assign.id, this.operation, this.siteId);
+      void this.begin();
     },
     isEdited: () => !!this.userSubmission,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
@@ -134,127 +140,107 @@ export class AddonModAssignEditPage implements OnInit, OnDestroy {
     void this.content.load();
   }
 
+  ngDoCheck(): void {
+    const { form, userSubmission } = this;
+    if (form.isOpen && userSubmission && form.value.typed !== this.typed) {
+      // It was discarded, or comes from another time: the plugins show it anew.
+      this.typed = form.value.typed;
+      this.userSubmission = { ...userSubmission, plugins: userSubmission.plugins.map((plugin) => ({ ...plugin })) };
+    }
+    form.notice();
+  }
+
   ngOnDestroy(): void {
-    if (this.assign) {
-      this.sync.unblockOperation(AddonModAssignProvider.COMPONENT, this.assign.id, this.operation, this.siteId);
+    if (this.assign && this.userSubmission) {
+      void this.helper
+        .clearSubmissionPluginTmpData(this.assign, this.userSubmission, this.getInputData())
+        .catch(() => undefined);
     }
   }
 
-  async ionViewCanLeave(): Promise<boolean> {
-    const { assign, userSubmission } = this;
-    if (this.forceLeave || !assign || !userSubmission) {
-      return true;
+  /** Something was written or chosen in the fields of a plugin. */
+  async entered(): Promise<void> {
+    const data = this.getInputData();
+    const hasChanged = await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, data);
+    if (!this.form.isSaving) {
+      // What comes from another time was written, though plugins may take it for what they began with.
+      this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : undefined;
+      this.form.notice();
     }
-    if (await this.hasDataChanged()) {
-      await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
-    }
-    void this.helper.clearSubmissionPluginTmpData(assign, userSubmission, this.getInputData()).catch(() => undefined);
-
-    return true;
   }
 
   /** The save control. */
   async save(): Promise<void> {
     try {
-      await this.saveSubmission();
-      await this.leaveWithoutCheck();
+      const work = await this.prepare();
+      if (!work) {
+        this.form.close();
+
+        return;
+      }
+      this.typed = undefined;
+      this.form.value = work;
+      if (!(await this.form.save())) {
+        // Whoever saves again has read why, and means it.
+        const { submission } = await this.assignments.getSubmissionStatus(work.assignid, 0, this.siteId);
+        this.userSubmission!.timemodified = submission?.timemodified ?? 0;
+      }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
     }
   }
 
-  async saveSubmission(): Promise<void> {
+  getInputData(): AddonModAssignInputData {
+    return this.fields ? this.domUtils.getDataFromForm(this.fields.nativeElement) : {};
+  }
+
+  private async begin(): Promise<void> {
+    const { id, course } = this.assign!;
+    const { timemodified = 0, plugins = [] } = this.userSubmission ?? {};
+    const files = plugins.filter(({ type }) => type === 'file').flatMap((it) => this.assignments.getPluginFiles(it));
+    await this.form.begin({
+      value: {
+        kind: 'submission',
+        assignid: id,
+        courseid: course,
+        timemodified,
+        editid: '',
+        submitted: false,
+        accepted: false,
+      },
+      files,
+      complete: (waiting) => (waiting.work.filesfield ? waiting : { ...waiting, files }),
+    });
+  }
+
+  /** Nothing when there is nothing to save. Rejects when something is missing or too much. */
+  private async prepare(): Promise<AddonModAssignSubmissionWork | undefined> {
     const assign = this.assign!;
     const submission = this.userSubmission!;
     const inputData = this.getInputData();
-    const { submissionstatement: accepted } = inputData;
-    if (this.submissionStatement && (!accepted || accepted === 'false')) {
+    if (this.submissionStatement && !this.submissionStatementAccepted) {
       throw new CoreError(this.translate.instant('addon.mod_assign.acceptsubmissionstatement'));
     }
-
-    let loading = this.domUtils.showModalLoading();
-    try {
-      const size = await this.helper.getSubmissionSizeForEdit(assign, submission, inputData).catch(() => -1);
-      loading.dismiss();
-      await this.uploader.confirmUploadFile(size, true, this.allowOffline);
-      loading = this.domUtils.showModalLoading('core.sending', true);
-      const isOffline = !this.app.isOnline();
-      const pluginData = await this.helper.prepareSubmissionData(assign, submission, inputData, isOffline);
-      if (Object.keys(pluginData).length) {
-        await this.store(pluginData, isOffline);
-        // The submission is saved, whatever becomes of what lies around.
-        await this.helper.clearSubmissionPluginTmpData(assign, submission, inputData).catch(() => undefined);
-        this.tellOthers();
-      }
-    } finally {
-      loading.dismiss();
+    const size = await this.helper.getSubmissionSizeForEdit(assign, submission, inputData).catch(() => -1);
+    await this.uploader.confirmUploadFile(size, true, this.allowOffline);
+    const isOffline = !this.app.isOnline();
+    const pluginData = await this.helper.prepareSubmissionData(assign, submission, inputData, isOffline);
+    if (!Object.keys(pluginData).length) {
+      return undefined;
     }
-  }
+    const { work } = await this.offline.describeSubmission(
+      {
+        assignid: assign.id,
+        courseid: this.courseId,
+        timemodified: submission.timemodified,
+        submitted: !assign.submissiondrafts,
+        accepted: !!this.submissionStatement,
+      },
+      this.siteId,
+      pluginData,
+    );
 
-  async leaveWithoutCheck(): Promise<void> {
-    this.forceLeave = true;
-    await this.nav.pop();
-  }
-
-  getInputData(): AddonModAssignInputData {
-    return this.form ? this.domUtils.getDataFromForm(this.form.nativeElement) : {};
-  }
-
-  /** Whether the form holds something else than what was saved last. */
-  async hasDataChanged(): Promise<boolean> {
-    let loading: { dismiss(): void } | undefined;
-    const timer = setTimeout(() => (loading = this.domUtils.showModalLoading()), DIALOG_DELAY);
-    try {
-      return await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, this.getInputData());
-    } finally {
-      clearTimeout(timer);
-      loading?.dismiss();
-    }
-  }
-
-  private async store(pluginData: AddonModAssignPluginData, isOffline: boolean): Promise<void> {
-    const { userId, courseId, siteId } = this;
-    const { id, submissiondrafts } = this.assign!;
-    const { timemodified } = this.userSubmission!;
-    if (isOffline) {
-      await this.offline.saveSubmission(
-        id,
-        courseId,
-        pluginData,
-        timemodified,
-        !submissiondrafts,
-        userId,
-        siteId,
-        !!this.submissionStatement,
-      );
-
-      return;
-    }
-    try {
-      await this.assignments.saveSubmission(
-        id,
-        courseId,
-        pluginData,
-        this.allowOffline,
-        timemodified,
-        !!submissiondrafts,
-        userId,
-        siteId,
-        !!this.submissionStatement,
-      );
-    } catch (error) {
-      await this.showRefused();
-      throw error;
-    }
-  }
-
-  /** What the site did not take is kept. The form goes on with that, so that nobody is warned of losing it. */
-  private async showRefused(): Promise<void> {
-    const { submission } = this.content.value!;
-    this.refused = await this.offline.getSubmission(this.assign!.id, this.siteId);
-    if (this.refused && submission) {
-      this.userSubmission = { ...submission, plugins: submission.plugins.map((plugin) => ({ ...plugin })) };
-    }
+    return work;
   }
 
   private tellOthers(): void {

@@ -30,8 +30,8 @@ export class AddonModAssignSubmissionFileComponent implements OnInit, AddonModAs
   readonly field = LIST_FIELD;
   /** Under which the edited list is found. */
   list = '';
-  /** Nothing before the list to edit is there. */
-  files?: CoreAttachment[];
+  /** Those of the form that edits them, or else of the site. Nothing before they are there. */
+  @Input() files?: CoreAttachment[];
 
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly handler = inject(AddonModAssignSubmissionFileHandler);
@@ -39,7 +39,7 @@ export class AddonModAssignSubmissionFileComponent implements OnInit, AddonModAs
 
   async ngOnInit(): Promise<void> {
     if (this.edit) {
-      const files = await this.handler.getFilesToEdit(this.assign, this.plugin);
+      const files = this.files ?? (await this.handler.getFilesToEdit(this.assign, this.plugin));
       this.list = `${this.assign.id} ${++lastList}`;
       this.session.putFiles(this.component, this.list, files);
       this.files = files;

@@ -58,15 +58,6 @@ export class AddonModAssignSubmissionFileHandler implements AddonModAssignSubmis
     return !!files && this.uploader.haveFilesChanged(await this.getFilesToEdit(assign, plugin), files);
   }
 
-  clearTmpData(
-    _assign: AddonModAssignAssignRecord,
-    _submission: AddonModAssignSubmissionRecord,
-    _plugin: AddonModAssignPluginRecord,
-    inputData: AddonModAssignInputData,
-  ): void {
-    this.uploader.clearTmpFiles(this.getEdited(inputData));
-  }
-
   prepareSubmissionData(
     _assign: AddonModAssignAssignRecord,
     _submission: AddonModAssignSubmissionRecord,

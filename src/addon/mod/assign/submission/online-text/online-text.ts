@@ -25,6 +25,7 @@ export class AddonModAssignSubmissionOnlineTextComponent implements OnInit, Addo
   @Input() configs: Record<string, string> = {};
   @Input() edit = false;
   @Input() allowOffline = false;
+  @Input() typed?: AddonModAssignSubmissionPluginData['typed'];
 
   readonly component = AddonModAssignProvider.COMPONENT;
   readonly field = EDITOR_FIELD;
@@ -41,7 +42,7 @@ export class AddonModAssignSubmissionOnlineTextComponent implements OnInit, Addo
   async ngOnInit(): Promise<void> {
     this.wordLimitEnabled = !!Number(this.configs['wordlimitenabled']);
     if (this.edit) {
-      const text = await this.handler.getTextToEdit(this.assign, this.plugin);
+      const text = this.typed?.[EDITOR_FIELD] ?? (await this.handler.getTextToEdit(this.assign, this.plugin));
       this.control.setValue(text);
       this.words = countWords(text);
       this.loaded = true;

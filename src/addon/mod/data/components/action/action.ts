@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, Input, inject } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
@@ -30,6 +31,7 @@ import type { AddonModDataDatabaseRecord } from '../../server';
     CorePipesModule,
     CoreTagComponentsModule,
     CoreUserComponentsModule,
+    NgTemplateOutlet,
   ],
   templateUrl: 'action.html',
   styleUrl: 'action.scss',

@@ -59,6 +59,8 @@ export class AddonModDataIndexComponent
   readonly component = AddonModDataProvider.COMPONENT;
   override readonly downloadPriority = 300;
   override readonly removeFilesPriority = 200;
+  /** What there is to look for: it stays while other entries come. */
+  searched?: Pick<Content, 'database' | 'fields'>;
   /** Of the opening in the future, and of the closing that has passed. */
   timeAvailableFromReadable = '';
   timeAvailableToReadable = '';
@@ -98,7 +100,8 @@ export class AddonModDataIndexComponent
         this.databases.invalidateEntriesData(this.module.instance!, siteId),
         this.groups.invalidateActivityGroupInfo(this.module.id, siteId),
       ]),
-    show: ({ database, access }) => {
+    show: ({ database, fields, access }) => {
+      this.searched = { database, fields };
       const { timeavailablefrom, timeavailableto } = database;
       const now = this.timeUtils.timestamp();
       const format = (time: number, isMeant: boolean): string =>
@@ -147,7 +150,7 @@ export class AddonModDataIndexComponent
   }
 
   async showSearch(_event?: Event): Promise<void> {
-    const { database, fields } = this.content.value!;
+    const { database, fields } = this.searched!;
     const { data } = await this.navigator.openModal('AddonModDataSearchPage', {
       search: this.search,
       data: database,

@@ -84,6 +84,8 @@ export class AddonModDataTemplateComponent implements OnChanges {
       gotoEntry: this.open,
       edit: this.edit,
       textOf: this.textOf,
+      showsTime: /action="time(added|modified)"/.test(this.text),
+      hasProblem: ({ problem }: AddonModDataItem): boolean => !!problem,
       deletedText: this.translate.instant('addon.mod_data.deletednotsent'),
     };
   }

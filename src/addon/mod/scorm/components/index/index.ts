@@ -73,8 +73,6 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     invalidate: (siteId) => this.scorms.invalidateAllScormData(this.module.id, this.getSyncId(), siteId),
     show: (content) => this.show(content),
     changesAt: ({ scorm: { timeopen, timeclose } }) => [timeopen, timeclose],
-    // The player has changed the attempt, and another device may have, too.
-    reloadOnReturn: true,
     errorMessage: 'addon.mod_scorm.errorgetscorm',
   });
 
@@ -113,13 +111,23 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     return total ? Math.min(100, Math.floor((loaded / total) * 100)) : undefined;
   }
 
+  /** What the player has changed is on the device, and shows at once. */
+  ionViewDidEnter(): void {
+    if (this.loaded) {
+      void this.content.load();
+    }
+  }
+
   gradeText(grade: number): string {
     return grade === -1 ? this.translate.instant('addon.mod_scorm.cannotcalculategrade') : String(grade);
   }
 
   loadOrganization(): void {
     const { organizations, scoes, current } = this.content.value!;
-    const chosen = organizations.find(({ identifier }) => identifier === this.currentOrganization?.identifier);
+    // Whoever has begun one goes on with it.
+    const begun = scoes.find(({ id }) => current?.scoes[id])?.organization;
+    const wanted = this.currentOrganization?.identifier ?? begun;
+    const chosen = organizations.find(({ identifier }) => identifier === wanted);
     this.currentOrganization = { ...(chosen ?? organizations[0]) };
     this.toc = makeToc(scoes, this.currentOrganization.identifier, current?.scoes ?? {});
   }

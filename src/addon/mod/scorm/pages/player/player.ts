@@ -65,7 +65,7 @@ declare module '@classes/pages' {
 export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   @ViewChild(CoreIframeComponent) private readonly frame?: CoreIframeComponent;
 
-  toc: AddonModScormScoRecord[] = [];
+  readonly toc: AddonModScormScoRecord[] = [];
   currentSco?: AddonModScormScoRecord;
   previousSco?: AddonModScormScoRecord;
   nextSco?: AddonModScormScoRecord;
@@ -248,10 +248,14 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
 
       return;
     }
+    const launch = this.lastLaunch;
     if (isNew) {
       await this.setStartTime(first);
     }
-    await this.loadSco(first);
+    // The learner may have left by now.
+    if (launch === this.lastLaunch) {
+      await this.loadSco(first);
+    }
   }
 
   /** With it the attempt begins on the site. */
@@ -345,7 +349,8 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
   private showToc(): void {
     const { scoes, organizations } = this.opening.value!;
     const wanted = this.params.organizationId ?? organizations[0]?.identifier;
-    this.toc = makeToc(scoes, wanted, this.attempt.scoes);
+    // The open table of contents shows the same list.
+    this.toc.splice(0, this.toc.length, ...makeToc(scoes, wanted, this.attempt.scoes));
     if (this.currentSco) {
       this.calculateNextAndPreviousSco(this.currentSco.id);
     }

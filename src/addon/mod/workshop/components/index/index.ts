@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -44,7 +45,7 @@ interface Report {
 }
 
 const PER_PAGE = 20;
-const PUBLISHED_PER_PAGE = 50;
+const PUBLISHED_PER_PAGE = 60;
 /** Of the published submissions, until the user wants to see more: other things stand below them. */
 const FIRST_PUBLISHED = 5;
 
@@ -61,6 +62,7 @@ const FIRST_PUBLISHED = 5;
     IonItem,
     IonLabel,
     IonList,
+    NgTemplateOutlet,
   ],
   templateUrl: 'index.html',
   styleUrl: '../../workshop.scss',

@@ -16,6 +16,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 
 import { AddonModWorkshopAssessmentStrategyComponent } from '../../components/assessment-strategy/assessment-strategy';
+import { AddonModWorkshopFeedbackComponent } from '../../components/feedback/feedback';
 import { AddonModWorkshopHelperProvider, type AddonModWorkshopOption } from '../../providers/helper';
 import {
   type AddonModWorkshopAssessmentEvaluationWork,
@@ -46,6 +47,7 @@ interface Content {
   selector: 'page-addon-mod-workshop-assessment-page',
   imports: [
     AddonModWorkshopAssessmentStrategyComponent,
+    AddonModWorkshopFeedbackComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,

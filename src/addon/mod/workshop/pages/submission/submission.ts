@@ -7,6 +7,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import type { CoreCourseModuleRecord } from '@core/course/server';
@@ -26,6 +27,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { AddonModWorkshopAssessmentStrategyComponent } from '../../components/assessment-strategy/assessment-strategy';
 import { AddonModWorkshopAssessmentComponent } from '../../components/assessment/assessment';
 import { AddonModWorkshopSubmissionComponent } from '../../components/submission/submission';
+import { AddonModWorkshopFeedbackComponent } from '../../components/feedback/feedback';
 import { AddonModWorkshopHelperProvider, type AddonModWorkshopOption } from '../../providers/helper';
 import {
   type AddonModWorkshopItem,
@@ -59,11 +61,13 @@ declare module '@classes/pages' {
 
 interface Content {
   place: AddonModWorkshopPlace;
-  /** Nothing for what the site doesn't have. */
+  /** Nothing for what the site doesn't have, or can't tell now. */
   info?: AddonModWorkshopSubmissionInfo;
   assessment?: AddonModWorkshopAssessmentRecord;
   items: AddonModWorkshopItem[];
 }
+
+let lastId = 0;
 
 /** A submission with all that surrounds it: what others think of it, and where the user says so. */
 @Component({
@@ -71,6 +75,7 @@ interface Content {
   imports: [
     AddonModWorkshopAssessmentComponent,
     AddonModWorkshopAssessmentStrategyComponent,
+    AddonModWorkshopFeedbackComponent,
     AddonModWorkshopSubmissionComponent,
     CoreComponentsModule,
     CoreDirectivesModule,
@@ -94,6 +99,8 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
   readonly module = this.params.module;
   readonly courseId = this.params.courseId;
   readonly assessmentId = this.params.assessmentId;
+  /** Below it there may be another page of this kind. */
+  protected readonly gradeId = `addon-mod_workshop-grade-over-${++lastId}`;
 
   workshop?: AddonModWorkshopRecord;
   access: AddonModWorkshopAccessRecord = {};
@@ -125,13 +132,22 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     saved: () => this.leaveUnless(!!this.assessmentForm?.hasChanged),
   });
 
-  readonly content = new CoreLoader<Content>({
+  readonly content: CoreLoader<Content> = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
       const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
       // By now the site may have it.
       const submissionId = this.params.submissionId ?? place.submission?.id;
       const [info, assessment, items] = await Promise.all([
-        submissionId ? this.workshops.getSubmission(submissionId, siteId, preSets) : undefined,
+        submissionId
+          ? this.workshops.getSubmission(submissionId, siteId, preSets).catch((error) => {
+              // Of the user's own the workshop itself knows enough.
+              if (isRefusal(error) || submissionId !== place.submission?.id) {
+                throw error;
+              }
+
+              return undefined;
+            })
+          : undefined,
         this.assessmentId ? this.workshops.getAssessment(this.assessmentId, siteId, preSets) : undefined,
         this.offline.getItems(place.workshop.id, siteId),
       ]);
@@ -149,6 +165,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     },
     show: (content) => this.show(content),
     reloadOn: [CoreOfflineQueue.CHANGED],
+    isEdited: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
 
@@ -220,7 +237,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
   private show({ place, info, assessment, items }: Content): void {
     const { workshop, access } = place;
     const isOwn = !info || info.submission.id === place.submission?.id;
-    const { submission } = info ?? {};
+    const submission = info ? info.submission : place.submission;
     this.unsent = isOwn ? items.filter(isSubmission).find(isWaiting) : undefined;
     this.submission = isOwn ? this.helper.getOwnSubmission({ workshop, submission }, items, this.site) : submission;
     this.workshop = workshop;
