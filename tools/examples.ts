@@ -43,7 +43,9 @@ export function writeExamples(): string[] {
 
 /** The files of the examples that were written last, except for tests and practice sites. */
 export function findExamples(): string[] {
-  return (existsSync(join(ROOT, EXAMPLES)) ? filesBelow(EXAMPLES) : []).filter((path) => !/\.test\.ts$|\/practice\.ts$/.test(path));
+  return (existsSync(join(ROOT, EXAMPLES)) ? filesBelow(EXAMPLES) : []).filter(
+    (path) => !/\.test\.ts$|\/practice\.ts$/.test(path),
+  );
 }
 
 function write(text: string): void {
