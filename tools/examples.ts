@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import { ROOT, filesBelow } from './files';
@@ -43,7 +43,9 @@ export function writeExamples(): string[] {
 
 /** The files of the examples that were written last, except for tests and practice sites. */
 export function findExamples(): string[] {
-  return filesBelow(EXAMPLES).filter((path) => !/\.test\.ts$|\/practice\.ts$/.test(path));
+  return (existsSync(join(ROOT, EXAMPLES)) ? filesBelow(EXAMPLES) : []).filter(
+    (path) => !/\.test\.ts$|\/practice\.ts$/.test(path),
+  );
 }
 
 function write(text: string): void {

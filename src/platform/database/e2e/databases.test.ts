@@ -193,10 +193,12 @@ function damage(page: Page, name: string): Promise<number> {
 test('a killed browser loses nothing that was written', async ({ address }) => {
   const profile = mkdtempSync(join(tmpdir(), 'calvenor-kill-'));
   const acknowledged: number[] = [];
+  let browser: Awaited<ReturnType<typeof openBrowser>> | undefined;
 
   try {
     for (let round = 0; round < 3; round++) {
-      const { page, kill } = await openBrowser(profile);
+      browser = await openBrowser(profile);
+      const { page } = browser;
       await page.goto(address);
       const db = await (await findService(page, 'getMainMenuId')).evaluateHandle((service) => service.getDB());
       const stored = await db.evaluate(async (opened) => {
@@ -220,10 +222,12 @@ test('a killed browser loses nothing that was written', async ({ address }) => {
         })();
       }, first);
       await expect.poll(() => acknowledged.at(-1) ?? 0).toBeGreaterThan(first + 150 * (round + 1));
-      await kill();
+      await browser.kill();
+      browser = undefined;
     }
     expect(acknowledged.length).toBeGreaterThan(800);
   } finally {
+    await browser?.kill();
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   }
 });
