@@ -145,6 +145,17 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   await open(again, 2);
   expect(again.value.answers[3].remark).toBe('Second page');
   expect(again.isRecovered).toBe(true);
+
+  // Somebody types on while the text before is being written.
+  const remarkOnDisk = async () =>
+    (await services.get(SurveyOffline).getDrafts(7)).map(({ draft }) => draft!.work.answers[3].remark);
+  again.value.answers[3].remark = 'Second page, a';
+  document.dispatchEvent(new Event('visibilitychange'));
+  again.value.answers[3].remark = 'Second page, and more';
+  await vi.waitFor(async () => expect(await remarkOnDisk()).toEqual(['Second page, a']));
+  await new Promise((resolve) => setTimeout(resolve));
+  again.notice();
+  await vi.waitFor(async () => expect(await remarkOnDisk()).toEqual(['Second page, and more']));
 });
 
 test('two people change one record, each file finds its field, and what was read counts too', async () => {

@@ -87,6 +87,8 @@ export class CoreForm<Work extends object, Answer = any> {
       this.show({ work: options.value, files: flatten(options.files) });
     }
     const write = (): void => {
+      // The last letters may not have been drawn yet.
+      this.notice();
       void this.write();
       this.hold();
     };
@@ -403,6 +405,8 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!copies || record !== this.record) {
       return;
     }
+    // What was typed meanwhile may not have been noticed yet.
+    const isCurrent = kept === this.state();
     copies.forEach((copy, index) => {
       const list = this.filesOf(copy.field ?? '');
       const position = list.findIndex(({ fullPath, name }) => name && fullPath === content.files[index].fullPath);
@@ -410,7 +414,7 @@ export class CoreForm<Work extends object, Answer = any> {
         list[position] = copy;
       }
     });
-    if (kept === this.kept) {
+    if (isCurrent) {
       this.kept = this.state();
       this.isKept = true;
     }
@@ -434,6 +438,7 @@ export class CoreForm<Work extends object, Answer = any> {
   /** Closing loses nothing, so nobody is asked. */
   private async leave(): Promise<void> {
     const { record } = this;
+    this.notice();
     const isUnsaved = this.isChanged && (!this.isKept || !!record!.localId);
     const writing = this.write();
     this.isActive = false;

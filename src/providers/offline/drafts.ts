@@ -83,17 +83,10 @@ export class CoreOfflineDrafts {
         parent: after ? -after : null,
         parentanswer: (after && this.store.answers.get(`${siteId}${after}`)) || null,
       };
-      if (localId && (await rows.write(draft, row, -localId))) {
+      if (localId && (await rows.write(draft, time, -localId))) {
         return { localId, files: kept };
       }
-      // Another form may have begun the same meanwhile. Neither takes the other's place.
-      const isTaken = row.key !== null && (await rows.get({ component, key: row.key })).length > 0;
-      await rows.write(draft, {
-        ...row,
-        key: isTaken ? null : row.key,
-        earlier: localId ? this.store.answerTo(siteId, localId) : null,
-      });
-      const [{ id }] = await rows.get({ callid });
+      const id = await rows.begin(draft, { ...row, earlier: localId ? this.store.answerTo(siteId, localId) : null });
       this.store.changed({ ...row, id } as OfflineRow, siteId);
 
       return { localId: -id, files: kept };

@@ -74,16 +74,29 @@ export class OfflineRows {
     ]);
   }
 
-  /** What stands in a form now. A new row begins with it. */
-  async write(draft: string, work: OfflineWork, id?: number): Promise<boolean> {
-    if (id) {
-      const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END WHERE id = ? AND removed = 0`;
+  /** What stands in a form now. */
+  async write(draft: string, time: number, id: number): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END WHERE id = ? AND removed = 0`;
 
-      return !!(await this.db.execute(sql, [draft, work.time, id])).rowsAffected;
-    }
-    await this.db.insertRecord(TABLE, { ...work, draft, saved: 0 });
+    return !!(await this.db.execute(sql, [draft, time, id])).rowsAffected;
+  }
 
-    return true;
+  /**
+   * The same for a new row. Another form may have begun the same meanwhile: neither takes the other's place. It is one
+   * statement, since the page may be gone before it gets an answer.
+   *
+   * @returns The id of the row.
+   */
+  async begin(draft: string, work: OfflineWork): Promise<number> {
+    const { component, key = null, ...columns } = work;
+    const { insertId } = await this.db.execute(
+      `INSERT INTO ${TABLE} (draft, saved, component, ${Object.keys(columns)}, key)
+        SELECT ?, 0, ?, ${Object.keys(columns).map(() => '?')},
+          CASE WHEN EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?) THEN NULL ELSE ? END`,
+      [draft, component, ...Object.values(columns), component, key, key],
+    );
+
+    return insertId!;
   }
 
   /** What was begun and never saved goes when nobody has written on since then. */

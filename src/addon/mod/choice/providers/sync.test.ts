@@ -69,8 +69,14 @@ test('the site keeps places, dates and names', async () => {
   await expect(answer('Which evening for the lab?', 'mina', 1)).rejects.toThrow(/full/);
   await answer('Which evening for the lab?', 'omar', 1);
   await expect(answer('Where did we go?', 'mina', 0)).rejects.toThrow(/closed/);
+  expect((await read('Who speaks first?')).options.map(({ checked }) => checked)).toEqual([false, false]);
   await answer('Who speaks first?', 'mina', 0);
   await expect(answer('Who speaks first?', 'mina', 1)).rejects.toThrow(/no longer be changed/);
+  // A device that has heard of neither learns which answer counts.
+  const { id: cmid, name, data } = moduleOf('Who speaks first?');
+  const late = { cmid, name, options: [data.options[1].id], texts: [] };
+  await expect(services.get(AddonModChoiceOfflineProvider).save(late, {}, siteId)).rejects.toThrow(/no longer/);
+  expect((await read(name)).options.map(({ checked }) => checked)).toEqual([true, false]);
 
   expect((await read('What shall we bring?')).results![0]).not.toHaveProperty('userresponses');
   expect(await read('Which evening for the lab?')).not.toHaveProperty('results');

@@ -14,10 +14,16 @@ export class AddonModChoiceSyncProvider extends CoreSyncBaseProvider<AddonModCho
     { cmid, options }: AddonModChoiceAnswer,
     { site, write }: CoreOfflineSending,
   ): Promise<AddonModChoiceRecord> {
-    const choice = await write('mod_choice_answer', { cmid, options });
-    await site.storeInWsCache('mod_choice_get_choice', { cmid }, choice);
+    try {
+      const choice = await write('mod_choice_answer', { cmid, options });
+      await site.storeInWsCache('mod_choice_get_choice', { cmid }, choice);
 
-    return choice;
+      return choice;
+    } catch (error) {
+      // Something is other than the user knows, such as an answer from another device.
+      await site.invalidate('mod_choice_get_choice', { cmid });
+      throw error;
+    }
   }
 
   describe = ({ name, texts }: AddonModChoiceAnswer): CoreOfflineDescription => ({

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const COURSE = 'Kitchen chemistry';
@@ -43,13 +44,20 @@ test('a half-written reply survives scrolling, another order, a refresh and a cr
   await app.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
   await expect(editor(app)).toHaveText('I saw it too');
 
-  await expect.poll(() => app.evaluate(() => document.visibilityState)).toBe('visible');
-  await app.reload();
-  await open(app, COURSE);
-  await open(app, 'Without end');
-  await open(app, 'Count the bubbles');
-  await expect(editor(app)).toHaveText('I saw it too');
-  await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number three');
+  // The second time it goes on with what was found again.
+  for (let time = 0; time < 2; time++) {
+    await editor(app).press('End');
+    for (const key of ['!', 'Backspace']) {
+      await editor(app).press(key);
+      await expectKept(app);
+    }
+    await app.reload();
+    await open(app, COURSE);
+    await open(app, 'Without end');
+    await open(app, 'Count the bubbles');
+    await expect(editor(app)).toHaveText('I saw it too');
+    await expect(page(app).getByRole('textbox', { name: 'Subject' })).toHaveValue('Number three');
+  }
 });
 
 test('a private reply stays private when it is kept, changed and sent later', async ({ app, site, openCourse }) => {

@@ -53,8 +53,13 @@ test('answers count once, and nobody answers for the user a second time', async 
   expect((await surveys.getSurvey(cmid, siteId)).surveydone).toBe(true);
   expect(await offline.getItems(cmid, siteId)).toEqual([]);
 
-  // As from another device.
-  await expect(offline.save({ cmid, name, answers: { ...ANSWERS, q30: 2 } }, {}, siteId)).rejects.toThrow(/already/);
-  expect([...data.answers.values()]).toEqual([ANSWERS]);
+  // Another device was first, and this one hasn't heard of it.
+  const other = site.world.getModules('survey')[1];
+  const work = { cmid: other.id, name: other.name, answers: { q11: 2, q12: 2 } };
+  expect((await surveys.getSurvey(other.id, siteId)).surveydone).toBe(false);
+  await site.callAs('mina', 'mod_survey_submit_answers', { cmid: other.id, answers: { q11: 1, q12: 1 } });
+  await expect(offline.save(work, {}, siteId)).rejects.toThrow(/already/);
+  expect([...other.data.answers.values()]).toEqual([{ q11: 1, q12: 1 }]);
+  expect((await surveys.getSurvey(other.id, siteId)).surveydone).toBe(true);
   await site.stop();
 });

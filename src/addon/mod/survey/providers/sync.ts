@@ -10,7 +10,13 @@ export class AddonModSurveySyncProvider extends CoreSyncBaseProvider<AddonModSur
   protected readonly offline = inject(AddonModSurveyOfflineProvider);
 
   async send({ cmid, answers }: AddonModSurveyWork, { site, write }: CoreOfflineSending): Promise<void> {
-    await write('mod_survey_submit_answers', { cmid, answers });
+    try {
+      await write('mod_survey_submit_answers', { cmid, answers });
+    } catch (error) {
+      // The user may have answered on another device.
+      await site.invalidate('mod_survey_get_survey', { cmid });
+      throw error;
+    }
     await site.amendWsCache('mod_survey_get_survey', { cmid }, (survey) => (survey.surveydone = true));
   }
 

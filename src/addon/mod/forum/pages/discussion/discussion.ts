@@ -370,8 +370,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     const last = drafts.reverse().find(({ draft }) => this.isReply(draft!.work));
     if (last && !this.reply.place) {
       const work = last.draft!.work as AddonModForumReplyWork;
+      // Begun from the draft itself, the form would take every return to it for an empty one, and forget it.
+      const start = last.isSaved ? (last.work as AddonModForumReplyWork) : { ...work, message: '' };
       // What was written after the reply had been sent as it was before stands below what it answers.
-      await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, work, last.localId);
+      await this.reply.open(this.known.has(last.localId) ? last.localId : work.parent, start, last.localId);
     }
   }
 
