@@ -76,6 +76,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
   private place?: Place<T> | 'end';
+  /** To be gone to once the page is on the screen. */
+  private wanted?: T;
   private watching = false;
   private scroller?: HTMLElement;
 
@@ -117,6 +119,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
   /** Brings a row to the top of the screen, and keeps it there while the rows around it find their heights. */
   scrollTo(item: T): void {
+    if (!this.scroller?.clientHeight) {
+      this.wanted = item;
+
+      return;
+    }
     const index = this.indexOf(item);
     if (index >= 0) {
       const around = Math.ceil(innerHeight / this.averageHeight());
@@ -124,7 +131,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
       const row = this.rows.find((candidate) => this.isSame(candidate.item, item))!;
       elementOf(row)!.scrollIntoView();
       this.place = this.placeOf(row);
-      if (this.coreVirtualForFromEnd && this.scroller) {
+      if (this.coreVirtualForFromEnd) {
         // It may stand so near the end that the list is there now.
         this.update();
       }
@@ -169,6 +176,11 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   /** Rows have got their real heights after they were built, or others in a narrower window. */
   private settle(): void {
     if (this.scroller!.clientHeight) {
+      const { wanted } = this;
+      this.wanted = undefined;
+      if (wanted !== undefined) {
+        this.scrollTo(wanted);
+      }
       this.measure();
       this.setGaps();
       this.keepPlace();

@@ -137,6 +137,8 @@ export class AddonModWikiIndexComponent
     },
     invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),
     show: (value) => this.show(value),
+    // From the editor, where the user has written what isn't there yet.
+    reloadOnReturn: true,
     errorMessage: 'core.course.erroropenmodule',
   });
 
