@@ -7,6 +7,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModLessonObstacle, findObstacle, findOpen, isOver } from '../classes/access';
+import { isAnswered } from '../classes/judge';
 import { endOf } from '../classes/retake';
 import type {
   AddonModLessonAccess,
@@ -356,14 +357,9 @@ export class AddonModLessonHelperProvider {
     if (answers) {
       return answers.length ? undefined : 'choices';
     }
-    const isEmpty =
-      !/<(img|video|audio)\b/i.test(text!) &&
-      !this.textUtils
-        .cleanTags(text)
-        .replace(/&nbsp;/g, '')
-        .trim();
+    const type = question.template === 'essay' ? 'essay' : 'shortanswer';
 
-    return isEmpty ? (question.input?.name ?? question.textarea!.name) : undefined;
+    return isAnswered({ type, answers: [] }, { text }) ? undefined : (question.input?.name ?? question.textarea!.name);
   }
 
   getProcessData(place: AddonModLessonPlace, result: AddonModLessonResult): AddonModLessonProcessData {

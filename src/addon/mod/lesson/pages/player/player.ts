@@ -467,9 +467,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** Ends the attempt, with what stands on the screen. */
   private async end(finish: AddonModLessonFinish): Promise<void> {
     const { question, questionForm, processData } = this;
-    const values = question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
-    const hasAnswer = !!values && Object.values(values).some((value) => !!value);
-    await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
+    const isAsked = !!question && !processData && questionForm.isOpen;
+    await this.sitting!.end(
+      finish,
+      isAsked ? this.helper.prepareQuestionData(question, questionForm.value.values) : undefined,
+    );
     if (questionForm.isOpen) {
       await questionForm.discard();
     }
