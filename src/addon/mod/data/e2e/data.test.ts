@@ -180,7 +180,7 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   await form(app).getByLabel('Name', { exact: true }).fill('English oak');
   const choice = form(app).getByRole('button', { name: /^Health/ });
   const choose = async (option: string): Promise<void> => {
-    await choice.click();
+    await choice.press('Enter');
     await app.locator('ion-action-sheet').getByText(option, { exact: true }).click();
   };
   await choose('Choose…');
