@@ -34,6 +34,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private marked?: Record<string, string>;
+  private invalid: HTMLElement[] = [];
   /** Problems of fields that aren't drawn yet, as in a template that comes later. */
   private unmarked: [path: string, text: string][] = [];
 
@@ -47,7 +48,10 @@ export class CoreFormComponent implements DoCheck, OnInit {
     if (fields !== this.marked) {
       this.marked = fields;
       this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
-      this.element.querySelectorAll('[aria-invalid]').forEach((field) => field.removeAttribute('aria-invalid'));
+      this.invalid.forEach((control) =>
+        ['aria-invalid', 'aria-describedby', 'aria-description'].forEach((name) => control.removeAttribute(name)),
+      );
+      this.invalid = [];
       this.unmarked = Object.entries(fields ?? {}).filter(([, text]) => text);
     }
     if (this.unmarked.length) {
@@ -74,10 +78,13 @@ export class CoreFormComponent implements DoCheck, OnInit {
       problem.textContent = text;
       // Inside the label it would become part of the field's name.
       (field.closest('label') ?? field).after(problem);
-      const input = field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field);
-      input.setAttribute('aria-invalid', 'true');
-      input.setAttribute('aria-describedby', problem.id);
-      input.focus();
+      // An `ion-select` has the focus in its inside, from where nothing can refer to what stands around it.
+      const inner = field.shadowRoot?.querySelector<HTMLElement>('button');
+      const control = inner ?? (field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field));
+      control.setAttribute('aria-invalid', 'true');
+      control.setAttribute(inner ? 'aria-description' : 'aria-describedby', inner ? text : problem.id);
+      control.focus();
+      this.invalid.push(control);
     }
 
     return !!field;

@@ -46,8 +46,11 @@ test('entries written while the site is silent arrive once, with each file in it
   await expect(form(app).getByLabel('Height')).toHaveValue('1.5');
   await form(app).getByLabel('Name', { exact: true }).fill('Linden');
   await save(app);
-  await card(app, 'Elm').getByRole('button', { name: 'Delete' }).click();
+  await card(app, 'Elm').getByRole('button', { name: 'View entry' }).first().click();
+  const entry = app.locator('page-addon-mod-data-entry');
+  await entry.getByRole('button', { name: 'Delete' }).click();
   await app.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(entry, 'no other entry takes its place').toHaveCount(0);
   await expect(card(app, 'Elm')).toHaveCount(0);
   await app.reload();
   await app.getByRole('button', { name: 'Trees around us' }).first().click();
@@ -153,6 +156,9 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   const entry = data.entries.at(-2);
   const kind = data.fields.find(({ name }: any) => name === 'Kind of tree');
   kind.options = 'Street tree\nPark tree';
+  const healthField = data.fields.find(({ name }: any) => name === 'Health');
+  healthField.required = true;
+  const health = entry.contents[healthField.id].content;
   const before = structuredClone({ ...entry.contents, [data.fields[2].id]: 0 });
   await openCourse('Trees around us', 'ada');
   await app.getByText('Herbarium', { exact: true }).click();
@@ -172,6 +178,16 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
 
   await form(app).getByLabel('Height').fill('14.5');
   await form(app).getByLabel('Name', { exact: true }).fill('English oak');
+  const choice = form(app).getByRole('button', { name: /^Health/ });
+  const choose = async (option: string): Promise<void> => {
+    await choice.press('Enter');
+    await app.locator('ion-action-sheet').getByText(option, { exact: true }).click();
+  };
+  await choose('Choose…');
+  await save(app);
+  await expect(choice).toHaveAccessibleDescription('Required');
+  await expect(choice).toBeFocused();
+  await choose(health);
   // Only the site knows it, and it is silent for now.
   data.fields[1].required = true;
   site.faults.set('*', { kind: 'drop' });

@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { repeated, templateOf } from '@core/compile/template-of';
+import { CoreEventsProvider } from '@providers/events';
 import { isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -52,6 +53,7 @@ const STATES = `@for (item of entry.items; track item.localId) {
 export class AddonModDataHelperProvider {
   private readonly delegate = inject(AddonModDataFieldsDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly events = inject(CoreEventsProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -89,7 +91,9 @@ export class AddonModDataHelperProvider {
       } else {
         const items = await this.offline.getItems(dataId, siteId);
         const item = items.find(({ localId }) => localId === entryId);
-        if (!item || !(await this.offline.remove(item))) {
+        if (item && (await this.offline.remove(item))) {
+          this.events.trigger(AddonModDataProvider.ENTRY_CHANGED, { dataId, entryId }, siteId);
+        } else {
           this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
         }
       }

@@ -1,4 +1,10 @@
-import type { AddonModLessonAnswer, AddonModLessonGiven, AddonModLessonOutcome, AddonModLessonPage } from '../server';
+import type {
+  AddonModLessonAnswer,
+  AddonModLessonGiven,
+  AddonModLessonOutcome,
+  AddonModLessonPage,
+  AddonModLessonShownPage,
+} from '../server';
 
 /** What a page makes of an answer. */
 export interface AddonModLessonVerdict {
@@ -11,7 +17,10 @@ export interface AddonModLessonVerdict {
 }
 
 /** Whether there is anything to judge: an empty form costs no try. */
-export function isAnswered({ type, answers }: AddonModLessonPage, given: AddonModLessonGiven): boolean {
+export function isAnswered(
+  { type, answers }: Pick<AddonModLessonShownPage, 'answers' | 'type'>,
+  given: AddonModLessonGiven,
+): boolean {
   switch (type) {
     case 'content':
       return answers.some(({ id }) => id === given.button);
@@ -78,12 +87,12 @@ function isRight({ score = 0 }: AddonModLessonAnswer): boolean {
   return score > 0;
 }
 
-function chosenOf(answers: AddonModLessonAnswer[], given: AddonModLessonGiven): AddonModLessonAnswer[] {
+function chosenOf<T extends { id: number }>(answers: T[], given: AddonModLessonGiven): T[] {
   return answers.filter(({ id }) => given.answers?.includes(id));
 }
 
 /** A picture or a formula is an answer, too. */
-export function hasContent(markup = ''): boolean {
+function hasContent(markup = ''): boolean {
   return /<(img|video|audio|math|svg)\b/i.test(markup) || !!tidy(markup.replace(/<[^>]*>|&nbsp;/g, ' '));
 }
 

@@ -22,6 +22,7 @@ import type {
   AddonModLessonStart,
   AddonModLessonStep,
 } from '../server';
+import { isAnswered } from './judge';
 import { AddonModLessonRetake } from './retake';
 
 /** How long a silent site is left alone before it is asked again, in milliseconds. */
@@ -117,6 +118,15 @@ export class AddonModLessonSitting {
     finish?: AddonModLessonFinish,
   ): Promise<AddonModLessonPlace> {
     return this.settle(await this.send(await this.keep(given, finish)));
+  }
+
+  /**
+   * Ends the attempt, with what stands on the screen. An answer that is none, such as an editor that was emptied again,
+   * would be refused, and the whole attempt with it.
+   */
+  async end(finish: AddonModLessonFinish, given?: AddonModLessonGiven & { pageid: number }): Promise<void> {
+    const { page } = this.place;
+    await this.keep(given && page && isAnswered(page, given) ? given : undefined, finish);
   }
 
   /** Stores what the user does. From now on nothing can undo it. */

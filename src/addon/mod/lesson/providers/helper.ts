@@ -8,7 +8,7 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModLessonObstacle, findObstacle, findOpen, isOver } from '../classes/access';
 import { type AddonModLessonValues, CHOICE, PAIR, givenIn } from '../classes/fields';
-import { hasContent } from '../classes/judge';
+import { isAnswered } from '../classes/judge';
 import { endOf } from '../classes/retake';
 import type {
   AddonModLessonAccess,
@@ -343,8 +343,9 @@ export class AddonModLessonHelperProvider {
     if (template === 'multichoice') {
       return answers ? undefined : 'choices';
     }
+    const type = template === 'essay' ? 'essay' : 'shortanswer';
 
-    return hasContent(text) ? undefined : (input?.name ?? textarea!.name);
+    return isAnswered({ type, answers: [] }, { text }) ? undefined : (input?.name ?? textarea!.name);
   }
 
   getProcessData(place: AddonModLessonPlace, result: AddonModLessonResult): AddonModLessonProcessData {

@@ -91,6 +91,25 @@ test('an answer counts once, also when its reply got lost and the application en
   expect(await (await open('Examination at the site')).sitting.hasSeenResult()).toBe(true);
 });
 
+test('an attempt ends with its time, also over an answer that was taken out again', async () => {
+  const { sitting } = await open('Two minutes on lights');
+  while (sitting.place.page!.type !== 'essay') {
+    await sitting.turn(answerTo(sitting.place.page!));
+  }
+  const { id: pageid } = sitting.place.page!;
+  await sitting.end({ time: site.world.time, isoutoftime: true }, { pageid, text: '<p>&nbsp;</p>' });
+  await sitting.deliver();
+  const [{ retake }] = moduleNamed('Two minutes on lights').data.retakes;
+  expect(retake.finished).toMatchObject({ isoutoftime: true });
+  expect(retake.steps).toHaveLength(2);
+});
+
+test('whoever is asked for markup may answer with it', () => {
+  const helper = services.get(AddonModLessonHelperProvider);
+  const question = helper.getQuestion({ id: 1, type: 'shortanswer', title: '', contents: '', answers: [] });
+  expect(['<b>', ' '].map((answer) => helper.findMissing(question, { answer }))).toEqual([undefined, 'answer']);
+});
+
 test('a downloaded lesson is taken without a connection, and the site has it once afterwards', async () => {
   const name = 'Reading a tide table';
   const before = site.calls.length;

@@ -157,9 +157,9 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
 
   /** An entry that the user has deleted leaves nothing to show. */
   private async followChange(entryId: number): Promise<void> {
-    const isShown = entryId === this.content.value?.entry?.id;
+    const isShown = [this.content.by.entryId, this.content.value?.entry?.id].includes(entryId);
     await this.content.reload();
-    if (isShown && this.content.error) {
+    if (isShown && !this.content.value?.entry) {
       await this.nav?.remove(this);
     }
   }
@@ -188,7 +188,9 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
     if (!answer) {
       first = (await this.databases.getEntries(data.id, groupId, NO_SEARCH, siteId, preSets)).entries[0]?.id;
       place = known ? place : Math.min(0, added.length - 1);
-      answer = place < 0 && first ? await this.databases.getEntry(first, groupId, siteId, preSets) : undefined;
+      // Another one in the place of an entry that was taken back would be changed or deleted by mistake.
+      answer =
+        !known && place < 0 && first ? await this.databases.getEntry(first, groupId, siteId, preSets) : undefined;
     }
 
     return {

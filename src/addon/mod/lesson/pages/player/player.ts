@@ -474,9 +474,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   private async end(finish: AddonModLessonFinish): Promise<void> {
     const { question, questionForm, processData } = this;
     const isCut = !!finish.isoutoftime || !!finish.isleft;
-    const values = isCut && question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
-    const hasAnswer = !!values && Object.values(values).some((value) => !!value);
-    await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
+    const isAsked = isCut && !!question && !processData && questionForm.isOpen;
+    await this.sitting!.end(
+      finish,
+      isAsked ? this.helper.prepareQuestionData(question, questionForm.value.values) : undefined,
+    );
     if (questionForm.isOpen) {
       await questionForm.discard();
     }
