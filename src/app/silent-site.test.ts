@@ -17,6 +17,7 @@ import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
+import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
@@ -176,6 +177,7 @@ const READS: Record<string, Read> = {
       services.get(AddonModChatProvider).getChat(idOf('chat'), siteId, preSets),
       services.get(AddonModChoiceProvider).getChoice(idOf('choice'), siteId, preSets),
       services.get(AddonModFeedbackProvider).getFeedback(idOf('feedback'), siteId, preSets),
+      services.get(AddonModLessonProvider).getAccess(server.world.getModules('lesson')[0].instance, siteId, preSets),
       services.get(AddonModScormHelperProvider).getDescription(idOf('scorm'), siteId, preSets),
       services.get(AddonModSurveyProvider).getSurvey(idOf('survey'), siteId, preSets),
     ]);
@@ -206,7 +208,7 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  const written = ['chat', 'choice', 'feedback', 'glossary', 'scorm', 'survey', 'wiki', 'workshop'];
+  const written = ['chat', 'choice', 'feedback', 'glossary', 'lesson', 'scorm', 'survey', 'wiki', 'workshop'];
   server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });

@@ -57,6 +57,10 @@ export default definePractice({
         ? findRetake(place, context, retakeid)
         : { contents: contentsOf(place, lessonRecord(place).version) };
 
+      if (!lessonRecord(place).displaymenu && !may('lesson:manage', place, context)) {
+        throw new PracticeError('nomenu', 'This lesson has no menu.');
+      }
+
       return {
         pages: contents.pages.map(({ id, title, display, displayinmenublock }) => ({
           id,

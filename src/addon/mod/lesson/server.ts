@@ -146,7 +146,7 @@ export interface AddonModLessonGiven {
   answers?: number[];
   text?: string;
   pairs?: Record<number, string>;
-  /** The user goes to another page without an answer. */
+  /** The user goes to another page without an answer; 0 stands for the first one. */
   jump?: number;
 }
 

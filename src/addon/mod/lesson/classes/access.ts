@@ -8,9 +8,9 @@ export function isOver({ finish, endtime }: AddonModLessonHead, now: number): bo
   return !!finish || (endtime > 0 && now >= endtime);
 }
 
-/** The attempt that goes on. */
+/** The attempt that goes on. Teachers may have several. */
 export function findOpen(retakes: AddonModLessonHead[], now: number): AddonModLessonHead | undefined {
-  return retakes.find((retake) => !isOver(retake, now));
+  return retakes.findLast((retake) => !isOver(retake, now));
 }
 
 /** The site and the device decide alike who may begin: what was begun without a connection is not refused later. */

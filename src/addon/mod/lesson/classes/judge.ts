@@ -83,7 +83,7 @@ function chosenOf(answers: AddonModLessonAnswer[], given: AddonModLessonGiven): 
 }
 
 /** A picture or a formula is an answer, too. */
-function hasContent(markup = ''): boolean {
+export function hasContent(markup = ''): boolean {
   return /<(img|video|audio|math|svg)\b/i.test(markup) || !!tidy(markup.replace(/<[^>]*>|&nbsp;/g, ' '));
 }
 

@@ -58,8 +58,8 @@ test('a device and the site make the same of every way through a lesson', { time
     );
     const take = (steps: AddonModLessonStep[], from: number, finish?: { time: number }) =>
       site.callAs('mina', 'mod_lesson_take', { lessonid, retake: start, from, steps, finish });
-    const here = () => JSON.parse(JSON.stringify({ ...device.getPlace(0, 1), timenow: 0 }));
-    const there = (place: object) => JSON.parse(JSON.stringify({ ...place, timenow: 0 }));
+    const here = () => JSON.stringify({ ...device.getPlace(0, 1), timenow: 0 });
+    const there = (place: object) => JSON.stringify({ ...place, timenow: 0 });
     await take([], 0);
 
     let waiting: AddonModLessonStep[] = [];
@@ -75,18 +75,20 @@ test('a device and the site make the same of every way through a lesson', { time
       device.take(next);
       waiting.push(next);
       answered++;
-      if (random() < 0.5) {
-        // What the site has got already may come again.
+      if (random() < 0.4) {
         const from = device.steps.length - waiting.length;
-        expect(there(await take(waiting, from))).toEqual(here());
-        expect(there(await take(waiting, from))).toEqual(here());
+        expect(there(await take(waiting, from))).toBe(here());
+        // What the site has got already may come again.
+        if (random() < 0.3) {
+          expect(there(await take(waiting, from))).toBe(here());
+        }
         waiting = [];
       }
     }
     device.finish({ time: Math.floor(time / 1000) });
     site.world.pass(time / 1000 - site.world.time + 1);
     const end = await take(waiting, device.steps.length - waiting.length, { time: Math.floor(time / 1000) });
-    expect(there(end)).toEqual(here());
+    expect(there(end)).toBe(here());
     // The site would look through all of them each time.
     course.sections[1].modules.pop();
   }

@@ -263,15 +263,16 @@ export class AddonModLessonRetake {
     this.current = this.result.newpageid || pageid;
   }
 
+  /** @param to 0 for the first page. */
   private jump(to: number): void {
-    const page = this.contents.get(to);
+    const first = this.contents.pages[0];
+    const page = to ? this.contents.get(to) : first;
     const mayRetry = !!this.result?.canretry && this.result.pageid === to;
     const isListed = !!this.contents.lesson.displaymenu && !!page?.display && page.displayinmenublock;
-    const isFirst = to === this.contents.pages[0]?.id;
-    if (!page || !(mayRetry || isListed || isFirst || this.isPreview)) {
+    if (!page || !(mayRetry || isListed || page === first || this.isPreview)) {
       throw new AddonModLessonFault('nojump');
     }
-    this.current = to;
+    this.current = page.id;
     this.result = undefined;
   }
 
@@ -322,7 +323,7 @@ export function describe(
     case 'numerical':
       return [escape(text)];
     case 'matching':
-      return answers.map((answer) => `${answer.text} → ${escape(pairs[answer.id] ?? '')}`);
+      return answers.map((answer) => `${answer.text}: ${escape(pairs[answer.id] ?? '')}`);
     default:
       return answers.filter(({ id }) => chosen.includes(id)).map((answer) => answer.text);
   }

@@ -1,10 +1,11 @@
 import { DestroyRef, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
+import { CoreNetworkError, isRefusal } from '@classes/errors';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreOfflineItem } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModLessonProvider, PATIENCE } from '../providers/lesson';
 import { AddonModLessonMemoryProvider } from '../providers/memory';
@@ -44,6 +45,7 @@ export class AddonModLessonSitting {
   private readonly queue = inject(CoreOfflineQueue);
   private readonly site = inject(CoreSitesProvider).getCurrentSite()!;
   private readonly siteId = this.site.getId();
+  private readonly translate = inject(CoreTranslateProvider);
 
   private readonly start: AddonModLessonStart;
   private steps: AddonModLessonStep[] = [];
@@ -65,7 +67,13 @@ export class AddonModLessonSitting {
       timestart: Math.floor(this.site.now() / 1000),
     };
     this.start = { id, version, timestart };
-    inject(DestroyRef).onDestroy(() => (this.isClosed = true));
+    inject(DestroyRef).onDestroy(() => {
+      this.isClosed = true;
+      if (!this.place && !head) {
+        // Nobody has seen it begin, so its time must not run.
+        void this.getWaiting().then((item) => item && this.offline.remove(item));
+      }
+    });
   }
 
   get retakeId(): string {
@@ -80,6 +88,13 @@ export class AddonModLessonSitting {
   /** Begins the attempt, or finds the place where it goes on. */
   async open(): Promise<AddonModLessonPlace> {
     const { lesson } = this.access;
+    if (!this.patience) {
+      const version = await this.lessons.findVersion(lesson.id, this.head?.version, this.siteId);
+      if (!version) {
+        throw new CoreNetworkError(this.translate.instant('addon.mod_lesson.needsconnection'));
+      }
+      this.start.version = version;
+    }
     if (!this.head) {
       await this.memory.set({ lessonid: lesson.id, retakeid: this.start.id, seen: 0, ending: '' }, this.siteId);
 
@@ -271,7 +286,8 @@ export class AddonModLessonSitting {
     }
   }
 
-  private getWaiting(): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
+  /** What of the attempt is not on the site yet. */
+  getWaiting(): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
     return this.offline.getWaiting(this.access.lesson.id, this.start.id, this.siteId);
   }
 

@@ -149,7 +149,7 @@ export function addLessons(world: PracticeWorld): void {
     course,
     'Night sailing',
     lightPages(),
-    { timelimit: 900, ongoing: true },
+    { timelimit: 900, ongoing: true, displaymenu: true },
     {
       password: 'starboard',
       description: '<p>Lights, signals and the rules of the night. You get the password in the harbour office.</p>',

@@ -7,6 +7,8 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonModLessonObstacle, findObstacle, findOpen, isOver } from '../classes/access';
+import { type AddonModLessonValues, CHOICE, PAIR, givenIn } from '../classes/fields';
+import { hasContent } from '../classes/judge';
 import { endOf } from '../classes/retake';
 import type {
   AddonModLessonAccess,
@@ -22,7 +24,7 @@ import type {
   AddonModLessonUserRetake,
 } from '../server';
 import type { AddonModLessonMemory } from './memory';
-import type { AddonModLessonAnswerWork, AddonModLessonWork } from './offline';
+import type { AddonModLessonWork } from './offline';
 
 /** What stands above and below a page. */
 export interface AddonModLessonPageData {
@@ -287,7 +289,7 @@ export class AddonModLessonHelperProvider {
           rows: answers.map((answer) => ({
             id: String(answer.id),
             text: answer.text,
-            name: `pair-${answer.id}`,
+            name: `${PAIR}${answer.id}`,
             options: choices.map((choice) => ({ value: choice, label: choice })),
           })),
         };
@@ -301,7 +303,7 @@ export class AddonModLessonHelperProvider {
             id: `addon-mod_lesson-option-${answer.id}`,
             text: answer.text,
             value: answer.id,
-            name: `answer-${answer.id}`,
+            name: `${CHOICE}${answer.id}`,
             disabled: isReview,
           })),
         };
@@ -309,16 +311,13 @@ export class AddonModLessonHelperProvider {
   }
 
   /** What was answered, as the fields hold it. */
-  getValues(
-    { type, multi }: AddonModLessonShownPage,
-    given: AddonModLessonGiven = {},
-  ): AddonModLessonAnswerWork['values'] {
+  getValues({ type, multi }: AddonModLessonShownPage, given: AddonModLessonGiven = {}): AddonModLessonValues {
     const { answers = [], text, pairs = {} } = given;
     if (type === 'matching') {
-      return Object.fromEntries(Object.entries(pairs).map(([id, choice]) => [`pair-${id}`, choice]));
+      return Object.fromEntries(Object.entries(pairs).map(([id, choice]) => [`${PAIR}${id}`, choice]));
     }
     if (multi) {
-      return Object.fromEntries(answers.map((id) => [`answer-${id}`, true]));
+      return Object.fromEntries(answers.map((id) => [`${CHOICE}${id}`, true]));
     }
 
     return { answer: answers[0] ?? text };
@@ -326,44 +325,26 @@ export class AddonModLessonHelperProvider {
 
   /** What the site gets of a form. */
   prepareQuestionData(
-    { template, hiddenInputs, multi, options = [], rows = [] }: AddonModLessonQuestion,
-    values: AddonModLessonAnswerWork['values'],
+    { hiddenInputs }: AddonModLessonQuestion,
+    values: AddonModLessonValues,
   ): AddonModLessonGiven & { pageid: number } {
-    const pageid = Number(hiddenInputs.find(({ name }) => name === 'pageid')!.value);
-    const { answer } = values;
-
-    switch (template) {
-      case 'matching':
-        return { pageid, pairs: Object.fromEntries(rows.map(({ id, name }) => [id, String(values[name] ?? '')])) };
-      case 'multichoice':
-        return {
-          pageid,
-          answers: options
-            .filter(({ name, value }) => (multi ? values[name] : answer === value))
-            .map(({ value }) => value),
-        };
-      default:
-        return { pageid, text: String(answer ?? '') };
-    }
+    return { pageid: Number(hiddenInputs.find(({ name }) => name === 'pageid')!.value), ...givenIn(values) };
   }
 
   /** The name of the field that lacks an answer, if one does. */
-  findMissing(question: AddonModLessonQuestion, values: AddonModLessonAnswerWork['values']): string | undefined {
-    const { answers, pairs, text } = this.prepareQuestionData(question, values);
-    if (pairs) {
-      return question.rows!.find(({ id }) => !pairs[Number(id)])?.name;
+  findMissing(
+    { template, rows = [], input, textarea }: AddonModLessonQuestion,
+    values: AddonModLessonValues,
+  ): string | undefined {
+    const { answers, text = '' } = givenIn(values);
+    if (template === 'matching') {
+      return rows.find(({ name }) => !values[name])?.name;
     }
-    if (answers) {
-      return answers.length ? undefined : 'choices';
+    if (template === 'multichoice') {
+      return answers ? undefined : 'choices';
     }
-    const isEmpty =
-      !/<(img|video|audio)\b/i.test(text!) &&
-      !this.textUtils
-        .cleanTags(text)
-        .replace(/&nbsp;/g, '')
-        .trim();
 
-    return isEmpty ? (question.input?.name ?? question.textarea!.name) : undefined;
+    return hasContent(text) ? undefined : (input?.name ?? textarea!.name);
   }
 
   getProcessData(place: AddonModLessonPlace, result: AddonModLessonResult): AddonModLessonProcessData {
@@ -524,7 +505,10 @@ export class AddonModLessonHelperProvider {
         return answers.map(({ id, text }) => {
           const checked = !!given.answers?.includes(id);
 
-          return [{ isCheckbox: true, content: text, name: `answer-${id}`, checked, highlight: checked }, shareOf(id)];
+          return [
+            { isCheckbox: true, content: text, name: `${CHOICE}${id}`, checked, highlight: checked },
+            shareOf(id),
+          ];
         });
     }
   }

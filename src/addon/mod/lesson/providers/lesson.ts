@@ -79,22 +79,38 @@ export class AddonModLessonProvider {
 
   /** The pages as they were downloaded; nothing when they were not. */
   async getContents(
-    access: AddonModLessonAccess,
+    { lesson }: AddonModLessonAccess,
     version: number,
     siteId?: string,
   ): Promise<AddonModLessonContents | undefined> {
+    const found = (await this.getDownloaded(lesson.id, siteId)).find((candidate) => candidate.version === version);
+
+    return found && new AddonModLessonContents(lesson, found.pages);
+  }
+
+  /**
+   * The version that can be taken without a connection; nothing when the lesson is not on the device.
+   *
+   * @param wanted Of an attempt that has begun; otherwise the newest that is there.
+   */
+  async findVersion(lessonId: number, wanted?: number, siteId?: string): Promise<number | undefined> {
+    const versions = (await this.getDownloaded(lessonId, siteId)).map(({ version }) => version);
+
+    return wanted ? versions.find((version) => version === wanted) : versions.sort((a, b) => a - b).at(-1);
+  }
+
+  private async getDownloaded(lessonId: number, siteId?: string): Promise<AddonModLessonDownload['contents']> {
     const site = await this.sites.getSite(siteId);
     try {
       const { contents } = await site.read(
         'mod_lesson_download',
-        { lessonid: access.lesson.id },
-        { lastKnown: true, timeout: PATIENCE, unstored: await this.getPassword(access.lesson.id, site.getId()) },
+        { lessonid: lessonId },
+        { lastKnown: true, timeout: PATIENCE, unstored: await this.getPassword(lessonId, site.getId()) },
       );
-      const found = contents.find((candidate) => candidate.version === version);
 
-      return found && new AddonModLessonContents(access.lesson, found.pages);
+      return contents;
     } catch {
-      return undefined;
+      return [];
     }
   }
 

@@ -210,3 +210,71 @@ test('whatever goes wrong, the site has each step of an attempt once, in its ord
   }
   expect(Math.min(kept.mina, kept.omar)).toBeGreaterThan(10);
 });
+
+test('an answer that was being written when the application ended counts with the end of the time', async () => {
+  const name = 'Two minutes on lights';
+  const { sitting, place } = await open(name);
+  const { lesson } = sitting.access;
+  const offline = services.get(AddonModLessonOfflineProvider);
+  const page = place.page!;
+  const access = offline
+    .forAnswers(siteId, () => Promise.reject())
+    .inForm({ lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, pageid: page.id, values: {} }, [
+      place.retake.id,
+      0,
+    ]);
+  const values = { answer: page.answers[0].id };
+  const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, pageid: page.id, values };
+  await access.write(work, {});
+  site.world.pass(200);
+  const [head] = (await services.get(AddonModLessonProvider).getAccess(lesson.id, siteId, { getFromCache: false }))
+    .retakes;
+  await offline.finishLate(lesson, head, siteId);
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(moduleNamed(name).data.retakes[0].retake.getEnd()).toMatchObject({ correct: 1, isoutoftime: true, late: 0 });
+  expect(await offline.getDrafts(lesson.id, siteId)).toEqual([]);
+});
+
+test('a page costs one call, in a lesson of 500 as in one of five, and without a password there is none', async () => {
+  const { sitting } = await open('Five hundred signals');
+  const before = site.calls.length;
+  await sitting.turn(answerTo(sitting.place.page!));
+  expect(site.calls.slice(before)).toEqual(['mod_lesson_take']);
+
+  const { instance: lessonid, data } = moduleNamed('Night sailing');
+  const retake = { id: 'x', version: 1, timestart: site.world.time };
+  const ask = () => [
+    site.callAs('mina', 'mod_lesson_download', { lessonid }),
+    site.callAs('mina', 'mod_lesson_get_menu', { lessonid }),
+    site.callAs('mina', 'mod_lesson_take', { lessonid, retake, from: 0, steps: [] }),
+  ];
+  for (const answer of await Promise.allSettled(ask())) {
+    expect(answer).toMatchObject({ reason: { errorcode: 'passwordneeded' } });
+  }
+  const file = site.world.files.get('lesson/lights.svg')!;
+  const mina = site.world.getUser('mina')!;
+  expect(site.mayRead(file, mina)).toBe(false);
+  expect((await site.callAs('mina', 'mod_lesson_get_lesson', { lessonid })).lesson.mediafile).toBeUndefined();
+  const lessons = services.get(AddonModLessonProvider);
+  expect(await lessons.enter(lessonid, 'port', siteId)).toBe(false);
+  expect(await lessons.enter(lessonid, 'starboard', siteId)).toBe(true);
+  expect(site.mayRead(file, mina)).toBe(true);
+  await Promise.all(ask());
+  expect(data.retakes).toHaveLength(1);
+});
+
+test('reports count what has come to its end, and only for those who may see it', async () => {
+  const { instance: lessonid } = moduleNamed('Reading a tide table');
+  const [morning, evening] = site.world.courses.find(({ fullname }) => fullname === 'Seamanship')!.groups;
+  const read = async (groupid: number, username = 'ada') =>
+    (await site.callAs(username, 'mod_lesson_get_report', { lessonid, groupid })).overview!;
+  const { students, numofattempts, avescore } = await read(evening.id);
+  // She has begun another attempt since.
+  expect([students.length, numofattempts, avescore]).toEqual([1, 1, 100]);
+  expect((await read(morning.id)).students).toHaveLength(2);
+  // An assistant without a group sees nobody, and a learner only themselves.
+  expect(await read(0, 'jonas')).toBeNull();
+  await expect(read(0, 'mina')).rejects.toMatchObject({ errorcode: 'nopermissions' });
+  const userid = site.world.getUser('lea')!.id;
+  await expect(site.callAs('mina', 'mod_lesson_get_user_retakes', { lessonid, userid })).rejects.toThrow();
+});

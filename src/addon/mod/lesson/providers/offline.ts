@@ -5,7 +5,15 @@ import { type CoreOfflineItem, type CoreOfflineOptions, isWaiting } from '@provi
 import { CoreOfflineBaseProvider, type CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import { CoreTranslateProvider } from '@providers/translate';
 
-import type { AddonModLessonFinish, AddonModLessonPlace, AddonModLessonStart, AddonModLessonStep } from '../server';
+import { type AddonModLessonValues, givenIn } from '../classes/fields';
+import type {
+  AddonModLessonFinish,
+  AddonModLessonHead,
+  AddonModLessonPlace,
+  AddonModLessonRecord,
+  AddonModLessonStart,
+  AddonModLessonStep,
+} from '../server';
 
 /** What was done in one attempt and is not on the site yet. */
 export interface AddonModLessonWork {
@@ -27,8 +35,7 @@ export interface AddonModLessonAnswerWork {
   name: string;
   retakeid: string;
   pageid: number;
-  /** By the names of the fields. */
-  values: Record<string, string | number | boolean | undefined>;
+  values: AddonModLessonValues;
 }
 
 /** Keeps attempts on the device until the site has them: each of them is one piece of work, however long it is. */
@@ -79,6 +86,34 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
     siteId?: string,
   ): Promise<CoreOfflineItem<AddonModLessonWork> | undefined> {
     return (await this.getItems(lessonId, siteId)).find((item) => isWaiting(item) && item.work.retake.id === retakeId);
+  }
+
+  /** What stood on the screen when the time ran out counts, also when the application had ended before. */
+  async finishLate(
+    lesson: AddonModLessonRecord,
+    { id, version, timestart, endtime, count }: AddonModLessonHead,
+    siteId: string,
+  ): Promise<void> {
+    for (const item of await this.getDrafts(lesson.id, siteId)) {
+      const { work, time } = item.draft as unknown as { work: AddonModLessonAnswerWork; time: number };
+      if (work.retakeid === id && time <= endtime * 1000) {
+        const step = { ...givenIn(work.values), pageid: work.pageid, time };
+        await this.keep(
+          {
+            lessonid: lesson.id,
+            cmid: lesson.coursemodule,
+            name: lesson.name,
+            retake: { id, version, timestart },
+            from: count,
+            steps: [step],
+            finish: { time: endtime, isoutoftime: true },
+          },
+          {},
+          siteId,
+        );
+        await this.remove(item);
+      }
+    }
   }
 
   /**

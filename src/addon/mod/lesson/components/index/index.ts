@@ -70,9 +70,13 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
       };
     },
     invalidate: (siteId) => this.lessons.invalidateLesson(this.module.instance!, siteId),
-    show: ({ access: { lesson } }) => {
+    show: ({ access: { lesson }, retakes, open }) => {
       this.description = lesson.intro || this.description;
       this.dataRetrieved.emit(lesson);
+      const last = retakes.at(-1);
+      if (last && !last.finish && !open) {
+        void this.offline.finishLate(lesson, last, this.siteId);
+      }
     },
     // When it opens and closes, and when the time of an attempt is up.
     changesAt: ({ access: { lesson }, open }) => [lesson.available, lesson.deadline, open?.endtime],

@@ -5,8 +5,8 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
+import type { AddonModLessonValues } from '../../classes/fields';
 import type { AddonModLessonQuestion } from '../../providers/helper';
-import type { AddonModLessonAnswerWork } from '../../providers/offline';
 import type { AddonModLessonRecord } from '../../server';
 
 /** The fields in which a question is answered. */
@@ -19,7 +19,7 @@ import type { AddonModLessonRecord } from '../../server';
 export class AddonModLessonQuestionComponent {
   @Input({ required: true }) question!: AddonModLessonQuestion;
   /** By the names of the fields. They change in place. */
-  @Input({ required: true }) values!: AddonModLessonAnswerWork['values'];
+  @Input({ required: true }) values!: AddonModLessonValues;
   @Input({ required: true }) lesson!: AddonModLessonRecord;
   @Input({ required: true }) component!: string;
   @Input({ required: true }) courseId!: number;

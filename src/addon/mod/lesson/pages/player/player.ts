@@ -14,6 +14,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
 import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
@@ -33,6 +34,7 @@ import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import type { AddonModLessonValues } from '../../classes/fields';
 import { AddonModLessonSitting } from '../../classes/sitting';
 import { AddonModLessonEndComponent } from '../../components/end/end';
 import { AddonModLessonQuestionComponent } from '../../components/question/question';
@@ -74,6 +76,8 @@ declare module '@classes/pages' {
 
 interface Opening extends AddonModLessonState {
   access: AddonModLessonAccess;
+  /** What the site had refused before, by `localId`. */
+  refused: number[];
 }
 
 /** Lets the user take a lesson, page by page. */
@@ -117,7 +121,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** The user looks at a finished attempt. */
   review = false;
   /** Of the answer that is looked at again. */
-  reviewValues: AddonModLessonAnswerWork['values'] = {};
+  reviewValues: AddonModLessonValues = {};
   lessonPages: AddonModLessonMenuPage[] = [];
   loadingMenu = false;
   /** Something is being done with what stands on the screen. */
@@ -156,7 +160,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         this.memory.get(this.lessonId, siteId),
       ]);
 
-      return { access, ...this.helper.getState(access, items, memory, this.clock.now() / 1000) };
+      return {
+        access,
+        refused: items.filter(({ isRefused }) => isRefused).map(({ localId }) => localId),
+        ...this.helper.getState(access, items, memory, this.clock.now() / 1000),
+      };
     },
     show: (opening) => void this.begin(opening),
     // From now on the attempt is shown.
@@ -290,6 +298,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       const { message } = (!isSaved && this.questionForm.problem) || {};
       if (message) {
         this.fail(message);
+        if (await this.wasRefused()) {
+          await this.questionForm.discard();
+          this.leave();
+        }
       }
     }
   }
@@ -361,7 +373,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     const { access, open, finishedOffline, retakes, preventMessages } = opening;
     const { isContinued, reviewId } = this.params;
     const reviewed = retakes.find(({ id }) => id === reviewId);
-    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : open);
+    // Teachers look at the lesson as it is now.
+    const underWay = access.canmanage ? undefined : open;
+    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : underWay);
     try {
       if (access.askpassword) {
         throw this.translate.instant('addon.mod_lesson.passwordneeded');
@@ -378,11 +392,10 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       if (place.retake.version !== access.lesson.version) {
         this.messages = [{ message: this.translate.instant('addon.mod_lesson.changedsince') }];
       }
-      const first = !isContinued && !reviewed && open ? await this.findFirstPage(place) : undefined;
       if (reviewed) {
         await this.alone(() => this.startReview(place.end!.reviewpageid!));
-      } else if (first) {
-        await this.alone(async () => this.jumpToPage(first));
+      } else if (!isContinued && place.retake.count) {
+        await this.alone(async () => this.showPlace(await sitting.turn({ pageid: place.page?.id ?? 0, jump: 0 })));
       } else {
         await this.alone(() => this.goOn(place));
       }
@@ -390,13 +403,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.fail(error);
       this.leave();
     }
-  }
-
-  /** Nothing when the user is there. */
-  private async findFirstPage(place: AddonModLessonPlace): Promise<number | undefined> {
-    const first = place.retake.count ? (await this.sitting!.getMenu())[0]?.id : undefined;
-
-    return first === place.page?.id ? undefined : first;
   }
 
   /** Shows where the user was, or first what became of an answer whose reply got lost. */
@@ -464,10 +470,11 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** Ends the attempt, with what stands on the screen. */
+  /** Ends the attempt. Where that cuts the user short, what stands on the screen goes along. */
   private async end(finish: AddonModLessonFinish): Promise<void> {
     const { question, questionForm, processData } = this;
-    const values = question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
+    const isCut = !!finish.isoutoftime || !!finish.isleft;
+    const values = isCut && question && !processData && questionForm.isOpen ? questionForm.value.values : undefined;
     const hasAnswer = !!values && Object.values(values).some((value) => !!value);
     await this.sitting!.keep(hasAnswer ? this.helper.prepareQuestionData(question!, values) : undefined, finish);
     if (questionForm.isOpen) {
@@ -493,9 +500,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.unblock();
       this.changed();
     } else if (place.page) {
-      this.showPage(place.page);
-      if (this.question) {
+      if (place.page.type !== 'content') {
         const { lesson } = access;
+        // Before the question shows: no answer is ever seen on another page.
         await this.questionForm.begin({
           // Who comes back to a question begins with an empty form.
           about: [place.retake.id, place.retake.count],
@@ -509,6 +516,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
           },
         });
       }
+      this.showPage(place.page);
     } else {
       await this.finishRetake();
     }
@@ -545,6 +553,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         await work();
       } catch (error) {
         this.fail(error);
+        if (isRefusal(error)) {
+          this.leave();
+        }
       } finally {
         this.isWorking = false;
       }
@@ -557,16 +568,23 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.domUtils.showErrorModalDefault(error, 'addon.mod_lesson.erroropen', true);
   }
 
+  /** The site may refuse an attempt long after the user has gone on with it. Whoever waits for it hears of that there. */
   private async wasSent(): Promise<void> {
-    const items = await this.offline.getItems(this.lessonId, this.siteId);
-    const own = items.filter(({ work }) => work.retake.id === this.sitting?.retakeId);
-    const refused = own.find(({ isRefused }) => isRefused);
-    if (refused && !this.forceLeave) {
-      // What was answered stands beside the lesson, with the site's reason.
+    if (!this.isBusy && !this.forceLeave && (await this.wasRefused())) {
       this.leave();
-    } else if (!own.length && this.eolData?.offline) {
+    } else if (this.eolData?.offline && !(await this.sitting!.getWaiting())) {
       this.eolData = { ...this.eolData, offline: undefined };
     }
+  }
+
+  /** What was answered then stands beside the lesson, with the site's reason. */
+  private async wasRefused(): Promise<boolean> {
+    const items = await this.offline.getItems(this.lessonId, this.siteId);
+
+    return items.some(
+      ({ work, isRefused, localId }) =>
+        isRefused && work.retake.id === this.sitting?.retakeId && !this.opening.value!.refused.includes(localId),
+    );
   }
 
   private guardLeaving(): () => Promise<boolean> {
@@ -578,8 +596,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
           undefined,
           this.translate.instant('addon.mod_lesson.endattempt'),
         );
-        this.forceLeave = true;
         await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true });
+        this.forceLeave = true;
       }
 
       return true;
