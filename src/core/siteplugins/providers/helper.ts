@@ -69,7 +69,8 @@ export class CoreSitePluginsHelperProvider {
   private readonly makers = new Map<CoreSitePluginsKind, ReturnType<CoreSitePluginsKind['load']>>();
   /** Where each handler is registered. */
   private readonly delegates = new Map<string, Set<string>>();
-  private updating?: Promise<void>;
+  /** By account: one whose site is silent keeps no other from its plugins. */
+  private readonly updating = new Map<string, Promise<void>>();
   /** The account that lacks something of its site. */
   private failedSiteId = '';
   private announcement?: ReturnType<typeof setTimeout>;
@@ -119,8 +120,9 @@ export class CoreSitePluginsHelperProvider {
     if (siteId !== this.sites.getCurrentSiteId()) {
       return;
     }
-    this.updating ??= this.fetchAndLoad(siteId).finally(() => (this.updating = undefined));
-    await this.updating;
+    const updating = this.updating.get(siteId) ?? this.fetchAndLoad(siteId).finally(() => this.updating.delete(siteId));
+    this.updating.set(siteId, updating);
+    await updating;
   }
 
   /** The plugins that can be used. */
@@ -240,7 +242,9 @@ export class CoreSitePluginsHelperProvider {
       await this.loadSitePlugins(siteId, plugins);
     } catch (error) {
       this.logger.debug('The plugins of the site could not be loaded', error);
-      this.failedSiteId = siteId;
+      if (siteId === this.sites.getCurrentSiteId()) {
+        this.failedSiteId = siteId;
+      }
     }
     if (this.failedSiteId) {
       setTimeout(() => {
