@@ -42,9 +42,7 @@ export class CoreCoursesProvider {
     course: CoreCourseRecord;
   }>;
   /** The user's list has gained or lost courses; `added` are those gained. */
-  static readonly EVENT_MY_COURSES_CHANGED = 'courses_my_courses_changed' as CoreSiteEvent<{
-    added: CoreCourseRecord[];
-  }>;
+  static readonly EVENT_MY_COURSES_CHANGED = CoreEventsProvider.MY_COURSES_CHANGED;
   /** The dashboard's download options were switched. */
   static readonly EVENT_DASHBOARD_DOWNLOAD_ENABLED_CHANGED = 'courses_dashboard_download_enabled_changed' as CoreEvent<{
     enabled: boolean;

@@ -3,6 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreWSError } from '@classes/errors';
 import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSitePublicConfigRecord } from '@classes/server';
+import type { CoreCourseRecord } from '@core/courses/server';
 
 import type { CorePackageStatusChange } from './filepool/types';
 import { CoreLoggerProvider } from './logger';
@@ -27,6 +28,8 @@ export class CoreEventsProvider {
   static readonly SITE_ANSWERS_AGAIN = 'site_answers_again' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
+  /** Here for those who can't wait for the code of the courses. */
+  static readonly MY_COURSES_CHANGED = 'courses_my_courses_changed' as CoreSiteEvent<{ added: CoreCourseRecord[] }>;
   /** The account has to sign in again; the error says why. */
   static readonly SESSION_EXPIRED = 'session_expired' as CoreSiteEvent<{ error: CoreWSError }>;
   /** The site takes the account's calls again: what it refused may be asked for once more. */

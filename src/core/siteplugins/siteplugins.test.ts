@@ -100,6 +100,23 @@ it('a site without plugins costs one call, and no new start', async () => {
   expect(demand).not.toHaveBeenCalled();
 });
 
+it('an account gets its plugins although the site of the one before is silent', async () => {
+  const silent = await PracticeSite.start();
+  silent.faults.set('tool_mobile_get_plugins', { kind: 'stall' });
+  addPlugin(site.world, plugin('lab'));
+  try {
+    start();
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token } = await sites.getUserToken(silent.url, 'mina', 'practice');
+    void services.get(CoreSitePluginsHelperProvider).update(await sites.newSite(siteUrl, token));
+    await vi.waitFor(() => expect(silent.calls).toContain('tool_mobile_get_plugins'), 10000);
+    void services.get(CoreSitePluginsHelperProvider).update(await signIn());
+    await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 5000);
+  } finally {
+    await silent.stop();
+  }
+});
+
 it('unchanged plugins are asked for nothing, and one that the site has taken away goes', async () => {
   for (let number = 0; number < 50; number++) {
     addPlugin(site.world, plugin(`lab${number}`));

@@ -150,6 +150,9 @@ test('ten times the content takes about ten times the work, whatever it holds', 
     texts.forEach((text) => filterXss(text, ['p', 'a']));
     stripDangerousProtocols(texts[4]);
     await validate({ type: 'list', field: { type: 'library' } }, parts);
+    await validate({ type: 'number' }, `${'1'.repeat(count * 40)}x`);
+    const style = `font-family:${' '.repeat(count * 40)}!`;
+    await validate({ type: 'text', tags: ['p'], font: { family: true } }, `<p style="${style}">a</p>`);
 
     return performance.now() - start;
   };

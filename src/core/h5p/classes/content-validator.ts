@@ -17,12 +17,12 @@ type Values = Record<string, any>;
 /** A path that the editor of the packages has left, into the folder of another content. */
 const ELSEWHERE = /^(?:\.\.\/){1,2}(?:.*content\/)?(?:\d+|editor)\/(.+)$/;
 const SUB_CONTENT_ID = /^\{?[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}\}?$/;
-const NUMBER = /^\s*[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?\s*$/i;
+const NUMBER = /^\s*[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?\s*$/i;
 const COLOUR = /\s*(#[a-f\d]{6}|rgba?\([\d, ]+\))\s*/.source;
 const LENGTH = / *[\d.]+(em|px|%)/.source;
 const STYLES: Record<string, string> = {
   size: `font-size:${LENGTH} *;?`,
-  family: 'font-family: *[-a-z\\d," ]+;?',
+  family: 'font-family:[-a-z\\d," ]+;?',
   color: `color:${COLOUR};?`,
   background: `background-color:${COLOUR};?`,
   spacing: `letter-spacing:${LENGTH} *;?`,

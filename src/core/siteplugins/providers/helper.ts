@@ -3,10 +3,9 @@ import { Injectable, Injector, inject, runInInjectionContext } from '@angular/co
 import { CoreSite } from '@classes/site';
 import { CoreCompileProvider } from '@core/compile/providers/compile';
 import { CoreAppProvider } from '@providers/app';
-import { CoreCoursesProvider } from '@providers/courses';
 import type { CoreDelegateHandler } from '@providers/delegate';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFeaturesProvider, lazyService } from '@providers/features';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreRestartProvider } from '@providers/restart';
@@ -14,9 +13,8 @@ import { CoreSiteHandlersProvider } from '@providers/site-handlers';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
-import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
-import type { CoreSitePluginsHandlerRecord, CoreSitePluginsRegister } from '../classes/handler';
+import type { CoreSitePluginsHandlerRecord, CoreSitePluginsKind, CoreSitePluginsRegister } from '../classes/handler';
 import { SITE_PLUGINS_TABLE } from '../classes/table';
 import type {
   CoreSitePluginsContentRecord,
@@ -47,6 +45,8 @@ const ONLY_FROM_SITE = { getFromCache: 0, emergencyCache: 0 };
 /**
  * Makes handlers of what a site adds to the application. What the device has stored is there at once; the site is asked
  * behind it, and whatever goes wrong in one plugin leaves the others alone.
+ *
+ * The main menu waits for it: what the first screen doesn't need anyway is loaded when it is used.
  */
 @Injectable({ providedIn: 'root' })
 export class CoreSitePluginsHelperProvider {
@@ -62,12 +62,15 @@ export class CoreSitePluginsHelperProvider {
   private readonly sites = inject(CoreSitesProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly urlUtils = inject(CoreUrlUtilsProvider);
+  private readonly urlUtils = lazyService(() => import('@providers/utils/url').then((m) => m.CoreUrlUtilsProvider));
 
   private stored: Stored = { plugins: [], results: {} };
+  /** What makes the handlers of each kind. Fifty plugins of one kind would load it fifty times otherwise. */
+  private readonly makers = new Map<CoreSitePluginsKind, ReturnType<CoreSitePluginsKind['load']>>();
   /** Where each handler is registered. */
   private readonly delegates = new Map<string, Set<string>>();
-  private updating?: Promise<void>;
+  /** By account: one whose site is silent keeps no other from its plugins. */
+  private readonly updating = new Map<string, Promise<void>>();
   /** The account that lacks something of its site. */
   private failedSiteId = '';
   private announcement?: ReturnType<typeof setTimeout>;
@@ -78,7 +81,7 @@ export class CoreSitePluginsHelperProvider {
       (isOnline) => isOnline && this.failedSiteId && void this.update(this.failedSiteId),
     );
     this.events.on(
-      CoreCoursesProvider.EVENT_MY_COURSES_CHANGED,
+      CoreEventsProvider.MY_COURSES_CHANGED,
       ({ siteId, added }) =>
         added?.length && siteId === this.sites.getCurrentSiteId() && void this.reloadCourseRestrictHandlers(),
     );
@@ -117,8 +120,9 @@ export class CoreSitePluginsHelperProvider {
     if (siteId !== this.sites.getCurrentSiteId()) {
       return;
     }
-    this.updating ??= this.fetchAndLoad(siteId).finally(() => (this.updating = undefined));
-    await this.updating;
+    const updating = this.updating.get(siteId) ?? this.fetchAndLoad(siteId).finally(() => this.updating.delete(siteId));
+    this.updating.set(siteId, updating);
+    await updating;
   }
 
   /** The plugins that can be used. */
@@ -200,7 +204,9 @@ export class CoreSitePluginsHelperProvider {
     const componentId = `${name}#main`;
     const named = styles?.url;
     let url =
-      named && !this.urlUtils.isAbsoluteURL(named) ? this.textUtils.concatenatePaths(site.getURL(), named) : named;
+      named && !(await this.urlUtils()).isAbsoluteURL(named)
+        ? this.textUtils.concatenatePaths(site.getURL(), named)
+        : named;
     if (url && styles?.version) {
       url += `${url.includes('?') ? '&' : '?'}version=${styles.version}`;
     }
@@ -236,7 +242,9 @@ export class CoreSitePluginsHelperProvider {
       await this.loadSitePlugins(siteId, plugins);
     } catch (error) {
       this.logger.debug('The plugins of the site could not be loaded', error);
-      this.failedSiteId = siteId;
+      if (siteId === this.sites.getCurrentSiteId()) {
+        this.failedSiteId = siteId;
+      }
     }
     if (this.failedSiteId) {
       setTimeout(() => {
@@ -342,7 +350,7 @@ export class CoreSitePluginsHelperProvider {
       return;
     }
     try {
-      const make = await kind.load();
+      const make = await this.loadKind(kind);
       if (siteId !== this.sites.getCurrentSiteId()) {
         return;
       }
@@ -357,6 +365,15 @@ export class CoreSitePluginsHelperProvider {
     } catch (error) {
       this.logger.error(`The handler "${name}" could not be registered`, error);
     }
+  }
+
+  private loadKind(kind: CoreSitePluginsKind): ReturnType<CoreSitePluginsKind['load']> {
+    const loading = this.makers.get(kind) ?? kind.load();
+    this.makers.set(kind, loading);
+    // The next try loads it again.
+    loading.catch(() => this.makers.delete(kind));
+
+    return loading;
   }
 
   /** Nobody waits for the look. */

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { CoreCoursesProvider } from '@providers/courses';
+import { lazyService } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
@@ -22,7 +22,7 @@ export class CoreSitePluginsProvider {
   /** Something of a site runs in the application. */
   hasSitePluginsLoaded = false;
 
-  private readonly courses = inject(CoreCoursesProvider);
+  private readonly courses = lazyService(() => import('@providers/courses').then((m) => m.CoreCoursesProvider));
   private readonly sites = inject(CoreSitesProvider);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly records = new Map<string, CoreSitePluginsHandlerRecord>();
@@ -153,7 +153,7 @@ export class CoreSitePluginsProvider {
       return false;
     }
 
-    return !restrictToEnrolled || (!!courseId && (await this.courses.isUserEnrolled(courseId, siteId)));
+    return !restrictToEnrolled || (!!courseId && (await (await this.courses()).isUserEnrolled(courseId, siteId)));
   }
 
   isHandlerEnabledForUser(
