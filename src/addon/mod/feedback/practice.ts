@@ -142,6 +142,12 @@ export default definePractice({
     'feedback:edititems': ['teacher'],
   },
 
+  current: {
+    mod_feedback_save_response: ({ cmid }, context) => ({
+      answers: feedbackOf(enterModule(cmid, context)).saved.get(context.user.id)?.answers ?? {},
+    }),
+  },
+
   functions: {
     mod_feedback_get_feedback: ({ cmid }, context) => {
       const place = enterModule(cmid, context);

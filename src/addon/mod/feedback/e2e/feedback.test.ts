@@ -1,4 +1,5 @@
 import { expect, test } from '../../../../testing/e2e';
+import { TestBrowser } from '../../../../testing/sessions';
 
 test('a form is answered back and forth, across a restart and without a connection', async ({
   app,
@@ -53,4 +54,45 @@ test('a teacher reads the analysis, who has answered and who has not', async ({ 
   await app.getByRole('button', { name: 'Submitted answers' }).click();
   await app.getByText('Student 0500').click();
   await expect(app.getByRole('paragraph').filter({ hasText: 'Not clear at all' })).toBeVisible();
+});
+
+test('a response that is written on two devices at once keeps the answers of both', async ({
+  app,
+  site,
+  openCourse,
+  browser,
+  address,
+}) => {
+  const begin = async (page: typeof app): Promise<void> => {
+    await page.getByText('Looking back at the lab week').click();
+    await page.getByRole('button', { name: 'Answer the questions' }).click();
+    await expect(page.getByLabel('Mostly clear')).toBeVisible();
+  };
+  await openCourse('After the lab week');
+  await begin(app);
+
+  const others = new TestBrowser();
+  const phone = await (await others.open(browser, {})).newPage();
+  await others.openSignedIn(phone, address, site, 'mina');
+  await phone.getByRole('button', { name: 'After the lab week', exact: true }).first().click();
+  await begin(phone);
+  await phone.getByLabel('Mostly clear').check();
+  await phone.getByRole('button', { name: 'Next page' }).click();
+  await phone.getByRole('spinbutton').fill('3');
+  await phone.getByRole('button', { name: 'Next page' }).click();
+  await expect(phone.getByText('Which stations helped you?')).toBeVisible();
+  await others.close();
+
+  // The first device knows nothing of that.
+  await app.getByLabel('Very clear').check();
+  await app.getByRole('button', { name: 'Next page' }).click();
+  await expect(app.locator('blockquote')).toHaveText('How clear were the instructions? Mostly clear');
+  await app.getByRole('button', { name: /keep mine/i }).click();
+  await app.getByRole('button', { name: 'Next page' }).click();
+  await expect(app.getByRole('spinbutton')).toBeVisible();
+  await app.goBack();
+  await app.getByRole('button', { name: 'Continue answering' }).click();
+  await expect(app.getByRole('spinbutton')).toHaveValue('3');
+  await app.getByRole('button', { name: 'Previous page' }).click();
+  await expect(app.getByLabel('Very clear')).toBeChecked();
 });

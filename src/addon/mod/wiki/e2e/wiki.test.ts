@@ -68,3 +68,30 @@ test('a first page is written without a connection, and one whose name is taken 
       ['A new start', 'Welcome.'],
     ]);
 });
+
+test('the first pages of two groups, written without a connection, stay apart', async ({ app, site, openCourse }) => {
+  const { data } = site.world.getModules('wiki').find(({ name }) => name === 'Each team by itself')!;
+  data.subwikis = [];
+  await openCourse('The school paper', 'ada');
+  await app.getByText('Each team by itself').click();
+  const choose = async (group: string): Promise<void> => {
+    await app.getByRole('button', { name: 'Choose whose pages' }).click();
+    await app.locator('addon-mod-wiki-subwiki-picker').getByText(group).click();
+    await expect(app.getByText('Nobody has written anything')).toBeVisible();
+  };
+  await choose('Photos');
+  await choose('Layout');
+  await app.context().setOffline(true);
+  for (const group of ['Layout', 'Photos']) {
+    await choose(group);
+    await app.getByRole('button', { name: 'Create page' }).click();
+    await app.locator(EDITOR).last().click();
+    await app.keyboard.type(`Of ${group}.`);
+    await app.getByRole('button', { name: 'Save' }).click();
+    await expect(app.getByText(`Of ${group}.`).last()).toBeVisible();
+  }
+  await app.context().setOffline(false);
+  await expect
+    .poll(() => data.subwikis.map(({ pages }: any) => pages[0].source.replace(/<.*?>/g, '')).sort(), { timeout: 30000 })
+    .toEqual(['Of Layout.', 'Of Photos.']);
+});

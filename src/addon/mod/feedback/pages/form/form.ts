@@ -22,8 +22,15 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { toPlainText } from '@providers/utils/html';
 
-import { type AddonModFeedbackAnswers, AddonModFeedbackWay, problemOf } from '../../classes/way';
+import {
+  type AddonModFeedbackAnswer,
+  type AddonModFeedbackAnswers,
+  AddonModFeedbackWay,
+  problemOf,
+  textsOf,
+} from '../../classes/way';
 import { AddonModFeedbackProvider } from '../../providers/feedback';
 import { AddonModFeedbackOfflineProvider, type AddonModFeedbackWork } from '../../providers/offline';
 import type {
@@ -91,13 +98,17 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   readonly form = new CoreForm<AddonModFeedbackWork, { completed: boolean }>({
     offline: this.offline,
+    // The next page says so, with its buttons in sight.
+    isQuiet: true,
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
+    describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
   });
 
   readonly content = new CoreLoader<AddonModFeedbackContent & { attemptHere: number }>({
     fetch: async ({ siteId, preSets }) => {
       const [content, items] = await Promise.all([
-        this.feedbacks.getFeedback(this.module.id, siteId, preSets),
+        // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
+        this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
         this.offline.getItems(this.module.id, siteId),
       ]);
       const finished = items.filter(({ work, isRefused }) => work.finish && !isRefused).map(({ work }) => work.attempt);
@@ -226,7 +237,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
       return;
     }
-    await this.form.begin({ value });
+    await this.form.begin({ value, isOnSite: true });
     // It may have waited on the device since it was refused.
     this.form.value.finish = false;
     this.fetchFeedbackPageData(this.form.value.page);
@@ -282,6 +293,14 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       ({ access }) => access,
       () => this.access,
     );
+  }
+
+  /** What the user has answered on another device. */
+  private describeAnswer(path: string, answer: AddonModFeedbackAnswer): string | undefined {
+    const item = this.content.value?.items.find(({ id }) => path === `answers.${id}`);
+
+    // It may stand on another page.
+    return item && `${toPlainText(item.name)} ${textsOf(item, answer).map(toPlainText).join(', ')}`;
   }
 
   private tell(): void {

@@ -28,7 +28,14 @@ export interface AddonModGlossaryBrowseMode {
     <legend class="core-sr-only">{{ 'addon.mod_glossary.browsemode' | translate }}</legend>
     @for (mode of modes; track mode.key) {
       <label class="core-choice">
-        <input type="radio" name="mode" [checked]="mode.key === selectedMode" (click)="modePicked($event, mode.key)" />
+        <input
+          type="radio"
+          name="mode"
+          [checked]="mode.key === selectedMode"
+          (keydown)="keyPressed($event, mode.key)"
+          (keyup)="isMoving = false"
+          (click)="modePicked(mode.key)"
+        />
         {{ mode.langkey | translate }}
       </label>
     }
@@ -44,13 +51,21 @@ export class AddonModGlossaryModePickerPopoverComponent {
   private readonly params = inject(CoreNavParams<'AddonModGlossaryModePickerPopoverComponent'>).data;
   readonly modes = this.params.modes;
   readonly selectedMode = this.params.selectedMode;
+  protected isMoving = false;
 
   private readonly popover = inject(CoreModalRef);
 
-  modePicked(event: Event, key: AddonModGlossaryMode): void {
-    // The arrow keys only move the choice: it is taken with a tap, the space bar or the enter key.
-    if ((event as PointerEvent).detail || key === this.selectedMode || !(event as PointerEvent).clientX) {
+  modePicked(key: AddonModGlossaryMode): void {
+    // The arrow keys only move the choice, and browsers call that a click too.
+    if (!this.isMoving) {
       void this.popover.dismiss(key);
+    }
+  }
+
+  protected keyPressed({ key }: KeyboardEvent, mode: AddonModGlossaryMode): void {
+    this.isMoving = key.startsWith('Arrow');
+    if (key === 'Enter' || key === ' ') {
+      this.modePicked(mode);
     }
   }
 }

@@ -197,8 +197,9 @@ export class AddonModWikiIndexComponent
     await this.edit({ pageTitle: pages.length ? undefined : wiki.firstpagetitle });
   }
 
-  async editRefused({ localId }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
-    await this.edit({ localId });
+  async editRefused({ localId, work }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
+    const { pageid: pageId, section, title: pageTitle } = work;
+    await this.edit(pageId ? { pageId, section, pageTitle } : { localId });
   }
 
   /** On top of this one, so that the way back leads through the pages as they were read. */
@@ -206,7 +207,7 @@ export class AddonModWikiIndexComponent
     await this.navCtrl?.push('AddonModWikiIndexPage', { ...this.getPlace(), pageId: id ?? null, pageTitle: title });
   }
 
-  private async edit(page: { pageId?: number; pageTitle?: string; localId?: number }): Promise<void> {
+  private async edit(page: { pageId?: number; section?: string; pageTitle?: string; localId?: number }): Promise<void> {
     await this.navCtrl?.push('AddonModWikiEditPage', { ...this.getPlace(), ...page });
   }
 

@@ -93,6 +93,7 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     asksBeforeLeaving: true,
     check: ({ title }) => ({ title: !title.trim() && 'core.required' }),
     saved: (answer) => this.leave(answer?.page),
+    removed: () => void this.nav.remove(this),
   });
 
   readonly page = new CoreLoader<Start>({
@@ -107,11 +108,12 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
 
         return { title, content, version };
       }
-      const { pageTitle, localId, wikiId } = this.params;
+      const { pageTitle, localId, wikiId, groupId, userId } = this.params;
       const items = await this.offline.getItems(wikiId, siteId);
-      const item = items.find(
-        ({ localId: id, work }) => id === localId || (!localId && !work.pageid && work.title === pageTitle),
-      );
+      // Each subwiki has a first page, and all of them have the same title.
+      const isMeant = ({ pageid, title, groupid, userid }: AddonModWikiWork): boolean =>
+        !pageid && title === pageTitle && groupid === groupId && userid === userId;
+      const item = items.find(({ localId: id, work }) => (localId ? id === localId : isMeant(work)));
 
       return { title: pageTitle ?? '', content: '', ...item?.work, localId: item?.localId };
     },
@@ -150,7 +152,13 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   }
 
   async renewLock(): Promise<void> {
-    const { version } = await this.wikis.getPageForEditing(this.pageId!, this.section, true, this.page.siteId);
+    const { siteId } = this.page;
+    const items = await this.offline.getItems(this.params.wikiId, siteId);
+    const { version } = await this.wikis.getPageForEditing(this.pageId!, this.section, true, siteId);
+    if (items.some(({ work }) => work.pageid === this.pageId)) {
+      return;
+    }
+    this.version ??= version;
     if (version && version !== this.version) {
       this.zone.run(() => (this.wrongVersionLock = true));
     }
@@ -168,7 +176,10 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   private async leave(saved?: AddonModWikiPageContents): Promise<void> {
     const { value } = this.form;
     if (!saved && this.editing) {
-      // The text stays in sight until the site has it. What is saved again is still the same version.
+      // The text stays in sight until the site has it. What is saved again is still the same version, and the next one
+      // on the site is the user's own.
+      this.version = undefined;
+
       return;
     }
     if (!this.isBelow(saved?.id, value.title)) {
