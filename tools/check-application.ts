@@ -12,7 +12,7 @@ import { TmplAstElement, TmplAstRecursiveVisitor, tmplAstVisitAll } from '@angul
 import ts from 'typescript';
 
 import { checkAccounts } from './check-accounts';
-import { findExamples } from './examples';
+import { findExamples, writeExamples } from './examples';
 import { ROOT } from './files';
 
 /** Checks types and templates of the application, and what else the compiled program shows. */
@@ -70,7 +70,9 @@ function findUnheard({ compiler }: NgtscProgram): string[] {
 }
 
 if (import.meta.filename === process.argv[1]) {
-  const problems = checkApplication();
+  // The other checks of `npm run lint` read the examples at the same time, so it has written them before.
+  const problems = process.argv.includes('--examples-written') ? [] : writeExamples();
+  problems.push(...checkApplication());
   problems.forEach((problem) => console.error(problem));
   process.exit(problems.length ? 1 : 0);
 }

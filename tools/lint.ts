@@ -16,7 +16,7 @@ export async function lint(changed?: string[]): Promise<boolean> {
   const problems = writeExamples();
   const sources = changed?.filter((path) => /^src\/.*\.(ts|html)$/.test(path)) ?? ['src'];
   const checks = [
-    ['--import', 'tsx', 'tools/check-application.ts'],
+    ['--import', 'tsx', 'tools/check-application.ts', '--examples-written'],
     ...(sources.length ? [['node_modules/eslint/bin/eslint.js', '--no-warn-ignored', ...sources]] : []),
     [TSC, '-p', 'tsconfig.node.json', '--incremental', '--tsBuildInfoFile', '.cache/node.tsbuildinfo'],
     [TSC, '-p', 'tsconfig.worker.json', '--noEmit'],

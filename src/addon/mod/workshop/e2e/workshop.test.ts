@@ -244,7 +244,12 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await press(app, 'Add file');
   await (await chooser).setFiles({ name: 'map.txt', mimeType: 'text/plain', buffer: Buffer.from('Here') });
   await expect(app.getByText('map.txt')).toBeVisible();
+  await app.context().setOffline(true);
   await write('First');
+  await press(app, 'Show more');
+  await expect(app.getByRole('button', { name: 'Delete submission' })).toBeVisible();
+  await app.goBack();
+  await app.context().setOffline(false);
   await expect.poll(() => mine().map(({ title }) => title)).toEqual(['First']);
 
   await app.context().setOffline(true);
@@ -269,4 +274,29 @@ test('a submission is written, changed, deleted and restored offline, and one th
   await press(app, 'Try again');
   await expect.poll(() => mine().map(({ title }) => title)).toEqual(['Second']);
   expect(mine()[0].files.map(({ filename }) => filename)).toEqual(['map.txt']);
+});
+
+test('typing among 50 criteria costs at most twice as much as among five', async ({ app, openCourse }) => {
+  const session = await app.context().newCDPSession(app);
+  // A busy machine doesn't change how long the page's own thread has worked.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  const measure = async (): Promise<number> => {
+    const { metrics } = await session.send('Performance.getMetrics');
+
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
+  };
+  const costs: number[] = [];
+  await openCourse(COURSE);
+  for (const count of [5, 50]) {
+    await press(app, `Questions: ${count}`);
+    await entry(app).locator('ion-item', { hasText: 'A long list' }).click();
+    const comment = app.getByLabel('Comment on Question 3', { exact: true });
+    await comment.pressSequentially('At first', { delay: 30 });
+    const before = await measure();
+    await comment.pressSequentially(' the cat had been counting ships for years', { delay: 30 });
+    costs.push((await measure()) - before);
+    await app.goBack();
+    await app.goBack();
+  }
+  expect(costs[1] / costs[0]).toBeLessThan(2);
 });

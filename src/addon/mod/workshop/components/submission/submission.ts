@@ -46,7 +46,8 @@ export class AddonModWorkshopSubmissionComponent {
 
   async gotoSubmission(): Promise<void> {
     const { submission, assessment, module, courseId } = this;
-    if (submission.id) {
+    // Only the user's own, which is on its way, has no id.
+    if (submission.id || submission.offline) {
       await this.nav.push('AddonModWorkshopSubmissionPage', {
         module,
         courseId,

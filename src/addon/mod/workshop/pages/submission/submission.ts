@@ -244,7 +244,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     this.access = access;
     this.assessment = assessment;
     this.canEdit = info?.canedit ?? !!access.modifyingsubmissionallowed;
-    this.canDelete = info?.candelete ?? true;
+    this.canDelete = info?.candelete ?? (!submission || !!this.unsent || !!access.modifyingsubmissionallowed);
     this.canAddFeedback = !!info?.canevaluate;
     this.canPublish = !!info?.canpublish;
     this.gradeOptions = this.helper.getGradeOptions(workshop.grade);
