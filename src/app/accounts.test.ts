@@ -10,6 +10,7 @@ import { AddonFilesModule } from '@addon/files/files.module';
 import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
 import { AddonModAssignModule } from '@addon/mod/assign/assign.module';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
+import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { addScorm } from '@addon/mod/scorm/practice/packages';
 import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModScormProvider } from '@addon/mod/scorm/providers/scorm';
@@ -111,8 +112,9 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const assign = await assignments.getAssignment(COURSE, id, siteId);
     const { submission } = await assignments.getSubmissionStatus(assign.id, 0, siteId);
     const files = [await services.get(CoreFileProvider).writeFile('tmp/3/c.txt', 'c')];
-    const version = submission!.timemodified;
-    await assignments.saveSubmission(assign.id, COURSE, { onlinetext: 'A', files }, true, version, false, 0, siteId);
+    const { timemodified } = submission!;
+    const edit = { assignid: assign.id, courseid: COURSE, timemodified, submitted: true, accepted: false };
+    await services.get(AddonModAssignOfflineProvider).sendSubmission(edit, siteId, { onlinetext: 'A', files });
   },
   'a package is played': async ({ services, siteId }) => {
     const [{ id: cmid }] = own.world.getModules('scorm', [COURSE]);

@@ -4,14 +4,12 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
-import { CoreAppProvider } from '@providers/app';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
 import type {
   AddonModAssignAssignRecord,
   AddonModAssignParticipantRecord,
-  AddonModAssignPluginData,
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
@@ -55,7 +53,6 @@ export class AddonModAssignProvider {
   static readonly UNLIMITED_ATTEMPTS = -1;
   static readonly ATTEMPT_REOPEN_METHOD_NONE = 'none';
 
-  private readonly app = inject(CoreAppProvider);
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -156,36 +153,6 @@ export class AddonModAssignProvider {
 
   async invalidateSubmissions(assignid: number, siteId?: string): Promise<void> {
     await (await this.site(siteId)).invalidate('mod_assign_get_submissions', { assignid });
-  }
-
-  /**
-   * Saves the submission of the user who is signed in. It is stored first, so nothing of it gets lost.
-   *
-   * @param timemodified Of the submission that was edited; 0 for none.
-   * @param allowsDrafts What is saved stays a draft until it is handed in.
-   * @param accepted The user has seen the statement and agrees.
-   * @returns What the site has now; nothing while the submission has to wait. Rejects when the site refuses it.
-   */
-  async saveSubmission(
-    assignmentId: number,
-    courseId: number,
-    pluginData: AddonModAssignPluginData,
-    allowOffline: boolean,
-    timemodified: number,
-    allowsDrafts: boolean,
-    _userId?: number,
-    siteId = this.sites.getCurrentSiteId(),
-    accepted = false,
-  ): Promise<AddonModAssignSubmissionStatusRecord | undefined> {
-    if (!allowOffline && !this.app.isOnline()) {
-      throw new CoreError(this.translate.instant('core.networkerrormsg'));
-    }
-
-    return this.offline.sendSubmission(
-      { assignid: assignmentId, courseid: courseId, timemodified, submitted: !allowsDrafts, accepted },
-      siteId,
-      pluginData,
-    );
   }
 
   /** Hands in what was saved as a draft, on the site or on the device. */

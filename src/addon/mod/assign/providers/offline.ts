@@ -118,25 +118,6 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     return { ...work, ...this.continueEdit(work, item, siteId) };
   }
 
-  /** Stores a submission, to be sent with what else waits. */
-  async saveSubmission(
-    assignmentId: number,
-    courseId: number,
-    pluginData: AddonModAssignPluginData,
-    timemodified: number,
-    submitted: boolean,
-    _userId?: number,
-    siteId = this.sites.getCurrentSiteId(),
-    accepted = false,
-  ): Promise<void> {
-    const { work, files } = await this.describeSubmission(
-      { assignid: assignmentId, courseid: courseId, timemodified, submitted, accepted },
-      siteId,
-      pluginData,
-    );
-    await this.keep(work, { files }, siteId);
-  }
-
   /**
    * Stores what is to be done with the submission, and sends it.
    *

@@ -55,15 +55,18 @@ const own = ({ id }: AddonModAssignAssignRecord, practice = site, username = 'mi
 const versionOf = async ({ id }: AddonModAssignAssignRecord): Promise<number> =>
   (await provider.getSubmissionStatus(id, 0, siteId)).submission!.timemodified;
 
+const editOf = ({ id, course, submissiondrafts }: AddonModAssignAssignRecord, timemodified: number) => ({
+  assignid: id,
+  courseid: course,
+  timemodified,
+  submitted: !submissiondrafts,
+  accepted: false,
+});
+
 async function save(assign: AddonModAssignAssignRecord, text: string, files?: CoreAttachment[], version?: number) {
-  return provider.saveSubmission(
-    assign.id,
-    assign.course,
-    { onlinetext: text, ...(files && { files }) },
-    true,
-    version ?? (await versionOf(assign)),
-    !!assign.submissiondrafts,
-  );
+  const timemodified = version ?? (await versionOf(assign));
+
+  return offline.sendSubmission(editOf(assign, timemodified), siteId, { onlinetext: text, ...(files && { files }) });
 }
 
 const sendAll = () =>
@@ -198,7 +201,7 @@ test('a new attempt from the previous one keeps its pictures', async () => {
   const { previousattempt, submission } = await provider.getSubmissionStatus(assign.id);
   const helper = services.get(AddonModAssignHelperProvider);
   const data = await helper.copyPreviousAttempt(assign, previousattempt!);
-  await provider.saveSubmission(assign.id, assign.course, data, true, submission!.timemodified, true);
+  await offline.sendSubmission({ ...editOf(assign, submission!.timemodified), submitted: false }, siteId, data);
 
   const status = await provider.getSubmissionStatus(assign.id);
   const [, address] = /src="([^"]+)"/.exec(provider.getPluginText(status.submission!.plugins[0]))!;
@@ -254,7 +257,8 @@ test('whatever goes wrong, the site has what each learner saved last', { timeout
       // Nobody saves one submission twice at once.
       const stored = (saving.get(device) ?? Promise.resolve()).then(async () => {
         const works = device.get(AddonModAssignOfflineProvider);
-        await works.saveSubmission(assign.id, assign.course, { onlinetext: text }, version, true, 0, account);
+        const { work } = await works.describeSubmission(editOf(assign, version), account, { onlinetext: text });
+        await works.keep(work, {}, account);
         latest.set(username, text);
       });
       saving.set(device, stored);

@@ -67,7 +67,8 @@ test('a learner stops in the middle, goes on at that place, and finishes', async
   ] as const) {
     if (title !== 'From the lowest') {
       await openToc();
-      await toc.getByText(title).click();
+      // The last result may unlock it a moment later.
+      await toc.getByRole('button', { name: title }).click();
     }
     for (let page = 1; page <= pages; page++) {
       await expect(content.getByText(`${page} / ${pages}`)).toBeVisible();

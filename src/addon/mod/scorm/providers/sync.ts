@@ -40,11 +40,11 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
   override sendChange = (work: AddonModScormWork, _answer: unknown, sending: CoreOfflineSending): Promise<void> =>
     this.send(work, sending);
 
-  /** Results have no words, but nobody wants to lose them. */
-  describe({ name, number, cmid }: AddonModScormWork): CoreOfflineDescription {
+  /** Results have no words, but nobody wants to lose them. The attempt's number may change until the site has it. */
+  describe({ name, cmid }: AddonModScormWork): CoreOfflineDescription {
     return {
       name,
-      text: this.translate.instant('addon.mod_scorm.attemptnumber', { $a: number }),
+      text: this.translate.instant('addon.mod_scorm.results'),
       link: `/module?id=${cmid}`,
     };
   }
