@@ -29,7 +29,8 @@ test('a section and the whole course are downloaded with their progress, used of
   await expect(control.getByText(/^[01] \/ 2$/)).toBeVisible();
   await expect(control.getByRole('img', { name: 'Downloaded' })).toBeVisible();
   await expect(week.getByText('On this device')).toHaveCount(2);
-  expect(site.calls.filter((name) => name === 'mod_page_get_page')).toHaveLength(2);
+  // Each of the two pages is read for its size, and again with its download.
+  expect(site.calls.filter((name) => name === 'mod_page_get_page')).toHaveLength(4);
 
   await choose('Download course');
   await expect(course.locator('.core-course-selector').getByRole('img', { name: 'Downloaded' })).toBeVisible();

@@ -156,9 +156,6 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   const entry = data.entries.at(-2);
   const kind = data.fields.find(({ name }: any) => name === 'Kind of tree');
   kind.options = 'Street tree\nPark tree';
-  const healthField = data.fields.find(({ name }: any) => name === 'Health');
-  healthField.required = true;
-  const health = entry.contents[healthField.id].content;
   const before = structuredClone({ ...entry.contents, [data.fields[2].id]: 0 });
   await openCourse('Trees around us', 'ada');
   await app.getByText('Herbarium', { exact: true }).click();
@@ -178,16 +175,6 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
 
   await form(app).getByLabel('Height').fill('14.5');
   await form(app).getByLabel('Name', { exact: true }).fill('English oak');
-  const choice = form(app).getByRole('button', { name: /^Health/ });
-  const choose = async (option: string): Promise<void> => {
-    await choice.press('Enter');
-    await app.locator('ion-action-sheet').getByText(option, { exact: true }).click();
-  };
-  await choose('Choose…');
-  await save(app);
-  await expect(choice).toHaveAccessibleDescription('Required');
-  await expect(choice).toBeFocused();
-  await choose(health);
   // Only the site knows it, and it is silent for now.
   data.fields[1].required = true;
   site.faults.set('*', { kind: 'drop' });

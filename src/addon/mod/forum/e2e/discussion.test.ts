@@ -70,6 +70,8 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await page(app).getByText('Reply privately').click();
   await open(app, 'Post to forum');
   await expect(post(app, 'You get a star').getByText('Not sent yet')).toBeVisible();
+  // The editor with the text goes.
+  await expect(post(app, 'You get a star')).toHaveCount(1);
   // Whoever has posted goes on there.
   await expect(post(app, 'You get a star').locator('header')).toBeFocused();
 
