@@ -180,6 +180,20 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   expect(known.comment).toBe('By Jonas');
 });
 
+test('whoever allows another attempt has changed nothing behind their own back', async ({ app, site, openCourse }) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'عمر').click();
+  await field(app).fill('7');
+  await review(app).getByText('Allow another attempt').click();
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect(review(app).getByText('Reopened', { exact: true })).toBeVisible();
+  await expect(field(app)).toHaveValue('');
+  await expect(review(app)).not.toContainText('has changed meanwhile');
+  expect(gradesAt(site.world).filter(({ grade }) => grade === 7)).toHaveLength(1);
+});
+
 test('a grade waits for nobody, and never lands on a text that its giver has not read', async ({
   app,
   site,

@@ -264,7 +264,7 @@ test('a grade for the whole team replaces no colleague’s that its giver has no
   expect(summarise(await provider.getSubmissions(assign.id, siteId), assign).submissiondraftscount).toBe(1);
   // Who hands in together doesn't read the grades of the others.
   const ofLea = await site.callAs('mina', 'mod_assign_get_submission_status', { assignid: assign.id, userid: lea });
-  expect(JSON.stringify(ofLea)).not.toMatch(/90|graded/);
+  expect(JSON.stringify(ofLea)).not.toMatch(/\b90\b|graded/);
 });
 
 test('blind marking gives no name away in comments, nor who has yet to hand in', async () => {

@@ -55,7 +55,7 @@ export class AddonModAssignGrading implements OnDestroy {
   /** Keeps what was typed, and saves it. Its value has no fields of its own: they show numbers in the user's language. */
   readonly form = new CoreForm<AddonModAssignGradeWork>({
     offline: inject(AddonModAssignOfflineProvider),
-    saved: () => this.saved(),
+    saved: (_answer, { values }) => this.saved(values),
     asksBeforeLeaving: true,
   });
   /** The user has asked for it in the field itself. */
@@ -252,9 +252,13 @@ export class AddonModAssignGrading implements OnDestroy {
     return number;
   }
 
-  private saved(): void {
+  private saved({ addattempt }: AddonModAssignGradeValues): void {
     const { assign, userId, siteId } = this;
     this.given = entriesOf(this.grade, this.gradeInfo);
+    if (addattempt) {
+      // The next grade is for the new attempt, which is no change of anybody else's.
+      this.form.end();
+    }
     this.delegate.setDrafts(assign!, userId, {}, siteId);
     this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign!.id, userId }, siteId);
   }
