@@ -230,7 +230,10 @@ test('whatever goes wrong, the site has each step of an attempt once, in its ord
   expect(Math.min(kept.mina, kept.omar)).toBeGreaterThan(10);
 });
 
-test('an answer that was being written when the application ended counts with the end of the time', async () => {
+test.each([
+  ['an answer', 1],
+  ['nothing any more', 0],
+])('%s that was being written when the application ended counts with the end of the time', async (_, correct) => {
   const name = 'Two minutes on lights';
   const { sitting, place } = await open(name);
   const { lesson } = sitting.access;
@@ -242,7 +245,7 @@ test('an answer that was being written when the application ended counts with th
       place.retake.id,
       0,
     ]);
-  const values = { answer: page.answers[0].id };
+  const values = { answer: correct ? page.answers[0].id : '<p>&nbsp;</p>' };
   const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, pageid: page.id, values };
   await access.write(work, {});
   site.world.pass(200);
@@ -250,7 +253,7 @@ test('an answer that was being written when the application ended counts with th
     .retakes;
   await offline.finishLate(lesson, head, siteId);
   await services.get(CoreOfflineQueue).sendAll();
-  expect(moduleNamed(name).data.retakes[0].retake.getEnd()).toMatchObject({ correct: 1, isoutoftime: true, late: 0 });
+  expect(moduleNamed(name).data.retakes[0].retake.getEnd()).toMatchObject({ correct, isoutoftime: true, late: 0 });
   expect(await offline.getDrafts(lesson.id, siteId)).toEqual([]);
 });
 

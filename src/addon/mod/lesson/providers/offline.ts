@@ -38,6 +38,9 @@ export interface AddonModLessonAnswerWork {
   values: AddonModLessonValues;
 }
 
+/** What an editor leaves when its text has been deleted. */
+const EMPTIED = /^(\s|&nbsp;|<\/?(p|br|div)\b[^>]*>)*$/i;
+
 /** Keeps attempts on the device until the site has them: each of them is one piece of work, however long it is. */
 @Injectable({ providedIn: 'root' })
 export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
@@ -105,7 +108,8 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
             name: lesson.name,
             retake: { id, version, timestart },
             from: count,
-            steps: [step],
+            // The site would refuse an empty one, and the end of the attempt with it.
+            steps: step.text !== undefined && EMPTIED.test(step.text) ? [] : [step],
             finish: { time: endtime, isoutoftime: true },
           },
           {},
