@@ -69,6 +69,7 @@ export class CoreForm<Work extends object, Answer = any> {
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
   private beginnings = 0;
+  private beginning?: Promise<void>;
   /** What is unsaved is measured by it. */
   private original = '';
   /** As it was kept last, or is being kept. */
@@ -146,7 +147,11 @@ export class CoreForm<Work extends object, Answer = any> {
    * For what is loaded first, and for each step of several. With what the form shows already it takes over what has
    * changed on the site, and leaves the rest to the user.
    */
-  async begin(start: CoreFormStart<Work>): Promise<void> {
+  begin(start: CoreFormStart<Work>): Promise<void> {
+    return (this.beginning = this.beginNow(start));
+  }
+
+  private async beginNow(start: CoreFormStart<Work>): Promise<void> {
     const record = this.toRecord(start);
     if ((this.isActive || this.isSending) && this.record!.isAbout(record)) {
       this.follow(start);
@@ -301,6 +306,8 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
   async mayLeave(): Promise<boolean> {
+    // Whoever is quick has typed already.
+    await this.beginning?.catch(() => undefined);
     if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));

@@ -1,4 +1,18 @@
+import type { Page } from '@playwright/test';
+
 import { expect, test } from '../../../testing/e2e';
+
+const FOREST = 'A path through the forest';
+
+/** What the site adds is there a moment after the first start, for what is opened from then on. */
+async function openForest(app: Page, openCourse: (name: string) => Promise<void>): Promise<void> {
+  await openCourse(FOREST);
+  await expect(async () => {
+    await app.goBack();
+    await app.getByRole('button', { name: FOREST, exact: true }).first().click();
+    await expect(app.getByText('Stop 2')).toBeVisible({ timeout: 2000 });
+  }).toPass();
+}
 
 test('an activity and a course format of the site work, also without a connection', async ({
   app,
@@ -6,8 +20,7 @@ test('an activity and a course format of the site work, also without a connectio
   address,
   openCourse,
 }) => {
-  await openCourse('A path through the forest');
-  await expect(app.getByText('Stop 2')).toBeVisible();
+  await openForest(app, openCourse);
   await expect(app.getByText('The clearing')).toBeVisible();
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
   const sheet = app.locator('page-core-course-activity').last();
@@ -24,7 +37,7 @@ test('an activity and a course format of the site work, also without a connectio
   await app.goto('about:blank');
   site.faults.set('*', { kind: 'drop' });
   await app.goto(address);
-  await app.getByRole('button', { name: 'A path through the forest', exact: true }).first().click();
+  await app.getByRole('button', { name: FOREST, exact: true }).first().click();
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
   await sheet.getByLabel('Draw a leaf').check();
   await expect(sheet.getByText('Steps done: 1')).toBeVisible();
@@ -66,13 +79,13 @@ test('a script that has stopped the application is not started again unless it i
   const open = async (): Promise<void> => {
     await app.getByRole('button', { name: 'Which tree is it?' }).click();
   };
-  await openCourse('A path through the forest');
+  await openForest(app, openCourse);
   await open();
   await expect(app.getByText('Find a tree')).toBeVisible();
   await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
 
   await app.reload();
-  await app.getByRole('button', { name: 'A path through the forest', exact: true }).first().click();
+  await app.getByRole('button', { name: FOREST, exact: true }).first().click();
   await open();
   await expect(app.getByText('This part has stopped the app before')).toBeVisible();
   await app.getByRole('button', { name: 'Try again' }).click();

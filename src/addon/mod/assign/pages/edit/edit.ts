@@ -161,8 +161,12 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
   /** Something was written or chosen in the fields of a plugin. */
   async entered(): Promise<void> {
     const data = this.getInputData();
-    const hasChanged = await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, data);
     if (!this.form.isSaving) {
+      // The user may leave before it is known whether that is a change.
+      this.typed = this.form.value.typed = data;
+    }
+    const hasChanged = await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, data);
+    if (!this.form.isSaving && this.typed === data) {
       // What comes from another time was written, though plugins may take it for what they began with.
       this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : undefined;
       this.form.notice();
