@@ -1,3 +1,4 @@
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 test('two people talk, also after a gap, a lost answer and the end of a session', async ({ app, site, openCourse }) => {
@@ -41,6 +42,14 @@ test('two people talk, also after a gap, a lost answer and the end of a session'
       .filter({ hasText: /two|away/ })
       .count(),
   ).toBe(2);
+
+  await field.fill('Half a');
+  await expectKept(app);
+  await app.reload();
+  await app.getByRole('button', { name: 'Talk to us', exact: true }).first().click();
+  await app.getByText('Each group by itself').click();
+  await app.getByRole('button', { name: 'Enter the chat' }).click();
+  await expect(field).toHaveValue('Half a');
 });
 
 test('a teacher reads past sessions, each group by itself', async ({ app, openCourse }) => {

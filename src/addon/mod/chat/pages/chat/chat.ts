@@ -8,6 +8,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
+import { CoreFormDraft } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreLoggerProvider } from '@providers/logger';
@@ -60,7 +61,6 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   readonly title = this.params.title;
 
   messages: AddonModChatMessageRecord[] = [];
-  newMessage = '';
   sending = false;
   /** The first answer has come, or none will. */
   loaded = false;
@@ -89,6 +89,8 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   });
 
+  private readonly draft = new CoreFormDraft<string>();
+  private text = '';
   private sessionId = '';
   private lastTime = 0;
   private polling?: ReturnType<typeof setInterval>;
@@ -97,7 +99,19 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   /** A message that perhaps has arrived. Sent again as it was, it is still the same one. */
   private unsent?: { key: string; callid: string };
 
+  get newMessage(): string {
+    return this.text;
+  }
+
+  set newMessage(text: string) {
+    this.text = text;
+    this.draft.set(text || undefined);
+  }
+
   ngOnInit(): void {
+    void this.draft.read().then((text) => {
+      this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
+    });
     this.isOnline = this.app.isOnline();
     void this.reconnect().finally(() => (this.loaded = true));
   }
@@ -150,10 +164,12 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     const send = (): Promise<void> =>
       this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
     this.sending = true;
+    this.draft.set(text || undefined);
     try {
       // Perhaps only the answer got lost.
       await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
       this.unsent = undefined;
+      this.draft.set(this.newMessage || undefined);
       // It stands in the chat with the next poll at the latest.
       await this.fetchMessages().catch(() => undefined);
       this.talk?.scrollToEnd();
