@@ -95,7 +95,7 @@ export class CoreOfflineDrafts {
 
   /** Nobody comes back to them any more. Until then they stand in "Not sent yet". */
   async forgetOld(siteId: string): Promise<void> {
-    await (await this.store.rowsOf(siteId)).forgetDrafts(Date.now() - LIFETIME);
+    await (await this.store.rowsOf(siteId)).forgetDrafts((await this.store.now(siteId)) - LIFETIME);
     await this.store.tidyFiles(siteId);
   }
 
