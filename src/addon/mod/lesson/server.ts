@@ -202,6 +202,8 @@ export interface AddonModLessonAccess {
   askpassword: boolean;
   canmanage: boolean;
   canviewreports: boolean;
+  /** False for somebody who may only look at what others have done. */
+  cantake?: boolean;
   /** The user's own attempts. */
   retakes: AddonModLessonHead[];
 }

@@ -138,6 +138,7 @@ export function accessTo(place: PracticeLessonPlace, context: PracticeContext): 
     askpassword,
     canmanage: may('lesson:manage', place, context),
     canviewreports: may('lesson:viewreports', place, context),
+    cantake: may('lesson:manage', place, context) || may('lesson:take', place, context),
     retakes: headsOf(place, context.user.id),
   };
 }

@@ -296,6 +296,8 @@ test('reports count what has come to its end, and only for those who may see it'
   expect((await read(morning.id)).students).toHaveLength(2);
   // An assistant without a group sees nobody, and a learner only themselves.
   expect(await read(0, 'jonas')).toBeNull();
+  // The screen doesn't offer a start that the site refuses.
+  expect(await site.callAs('jonas', 'mod_lesson_get_lesson', { lessonid })).toMatchObject({ cantake: false });
   await expect(read(0, 'mina')).rejects.toMatchObject({ errorcode: 'nopermissions' });
   const userid = site.world.getUser('lea')!.id;
   await expect(site.callAs('mina', 'mod_lesson_get_user_retakes', { lessonid, userid })).rejects.toThrow();
