@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { type PracticeLesson, changePages } from '../practice/lessons';
 
@@ -45,7 +46,7 @@ test('a lesson from a download to its grade, without a connection and with the a
   await expect(player(app).getByText('Points so far: 1 out of 1')).toBeVisible();
   await press(app, 'Continue');
   await player(app).getByRole('textbox').fill('2,6');
-  await app.waitForTimeout(400);
+  await expectKept(app);
 
   await reopen(app, 'Reading a tide table');
   await app.getByRole('button', { name: 'Yes' }).click();
