@@ -6,6 +6,7 @@ import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigReco
 import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
 import { readSiteConfig, readSiteInfo } from '@classes/site-answers';
 import { WS_CACHE_TABLE } from '@classes/site-cache';
+import { USERS_TABLE } from '@classes/site-people';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -117,7 +118,10 @@ export class CoreSitesProvider {
 
   private readonly db: SQLiteDB = this.app.getDB();
   private readonly ready = this.db.createTablesFromSchema([SITES_TABLE, CURRENT_SITE_TABLE]);
-  private readonly tableSchemas: CoreSiteTableSchema[] = [{ ...WS_CACHE_TABLE, canBeCleared: true }];
+  private readonly tableSchemas: CoreSiteTableSchema[] = [WS_CACHE_TABLE, USERS_TABLE].map((table) => ({
+    ...table,
+    canBeCleared: true,
+  }));
   private readonly sites = new Map<string, Promise<CoreSite>>();
   private currentSite?: CoreSite;
 
@@ -128,6 +132,11 @@ export class CoreSitesProvider {
         .updateRecordsWhere(SITES_TABLE.name, { clockError: error }, "rtrim(siteUrl, '/') = ?", [siteUrl])
         .catch(() => undefined),
     );
+    this.events.on(CoreEventsProvider.USERS_CHANGED, async ({ siteId, userIds }) => {
+      if (userIds.includes((await this.getSite(siteId)).getUserId())) {
+        await this.updateSiteInfo(siteId);
+      }
+    });
   }
 
   /** Services declare the tables that they keep in every site's database, while they are being constructed. */
