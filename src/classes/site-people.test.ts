@@ -35,6 +35,15 @@ test.each([
   expect(tell).not.toHaveBeenCalled();
 });
 
+test('who is first named without a picture has not changed when it comes', async () => {
+  await people.follow(
+    [{ userid: 5, userfullname: ines.fullname }, ines, { userid: 5, userfullname: ines.fullname }],
+    1,
+  );
+  expect(await people.find(5)).toEqual(ines);
+  expect(tell).not.toHaveBeenCalled();
+});
+
 test('a site that writes a name in two ways does not keep the screens busy', async () => {
   for (let asked = 1; asked < 10; asked++) {
     await people.follow([asked % 2 ? ines : { ...ines, fullname: 'Lopes, Inês' }], asked);

@@ -80,7 +80,8 @@ export class CoreSitePeople {
     const known = await this.getKnown();
     const news: CoreSitePerson[] = [];
     const changes: Change[] = [];
-    for (const mention of mentions) {
+    // Some lists give no pictures. Nobody has lost theirs by that.
+    for (const mention of mentions.filter(({ userId, picture }) => picture || known.has(userId))) {
       const old = known.get(mention.userId);
       const person = personOf(mention, old);
       if (old?.fullname === person.fullname && old.profileimageurl === person.profileimageurl) {
@@ -191,7 +192,7 @@ function personOf({ userId, record, name, picture }: Mention, known?: CoreSitePe
   return {
     id: userId,
     fullname: record[name] as string,
-    profileimageurl: picture ? (record[picture] as string) : (known?.profileimageurl ?? ''),
+    profileimageurl: picture ? (record[picture] as string) : known!.profileimageurl,
   };
 }
 

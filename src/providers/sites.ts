@@ -132,11 +132,12 @@ export class CoreSitesProvider {
         .updateRecordsWhere(SITES_TABLE.name, { clockError: error }, "rtrim(siteUrl, '/') = ?", [siteUrl])
         .catch(() => undefined),
     );
-    this.events.on(CoreEventsProvider.USERS_CHANGED, async ({ siteId, userIds }) => {
-      if (userIds.includes((await this.getSite(siteId)).getUserId())) {
-        await this.updateSiteInfo(siteId);
-      }
-    });
+    this.events.on(CoreEventsProvider.USERS_CHANGED, ({ siteId, userIds }) =>
+      this.getSite(siteId)
+        .then((site) => (userIds.includes(site.getUserId()) ? this.updateSiteInfo(siteId) : undefined))
+        // It comes with the next start.
+        .catch(() => undefined),
+    );
   }
 
   /** Services declare the tables that they keep in every site's database, while they are being constructed. */
