@@ -234,7 +234,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   get hasFooter(): boolean {
     const { eolData, lesson, pageButtons, canManage, review } = this;
     if (eolData && !this.processData) {
-      return !!eolData.reviewlesson || !!eolData.activitylink;
+      return !!eolData.reviewlesson || !!eolData.activitylink?.value?.formatted;
     }
 
     return (
