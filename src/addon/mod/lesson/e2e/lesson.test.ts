@@ -46,7 +46,7 @@ test('a lesson from a download to its grade, without a connection and with the a
   await expect(player(app).getByText('Points so far: 1 out of 1')).toBeVisible();
   await player(app).getByRole('button', { name: 'Continue' }).press('Enter');
   // Whoever listens goes on with the question, not with the button that has taken the place of the pressed one.
-  await expect(player(app).getByText('How many metres lie between')).toBeFocused();
+  await expect(player(app).locator(':focus')).toContainText('How many metres lie between');
   await player(app).getByRole('textbox').fill('2,6');
   await app.waitForTimeout(400);
 
