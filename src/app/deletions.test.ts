@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import type { Injector, Provider } from '@angular/core';
+import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonModDataProvider } from '@addon/mod/data/providers/data';
@@ -42,7 +43,7 @@ const ACTIVITIES: Record<string, [goes: string, stays?: string, look?: Look]> = 
     async (services, { id: cmid, instance }) => {
       const known = await services.get(CoreSitesProvider).getCurrentSite()!.getStoredAnswers('mod_data_get_entries');
       const { id } = known.flatMap(({ entries }) => entries).find(({ databaseid }) => databaseid === instance)!;
-      await services.get(AddonModDataProvider).getEntry(id);
+      await services.get(AddonModDataProvider).getEntry(id, 0);
       await services.get(CoreCommentsProvider).getComments(areaOf('module', cmid, 'mod_data', id, 'database_entry'));
     },
   ],
@@ -81,7 +82,7 @@ let server: PracticeSite;
 /** How much can still be written or deleted before the application is killed. */
 let changesLeft = Infinity;
 
-async function change<T>(work: () => T): Promise<T> {
+async function change<T>(work: () => Promise<T>): Promise<T> {
   return --changesLeft < 0 ? new Promise<never>(() => undefined) : work();
 }
 
@@ -137,7 +138,7 @@ describe('what the site has said of an activity goes with its files, and nothing
   let services: Injector;
   let site: CoreSite;
   beforeAll(async () => {
-    services = start(FEATURES);
+    services = start(FEATURES, [{ provide: Device, useValue: {} }]);
     site = await signIn(services, 'ada');
   });
 
