@@ -351,23 +351,19 @@ describe('offline work', () => {
     const measure = async (count: number): Promise<number> => {
       kept += count;
       isOnline = false;
-      const start = performance.now();
+      // Of this process alone: a busy machine draws the other one out.
+      const start = process.cpuUsage();
       for (let number = 0; number < count; number++) {
         await offline.keep({ board: count, text: `Post ${number}` });
       }
       isOnline = true;
       await services.get(CoreOfflineQueue).sendAll();
 
-      return performance.now() - start;
+      return process.cpuUsage(start).user;
     };
     await measure(50);
-    let ratio = Infinity;
-    // Something else may keep the machine busy in the longer one.
-    for (let round = 0; round < 3 && ratio >= 25; round++) {
-      const few = await measure(100);
-      const many = await measure(2000);
-      ratio = many / Math.max(few, await measure(101));
-    }
+    const few = await measure(100);
+    const ratio = (await measure(2000)) / Math.max(few, await measure(101));
     expect(onSite()).toHaveLength(kept);
     expect(ratio).toBeLessThan(25);
   });
