@@ -69,7 +69,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
   'all courses are downloaded': async ({ services, siteId }) => {
     const courses = await services.get(CoreCoursesProvider).getUserCourses();
     // Two thousand pages of one course would say nothing more.
-    const small = courses.filter(({ fullname }) => !fullname.startsWith('Mathematics'));
+    const small = courses.filter(({ fullname }) => !fullname?.startsWith('Mathematics'));
     await services.get(CoreCoursesHelperProvider).prefetchCourses(small, newPrefetchData(), siteId);
   },
   'a download goes on': async ({ services }) => {
