@@ -34,7 +34,7 @@ test('what a course and an account take up is shown and deleted, and then nothin
   await app.goBack();
   await expect(course.getByText('On this device')).toHaveCount(0);
   // The course itself is still there.
-  await course.getByText('What is a cell?').click();
+  await course.getByRole('button', { name: 'What is a cell?' }).click();
   await expect(app.getByText('You need a connection to the internet for this.')).toBeVisible();
   await app.goBack();
   await context.setOffline(false);
