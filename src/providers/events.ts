@@ -45,7 +45,10 @@ export class CoreEventsProvider {
   >;
   /** Somebody has another name or picture than the device knew. All that is stored is stale. */
   static readonly USER_CHANGED = 'user_changed' as CoreSiteEvent;
-  /** The user has refreshed a screen. */
+  /**
+   * A screen that the user has refreshed now shows what the site has. The parts of its page hear of the wish before, by
+   * `CorePageVisibility.refreshed`.
+   */
   static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
   static readonly COURSE_STATUS_CHANGED = 'course_status_changed' as CoreSiteEvent<{
