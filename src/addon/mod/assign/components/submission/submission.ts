@@ -296,6 +296,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   ) {
     const waiting = item && !item.isRefused ? item.work : undefined;
     const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
+    // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
+    const isTextRefused = !!item?.isRefused && !!item.work.plugindata;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
     const needsStatement = !!assign.requiresubmissionstatement;
     const statement = (needsStatement && assign.submissionstatement) || '';
@@ -317,7 +319,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       isSubmittedForGrading: isSubmitted,
       // What waits on the device can always be reached: the site decides when it gets it.
       canEdit: this.isOwn && (!!lastattempt?.canedit || !!item),
-      canSubmit: this.isOwn && !item?.isRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
+      canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
       submissionStatement: statement,
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
       showErrorStatementSubmit: lacksStatement && !!assign.submissiondrafts,
