@@ -135,9 +135,11 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
   forAnswers(
     siteId: string,
     toStep: (answer: AddonModLessonAnswerWork) => Promise<CoreOfflineItem>,
-  ): { inForm(first: AddonModLessonAnswerWork, about?: unknown): CoreOfflineFormAccess<any> } {
+  ): { inForm(first: AddonModLessonAnswerWork): CoreOfflineFormAccess<any> } {
     return {
-      inForm: (first, about) => {
+      inForm: (first) => {
+        // Who comes back to a question begins with an empty form, and another device may have gone another way.
+        const about = [first.retakeid, first.from, first.page.id];
         const drafts = this.inForm(first as never, about, siteId);
 
         return {
