@@ -33,7 +33,11 @@ export class AddonModDataPrefetchHandler extends CoreCourseModuleBasePrefetchHan
 
     return {
       texts: [
-        ...[listtemplateheader, listtemplate, listtemplatefooter, singletemplate, addtemplate],
+        listtemplateheader,
+        listtemplate,
+        listtemplatefooter,
+        singletemplate,
+        addtemplate,
         ...contents.flatMap(({ content }) => (/<\w/.test(content) ? [content] : [])),
       ],
       files: contents.flatMap(({ files = [] }) => files),

@@ -232,8 +232,11 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     try {
       await this.playOnline();
     } catch (error) {
-      this.stop();
-      this.domUtils.showErrorModal(error);
+      // Nobody has asked for it at this moment: whoever has left the page needn't know.
+      if (!this.isDestroyed) {
+        this.stop();
+        this.domUtils.showErrorModal(error);
+      }
     }
   }
 
