@@ -1,6 +1,7 @@
+import { expectStored } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
-import { COURSE, begin, expectStored, handIn, next, openAgain, player, question } from './steps';
+import { COURSE, begin, handIn, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
   await openCourse(COURSE);
@@ -104,6 +105,7 @@ test('a site that takes long to check an answer costs neither the result nor wha
   await expect(question(app, 2)).toContainText('The site is still looking at your answer.', { timeout: 8000 });
   await expect(question(app, 2).locator('core-question')).toHaveAttribute('inert');
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await expectStored(app, ':1_answer\\":\\"1');
 
   release();
   await expect(question(app, 2)).toContainText('Mark 1 out of 1');
