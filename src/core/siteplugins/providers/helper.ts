@@ -21,7 +21,9 @@ import { CoreSitePluginsProvider } from './siteplugins';
 import { type CoreSitePluginsKnown, CoreSitePluginsStoreProvider } from './store';
 
 /** Before the first further try. */
-const RETRY_MS = 15000;
+const RETRY_MS = 30000;
+/** Up to this pause a try needn't wait for its time. */
+const MOST_HURRIED_MS = 4 * RETRY_MS;
 const ANNOUNCEMENT_DELAY = 50;
 const ONLY_FROM_SITE = { getFromCache: 0, emergencyCache: 0 };
 
@@ -44,15 +46,16 @@ export class CoreSitePluginsHelperProvider {
   /** By account: one whose site is silent keeps no other from its plugins. */
   private readonly updating = new Map<string, Promise<void>>();
   /** The account that lacks something of its site. */
-  private failedSiteId = '';
-  /** Grows with each failure. */
+  private lacking?: { siteId: string; mayComeLater: boolean };
+  /** Grows with each try in vain. */
   private pause = RETRY_MS;
   private retry?: ReturnType<typeof setTimeout>;
   private announcement?: ReturnType<typeof setTimeout>;
 
   constructor() {
     inject(CoreAppProvider).onlineChanges.subscribe((isOnline) => isOnline && this.tryAgain());
-    this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryAgain());
+    // A call that is never answered makes the site look silent each time.
+    this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.pause < MOST_HURRIED_MS && this.tryAgain());
     this.events.on(CoreEventsProvider.REFRESHED, () => this.tryAgain());
     this.events.on(
       CoreEventsProvider.MY_COURSES_CHANGED,
@@ -148,36 +151,43 @@ export class CoreSitePluginsHelperProvider {
   }
 
   private tryAgain(): void {
-    if (this.failedSiteId && this.failedSiteId === this.sites.getCurrentSiteId()) {
-      void this.update(this.failedSiteId);
+    const { siteId } = this.lacking ?? {};
+    if (siteId && siteId === this.sites.getCurrentSiteId()) {
+      void this.update(siteId);
     }
   }
 
   private async fetchAndLoad(siteId: string): Promise<void> {
-    this.failedSiteId = '';
+    this.lacking = undefined;
     try {
       const plugins = await this.fetchSitePlugins(siteId);
       if (siteId !== this.sites.getCurrentSiteId()) {
         return;
       }
       await this.loadSitePlugins(siteId, plugins);
-      if (!this.failedSiteId) {
-        this.pause = RETRY_MS;
-      }
     } catch (error) {
       this.logger.debug('The plugins of the site could not be loaded', error);
       this.fail(siteId, error);
     }
+    if (siteId === this.sites.getCurrentSiteId()) {
+      this.planNextTry();
+    }
   }
 
-  /** What the site refuses it refuses again, until somebody has mended it there and the user asks for it. */
   private fail(siteId: string, error: unknown): void {
     if (siteId === this.sites.getCurrentSiteId()) {
-      this.failedSiteId = siteId;
-      if (!isRefusal(error)) {
-        clearTimeout(this.retry);
-        this.retry = setTimeout(() => this.tryAgain(), (this.pause *= 2));
-      }
+      // What the site refuses it refuses again, until somebody has mended it there and the user asks for it.
+      this.lacking = { siteId, mayComeLater: !!this.lacking?.mayComeLater || !isRefusal(error) };
+    }
+  }
+
+  private planNextTry(): void {
+    clearTimeout(this.retry);
+    if (this.lacking?.mayComeLater) {
+      this.retry = setTimeout(() => this.tryAgain(), this.pause);
+      this.pause *= 2;
+    } else {
+      this.pause = RETRY_MS;
     }
   }
 
