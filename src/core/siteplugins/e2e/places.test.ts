@@ -8,13 +8,12 @@ test('an activity and a course format of the site work, also without a connectio
   address,
   openCourse,
 }) => {
-  // Whoever is quicker than the site sees the course change.
-  const format = site.hold('tool_mobile_get_plugins');
+  // Whoever is quicker than the site sees the activity and the course change.
+  const tellPlugins = site.hold('tool_mobile_get_plugins');
   await openCourse(FOREST);
-  await expect(app.getByText('The clearing')).toBeVisible();
-  format();
-  await expect(app.getByText('Stop 2')).toBeVisible();
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  await expect(app.locator('page-core-course-unsupported-module')).toBeVisible();
+  tellPlugins();
   const sheet = app.locator('page-core-course-activity').last();
   await expect(sheet.getByText('Find a tree')).toBeVisible();
   await sheet.getByRole('button', { name: 'More options' }).click();
@@ -25,6 +24,8 @@ test('an activity and a course format of the site work, also without a connectio
   // The script of the plugin does without it.
   await expect(app.getByRole('menuitem', { name: /^Remove/ })).toHaveCount(0);
   await app.keyboard.press('Escape');
+  await sheet.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByText('Stop 2')).toBeVisible();
 
   await app.goto('about:blank');
   site.faults.set('*', { kind: 'drop' });
