@@ -49,10 +49,12 @@ test('a tab, the menu of a course, profiles and settings have something of the s
 }) => {
   await openCourse('Microscopy', 'ada');
   await app.getByRole('tab', { name: 'Lab seats' }).click();
-  await app.getByRole('button', { name: 'First look at cells' }).click();
+  // Whoever taps twice goes back once.
+  await app.getByRole('button', { name: 'First look at cells' }).dblclick();
   await expect(app.getByText('عمر الحداد')).toBeVisible();
   await app.getByRole('button', { name: 'Back' }).last().click();
 
+  await app.getByRole('tab', { name: 'Contents' }).click();
   await app.locator('page-core-course-section').getByRole('button', { name: 'More options' }).press('Enter');
   await app.getByRole('menuitem', { name: 'Rules of the lab' }).press('Enter');
   await expect(app.getByText('Goggles on')).toBeVisible();
