@@ -66,6 +66,9 @@ export class CoreSitePluginsHelperProvider {
 
   /** Asks the site what it has now. */
   async update(siteId: string): Promise<void> {
+    if (siteId !== this.sites.getCurrentSiteId()) {
+      return;
+    }
     const updating = this.updating.get(siteId) ?? this.fetchAndLoad(siteId).finally(() => this.updating.delete(siteId));
     this.updating.set(siteId, updating);
     await updating;
