@@ -171,6 +171,10 @@ export class CoreWantedFiles {
     const wanted = new Map<string, { identity: FileIdentity; file: CoreSiteFile; options: CoreFileDownloadOptions }>();
     for (const file of files.filter(({ fileurl }) => fileurl)) {
       const identity = await identify(pool.site, file.fileurl!);
+      if (!file.timemodified && wanted.has(identity.id)) {
+        // A text that shows one of the others doesn't say which version it is.
+        continue;
+      }
       const filePath = dirPath && `${dirPath}/${file.filepath ?? ''}/${file.filename ?? nameInUrl(identity.url)}`;
       wanted.set(identity.id, {
         identity,
@@ -231,11 +235,11 @@ export class CoreWantedFiles {
   private tellNow(
     onProgress?: (progress: CoreDownloadProgress) => void,
   ): (progress: () => CoreDownloadProgress) => void {
-    let told = 0;
+    let told = -Infinity;
 
     return (progress) => {
-      if (onProgress && Date.now() - told >= PROGRESS_EVERY_MS) {
-        told = Date.now();
+      if (onProgress && performance.now() - told >= PROGRESS_EVERY_MS) {
+        told = performance.now();
         this.zone.run(() => onProgress(progress()));
       }
     };
