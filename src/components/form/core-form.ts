@@ -4,6 +4,7 @@ import type { CoreAttachment } from '@classes/attachment';
 import type { CoreWSError } from '@classes/errors';
 import { isSame, mergeVersions, replaceAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
@@ -18,6 +19,8 @@ import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } fro
 
 /** How far what is kept may lag behind what is typed, in milliseconds. */
 const LAG = 150;
+/** After the device couldn't keep it, in milliseconds. */
+const NEXT_TRY = 2000;
 
 export interface CoreFormOptions<Work extends object, Answer = any> extends Partial<CoreFormStart<Work>> {
   offline: { inForm(first: Work, about?: unknown, siteId?: string): CoreOfflineFormAccess<any> };
@@ -100,6 +103,16 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     };
     const guard = (): Promise<boolean> => this.mayLeave();
+    const queueChanges = inject(CoreEventsProvider).on(
+      CoreOfflineQueue.CHANGED,
+      () => {
+        // What the page still shows as waiting may have been sent or refused behind it.
+        if (this.isWaiting) {
+          void this.resume();
+        }
+      },
+      this.siteId,
+    );
     const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.resume() : write()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
@@ -111,6 +124,7 @@ export class CoreForm<Work extends object, Answer = any> {
       document.removeEventListener('visibilitychange', write);
       removeEventListener('beforeunload', ask);
       changes?.unsubscribe();
+      queueChanges.off();
       this.visibility?.guards.delete(guard);
       this.isGone = true;
       void this.leave();
@@ -191,7 +205,7 @@ export class CoreForm<Work extends object, Answer = any> {
         this.kept = now;
         this.isKept = false;
         this.hold();
-        this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.write(), LAG)));
+        this.writeIn(LAG);
       }
     }
   }
@@ -263,8 +277,10 @@ export class CoreForm<Work extends object, Answer = any> {
 
   describeTheirs(path: string): string {
     const theirs = this.problem?.theirs?.[path];
+    const text =
+      typeof theirs === 'boolean' ? this.translate.instant(theirs ? 'core.yes' : 'core.no') : String(theirs ?? '');
 
-    return this.options.describe?.(path, theirs) ?? toPlainText(String(theirs ?? ''));
+    return this.options.describe?.(path, theirs) ?? toPlainText(text);
   }
 
   /** Gives up what was never saved. */
@@ -357,7 +373,8 @@ export class CoreForm<Work extends object, Answer = any> {
     const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
     this.isSending = false;
     if (!this.options.isQuiet) {
-      this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+      const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
+      this.domUtils.showToast(text, true, 3000, '', false);
     }
     await this.finish(answer);
   }
@@ -377,6 +394,8 @@ export class CoreForm<Work extends object, Answer = any> {
       this.isRecovered = false;
       this.problem = undefined;
       this.isActive = true;
+      // It may have to wait.
+      await this.resume();
     }
   }
 
@@ -409,7 +428,12 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     const content = { work: structuredClone(this.value), files: this.allFiles() };
     const copies = await record.write(content).catch(() => undefined);
-    if (!copies || record !== this.record) {
+    if (record !== this.record) {
+      return;
+    }
+    if (!copies) {
+      this.writeIn(NEXT_TRY);
+
       return;
     }
     // What was typed meanwhile may not have been noticed yet.
@@ -437,6 +461,14 @@ export class CoreForm<Work extends object, Answer = any> {
       const content = found ?? (hadItem ? record!.resting : undefined);
       if (isCurrent && content && !isSame([content.work, content.files], [this.value, this.allFiles()])) {
         this.take(content);
+      } else if (isCurrent && hadItem) {
+        const { item } = record!;
+        if (item?.problem) {
+          this.takeProblem(item.problem);
+        } else if (!item) {
+          // The site has it.
+          this.problem = undefined;
+        }
       }
     }
     this.hold();
@@ -498,6 +530,12 @@ export class CoreForm<Work extends object, Answer = any> {
     const access = options.offline.inForm(start.value, start.about, siteId);
 
     return new CoreFormRecord(start, access, page ? { name: page.page, params: page.data } : undefined, working);
+  }
+
+  private writeIn(delay: number): void {
+    if (!this.isGone) {
+      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.write(), delay)));
+    }
   }
 
   private stopTimer(): void {

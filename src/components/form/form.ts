@@ -5,9 +5,8 @@ import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 
 import type { CoreForm } from './core-form';
+import { INPUTS, findField } from './field';
 import { CoreFormStateComponent } from './form-state';
-
-const INPUTS = 'input, select, textarea, [contenteditable]';
 
 /** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
 @Component({
@@ -70,7 +69,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
   }
 
   private mark(path: string, text: string): boolean {
-    const field = this.findField(path);
+    const field = findField(this.element, path);
     if (field) {
       const problem = document.createElement('p');
       problem.className = 'core-field-problem core-refused';
@@ -88,13 +87,5 @@ export class CoreFormComponent implements DoCheck, OnInit {
     }
 
     return !!field;
-  }
-
-  /** A field is called like its place in the work, or like the last part of that. */
-  private findField(path: string): HTMLElement | undefined {
-    const fields = [...this.element.querySelectorAll<HTMLElement>('[name]')];
-    const nameOf = (field: HTMLElement): string => field.getAttribute('name') || '-';
-
-    return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
   }
 }
