@@ -223,7 +223,10 @@ it.each(Object.entries(LONG))('nothing reaches another account that is opened wh
 
     expect(other.calls.filter((name) => !OPENING.includes(name))).toEqual([]);
     expect(other.fileRequests).toEqual([]);
-    expect(rowsOf(services, otherId)).toEqual({});
+    // Whose account it is was learnt when it was opened.
+    const { users, ...rows } = rowsOf(services, otherId);
+    expect(rows).toEqual({});
+    expect(JSON.stringify(users ?? [])).not.toContain(own.url);
     await expect(services.get(CoreFileProvider).getDir(CoreSite.folderPath(otherId))).rejects.toBeDefined();
     if (moment !== Infinity && requests < moment) {
       break;

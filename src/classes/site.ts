@@ -19,6 +19,7 @@ import type {
 } from './server';
 import { CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
 import type { CoreSiteClock } from './site-clock';
+import { CoreSitePeople, type CoreSitePerson } from './site-people';
 import { CoreSiteSilence, StillSilentError } from './site-silence';
 import type { SQLiteDB } from './sqlitedb';
 
@@ -80,6 +81,7 @@ export class CoreSite {
   private loggedOut: boolean;
   private readonly db: SQLiteDB;
   private readonly cache: CoreSiteCache;
+  private readonly people: CoreSitePeople;
   private readonly silence = new CoreSiteSilence(() => {
     const { events, eventNames } = this.services;
     events.trigger(eventNames.SITE_ANSWERS_AGAIN, {}, this.id);
@@ -99,6 +101,10 @@ export class CoreSite {
     this.db = services.db.getDB(CoreSite.databaseName(values.id));
     this.clock = services.clocks.get(this.siteUrl, values.clockError);
     this.cache = new CoreSiteCache(this.db, this.clock);
+    this.people = new CoreSitePeople(this.db, (userIds) => {
+      const { events, eventNames } = services;
+      events.trigger(eventNames.USERS_CHANGED, { userIds }, this.id);
+    });
   }
 
   static databaseName(siteId: string): string {
@@ -327,6 +333,11 @@ export class CoreSite {
     return this.cache.store(name, data, answer);
   }
 
+  /** What any answer of the site has said of a user. The site isn't asked. */
+  findPerson(userId: number): Promise<CoreSitePerson | undefined> {
+    return this.people.find(userId);
+  }
+
   /** What the server says about the site and the user, now. */
   fetchInfo(): Promise<CoreSiteInfoRecord> {
     return this.write('core_site_get_info');
@@ -412,10 +423,14 @@ export class CoreSite {
 
   private async call(name: string, data: object, { timeout, callid, original }: CoreSiteCallOptions): Promise<unknown> {
     const { token } = this;
+    const asked = performance.now();
     try {
-      return await this.silence.follow(
+      const answer = await this.silence.follow(
         this.services.ws.callByName(this.siteUrl, token, name, data, timeout, callid, original),
       );
+      await this.people.follow(answer, asked);
+
+      return answer;
     } catch (error) {
       this.treatSessionError(error, token);
       throw error;

@@ -43,8 +43,8 @@ export class CoreEventsProvider {
     { config?: CoreSitePublicConfigRecord; siteId?: string },
     [data: { config?: CoreSitePublicConfigRecord }, siteId?: string]
   >;
-  /** Somebody has another name or picture than the device knew. All that is stored is stale. */
-  static readonly USER_CHANGED = 'user_changed' as CoreSiteEvent;
+  /** These have another name or picture than the device knew. What is stored has it by now. */
+  static readonly USERS_CHANGED = 'users_changed' as CoreSiteEvent<{ userIds: number[] }>;
   /** The user has refreshed a screen. */
   static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;

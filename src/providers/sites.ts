@@ -6,6 +6,7 @@ import type { CoreSiteConfigRecord, CoreSiteInfoRecord, CoreSitePublicConfigReco
 import { CoreSite, type CoreSiteValues, comparableUrl, compareVersions, siteNameOf } from '@classes/site';
 import { readSiteConfig, readSiteInfo } from '@classes/site-answers';
 import { WS_CACHE_TABLE } from '@classes/site-cache';
+import { USERS_TABLE } from '@classes/site-people';
 import type { CoreDbTableSchema, SQLiteDB } from '@classes/sqlitedb';
 import { CoreConfigConstants, type CoreDemoSite } from '@configconstants';
 import { CoreSecrets } from '@platform/secrets';
@@ -117,7 +118,10 @@ export class CoreSitesProvider {
 
   private readonly db: SQLiteDB = this.app.getDB();
   private readonly ready = this.db.createTablesFromSchema([SITES_TABLE, CURRENT_SITE_TABLE]);
-  private readonly tableSchemas: CoreSiteTableSchema[] = [{ ...WS_CACHE_TABLE, canBeCleared: true }];
+  private readonly tableSchemas: CoreSiteTableSchema[] = [WS_CACHE_TABLE, USERS_TABLE].map((table) => ({
+    ...table,
+    canBeCleared: true,
+  }));
   private readonly sites = new Map<string, Promise<CoreSite>>();
   private currentSite?: CoreSite;
 
@@ -126,6 +130,12 @@ export class CoreSitesProvider {
     this.clocks.corrections.subscribe(({ siteUrl, error }) =>
       this.db
         .updateRecordsWhere(SITES_TABLE.name, { clockError: error }, "rtrim(siteUrl, '/') = ?", [siteUrl])
+        .catch(() => undefined),
+    );
+    this.events.on(CoreEventsProvider.USERS_CHANGED, ({ siteId, userIds }) =>
+      this.getSite(siteId)
+        .then((site) => (userIds.includes(site.getUserId()) ? this.updateSiteInfo(siteId) : undefined))
+        // It comes with the next start.
         .catch(() => undefined),
     );
   }

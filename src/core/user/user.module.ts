@@ -1,9 +1,4 @@
-import { inject } from '@angular/core';
-
 import type { CoreFeature } from '@providers/features';
-import { CoreSitesProvider } from '@providers/sites';
-
-import { USERS_TABLE } from './providers/table';
 
 export const CoreUserModule: CoreFeature = {
   pages: {
@@ -34,5 +29,4 @@ export const CoreUserModule: CoreFeature = {
       load: () => import('./components/components.module').then((m) => ({ parts: m.CoreUserComponentsModule })),
     },
   },
-  start: () => inject(CoreSitesProvider).registerSiteTableSchemas([USERS_TABLE]),
 };

@@ -121,7 +121,11 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     const { events } = this;
     const observers = [
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
-      events.on(CoreEventsProvider.USER_CHANGED, () => this.loaded && void this.reload(), this.siteId),
+      events.on(
+        CoreEventsProvider.USERS_CHANGED,
+        () => this.loaded && void this.follow(false, this.preSets),
+        this.siteId,
+      ),
       // Some of what is shown may have had nobody to show it. The registries hear of the same event.
       events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>

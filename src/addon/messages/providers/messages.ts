@@ -7,7 +7,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
-import { toPlainText } from '@providers/utils/html';
+import { escapeMarkup, toPlainText } from '@providers/utils/html';
 
 import type {
   AddonMessagesConversationMemberRecord,
@@ -100,7 +100,10 @@ export class AddonMessagesProvider {
   ): Promise<{ conversations: AddonMessagesConversationRecord[]; canloadmore: boolean }> {
     const site = await this.sites.getSite(siteId);
 
-    return site.read('core_message_get_conversations', { section, from, count }, preSets);
+    const answer = await site.read('core_message_get_conversations', { section, from, count }, preSets);
+    answer.conversations.forEach(nameAfterUser);
+
+    return answer;
   }
 
   async getCounts(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<AddonMessagesCountsRecord> {
@@ -159,7 +162,12 @@ export class AddonMessagesProvider {
   ): Promise<AddonMessagesConversationRecord | undefined> {
     const site = await this.sites.getSite(siteId);
 
-    return (await site.read('core_message_get_conversation', place, preSets)).conversation;
+    const { conversation } = await site.read('core_message_get_conversation', place, preSets);
+    if (conversation) {
+      nameAfterUser(conversation);
+    }
+
+    return conversation;
   }
 
   async getMembers(
@@ -471,4 +479,11 @@ export class AddonMessagesProvider {
 /** Conversations with something new, and requests. */
 export function newIn({ sections, requests }: AddonMessagesCountsRecord): number {
   return Object.values(sections).reduce((sum, { unread }) => sum + unread, requests);
+}
+
+/** A stored answer knows the newest name of the user, not that of the conversation. */
+function nameAfterUser(conversation: AddonMessagesConversationRecord): void {
+  if (conversation.otherUser) {
+    conversation.name = escapeMarkup(conversation.otherUser.fullname);
+  }
 }

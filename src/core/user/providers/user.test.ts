@@ -7,7 +7,6 @@ import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
-import { passTime } from '../../../testing/pass-time';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreUserModule } from '../user.module';
 import { CoreUserHelperProvider } from './helper';
@@ -42,28 +41,34 @@ async function signIn(username: string): Promise<void> {
 
 const idOf = (username: string): number => site.world.getUser(username)!.id;
 
-test('somebody with another name has it on all screens at once', async () => {
+test('whatever list brings a newer name or picture, all screens have it at once, also offline', async () => {
   const id = idOf('ingrid');
   const changes = vi.fn();
-  services.get(CoreEventsProvider).on(CoreEventsProvider.USER_CHANGED, changes);
-  const listed = async () => (await users.getParticipants(choir)).items.find((user) => user.id === id)?.fullname;
+  services.get(CoreEventsProvider).on(CoreEventsProvider.USERS_CHANGED, ({ userIds }) => changes(userIds));
+  const listed = async (search?: string) =>
+    (await users.getParticipants(choir, 0, 50, search)).items.find((user) => user.id === id);
   await users.getProfile(id);
-  expect(await listed()).toBe('Ingrid Aas');
+  await listed();
 
   const ingrid = site.world.getUser('ingrid')!;
-  ingrid.lastname = 'Berg';
-  const newer = vi.fn();
-  const comeBack = passTime(600000);
-  // What was stored comes first, and says nothing of a change.
-  expect((await users.getProfile(id, undefined, false, undefined, { onNewer: newer })).fullname).toBe('Ingrid Aas');
-  await vi.waitFor(() => expect(newer).toHaveBeenCalled());
-  expect(changes).toHaveBeenCalledTimes(1);
-  expect(await listed()).toBe('Ingrid Berg');
-  expect((await users.getProfile(id, choir)).fullname).toBe('Ingrid Berg');
-  expect((await users.getProfile(id, choir, true)).fullname).toBe('Ingrid Berg');
-  expect(changes).toHaveBeenCalledTimes(1);
-  comeBack();
+  Object.assign(ingrid, { lastname: 'Berg', picture: 'user/icon/lea.svg' });
+  const newer = { fullname: 'Ingrid Berg', profileimageurl: site.fileUrl('user/icon/lea.svg') };
+  // An answer that was asked for before, and comes last, doesn't bring the old name back.
+  const release = site.hold('core_user_get_profile');
+  const late = users.getProfile(id, choir);
+  await vi.waitFor(() => expect(site.calls.at(-1)).toBe('core_user_get_profile'));
+  expect(await listed('Ingrid')).toMatchObject(newer);
+  await vi.waitFor(() => expect(changes).toHaveBeenCalledWith([id]));
   ingrid.lastname = 'Aas';
+  release();
+  expect(await late).toMatchObject(newer);
+  expect(changes).toHaveBeenCalledTimes(1);
+
+  site.faults.set('*', { kind: 'drop' });
+  for (const person of [await listed(), await users.getProfile(id), await users.getProfile(id, choir, true)]) {
+    expect(person).toMatchObject(newer);
+  }
+  ingrid.picture = undefined;
 });
 
 test('a profile is asked for once, belongs to its reader, and is renewed for every course', async () => {

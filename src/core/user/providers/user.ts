@@ -2,13 +2,11 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
-import { CoreEventsProvider } from '@providers/events';
 import type { CoreListPart } from '@providers/loader/list-loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
-import type { CoreUserParticipantRecord, CoreUserRecord, CoreUserSummaryRecord } from '../server';
-import { USERS_TABLE } from './table';
+import type { CoreUserParticipantRecord, CoreUserRecord } from '../server';
 
 /** Gives the users of a site, and changes what is the user's own. */
 @Injectable({ providedIn: 'root' })
@@ -25,7 +23,6 @@ export class CoreUserProvider {
     picture: string;
   }>;
 
-  private readonly events = inject(CoreEventsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
@@ -43,33 +40,16 @@ export class CoreUserProvider {
   ): Promise<CoreUserRecord> {
     const site = await this.sites.getSite(siteId);
     if (nameIsEnough) {
-      const known = await site.getDb().getRecords<CoreUserSummaryRecord>(USERS_TABLE.name, { id: userId });
-      if (known.length) {
-        return known[0];
+      const known = await site.findPerson(userId);
+      if (known) {
+        return known;
       }
     }
 
-    const params = { userid: userId, courseid: courseId ?? 0 };
-    const { onNewer } = preSets;
-    let isNew = true;
-    const { user } = await site.read('core_user_get_profile', params, {
-      ...preSets,
-      onStored: () => {
-        isNew = false;
-        preSets.onStored?.();
-      },
-      onNewer:
-        onNewer &&
-        (() =>
-          void site
-            .read('core_user_get_profile', params, { lastKnown: true })
-            .then((newer) => newer.user && this.remember(site, newer.user, true))
-            .finally(onNewer)),
-    });
+    const { user } = await site.read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets);
     if (!user) {
       return Promise.reject();
     }
-    await this.remember(site, user, isNew);
 
     return { ...user, country: this.getCountryName(user.country) };
   }
@@ -143,35 +123,6 @@ export class CoreUserProvider {
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     await site.write('core_user_update_preferences', { preferences, disablenotifications: disableNotifications });
-  }
-
-  /**
-   * One person has one name and one picture on all screens.
-   *
-   * @param isNew The site has said so just now. What is stored may be older than what is known of the user.
-   */
-  private async remember(site: CoreSite, user: CoreUserSummaryRecord, isNew: boolean): Promise<void> {
-    const { id, fullname, profileimageurl: picture = '' } = user;
-    try {
-      const [known] = await site.getDb().getRecords<CoreUserSummaryRecord>(USERS_TABLE.name, { id });
-      const hasNewPicture = known?.profileimageurl !== picture;
-      const isChanged = !!known && isNew && (hasNewPicture || known.fullname !== fullname);
-      if (!known || isChanged) {
-        await site.getDb().insertRecord(USERS_TABLE.name, { id, fullname, profileimageurl: picture });
-      }
-      if (isChanged) {
-        await site.invalidateWsCache();
-        if (id === site.getUserId()) {
-          await this.sites.updateSiteInfo(site.getId());
-        }
-        if (hasNewPicture) {
-          this.events.trigger(CoreUserProvider.PROFILE_PICTURE_UPDATED, { userId: id, picture }, site.getId());
-        }
-        this.events.trigger(CoreEventsProvider.USER_CHANGED, {}, site.getId());
-      }
-    } catch {
-      // A full disk must not take away a profile that has arrived.
-    }
   }
 
   /** In the language of the application. */

@@ -141,7 +141,7 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     pluginData?: AddonModAssignPluginData,
   ): Promise<{ work: AddonModAssignSubmissionWork; files: CoreAttachment[] }> {
     const item = await this.getSubmission(edit.assignid, siteId);
-    if (item?.isRefused && !pluginData) {
+    if (item?.isRefused && item.work.plugindata && !pluginData) {
       // It holds what the user has written, and this would take its place.
       throw new CoreError(item.problem?.message);
     }

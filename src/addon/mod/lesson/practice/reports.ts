@@ -62,7 +62,7 @@ export function userRecord(
   return {
     id: userId,
     fullname: `${user.firstname} ${user.lastname}`,
-    profileimageurl: user.picture ? site.fileUrl(user.picture) : undefined,
+    profileimageurl: user.picture ? site.fileUrl(user.picture) : '',
     bestgrade: Math.max(0, ...grades),
   };
 }

@@ -74,13 +74,9 @@ test('the details page renews the e-mail address and the place of its own user o
 
 test('a picture that was changed elsewhere reaches every place', async () => {
   const ada = site.world.getUser('ada')!;
-  const { page, services, siteId } = await open('ada');
-  const shown: string[] = [];
-  services
-    .get(CoreEventsProvider)
-    .on(CoreUserProvider.PROFILE_PICTURE_UPDATED, ({ picture }) => void shown.push(picture), siteId);
+  const { page, services } = await open('ada');
   ada.picture = 'user/icon/lea.svg';
   await page.refreshUser();
-  await vi.waitFor(() => expect(shown).toEqual([site.fileUrl('user/icon/lea.svg')]));
-  expect(services.get(CoreSitesProvider).getCurrentSite()!.getInfo()!.userpictureurl).toBe(shown[0]);
+  const info = services.get(CoreSitesProvider).getCurrentSite()!.getInfo()!;
+  await vi.waitFor(() => expect(info.userpictureurl).toBe(site.fileUrl('user/icon/lea.svg')));
 });

@@ -110,7 +110,6 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
   });
 
   private isReported = false;
-  private isPictureChecked = false;
   private handlers?: Subscription;
   private readonly observer = this.events.on(
     CoreUserProvider.PROFILE_REFRESHED,
@@ -164,7 +163,7 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
       const sending = this.domUtils.showModalLoading('core.sending', true);
       try {
         const picture = await this.users.changeProfilePicture(itemid, this.userId, siteId);
-        this.showPicture(picture);
+        this.events.trigger(CoreUserProvider.PROFILE_PICTURE_UPDATED, { userId: this.userId, picture }, siteId);
       } finally {
         sending.dismiss();
       }
@@ -200,9 +199,6 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
       this.isReported = true;
       void this.reportView(user);
     }
-    if (this.userId === this.site.getUserId()) {
-      void this.comparePictures(user);
-    }
   }
 
   private showHandlers(entries: CoreUserProfileEntry[]): void {
@@ -223,28 +219,5 @@ export class CoreUserProfilePage implements OnInit, OnDestroy {
       this.isDeleted = errorcode === 'userdeleted';
       this.isEnrolled = errorcode !== 'notenrolledprofile';
     }
-  }
-
-  /** The user may have changed the picture elsewhere, and either of the two places may know it first. */
-  private async comparePictures({ profileimageurl: picture = '' }: CoreUserRecord): Promise<void> {
-    const isSame = (): boolean => picture === (this.site.getInfo()?.userpictureurl ?? '');
-    if (isSame()) {
-      return;
-    }
-    const isUpdated = await this.sites.updateSiteInfo(this.site.getId()).then(
-      () => true,
-      () => false,
-    );
-    if (!isUpdated || isSame()) {
-      this.showPicture(picture);
-    } else if (!this.isPictureChecked) {
-      // Once: a site may go on giving two addresses for one picture.
-      this.isPictureChecked = true;
-      await this.refreshUser();
-    }
-  }
-
-  private showPicture(picture: string): void {
-    this.events.trigger(CoreUserProvider.PROFILE_PICTURE_UPDATED, { userId: this.userId, picture }, this.site.getId());
   }
 }

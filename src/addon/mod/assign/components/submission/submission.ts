@@ -285,6 +285,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const { submission, lastattempt, feedback, user, memberstosubmit = [] } = status;
     const waiting = item && !item.isRefused ? item.work : undefined;
     const state = submission?.status;
+    // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
+    const isTextRefused = !!item?.isRefused && !!item.work.plugindata;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
     const hasStatement = !!assign.requiresubmissionstatement && !!assign.submissionstatement;
     const lacksStatement = !!assign.requiresubmissionstatement && !assign.submissionstatement;
@@ -304,7 +306,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       isSubmittedForGrading: state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED,
       // What waits on the device can always be reached: the site decides when it gets it.
       canEdit: this.isOwn && (!!lastattempt?.canedit || !!item),
-      canSubmit: this.isOwn && !item?.isRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
+      canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
       submissionStatement: hasStatement ? assign.submissionstatement : '',
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
       showErrorStatementSubmit: lacksStatement && !!assign.submissiondrafts,
