@@ -108,7 +108,7 @@ export class CoreForm<Work extends object, Answer = any> {
       () => {
         // What the page still shows as waiting may have been sent or refused behind it.
         if (this.isWaiting) {
-          void this.resume();
+          void this.look();
         }
       },
       this.siteId,
@@ -138,7 +138,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** It was saved, and the site doesn't have it. */
   get isWaiting(): boolean {
-    return !!this.record?.item?.isSaved;
+    return !!this.record?.waiting;
   }
 
   get isChanged(): boolean {
@@ -300,7 +300,7 @@ export class CoreForm<Work extends object, Answer = any> {
       await this.confirmRemoval();
       this.isActive = false;
       this.isKept = true;
-      if (!(await this.queue.remove(this.record!.item!))) {
+      if (!(await this.queue.remove(this.record!.waiting!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       if (this.modal || !this.options.saved) {
@@ -317,7 +317,9 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Says what is lost with it. Rejects when the user keeps it. */
   confirmRemoval(): Promise<void> {
-    return this.queue.confirmDiscard(this.record!.item!);
+    const { waiting, item } = this.record!;
+
+    return this.queue.confirmDiscard((waiting ?? item)!);
   }
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
@@ -394,8 +396,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.isRecovered = false;
       this.problem = undefined;
       this.isActive = true;
-      // It may have to wait.
-      await this.resume();
+      await this.look();
     }
   }
 
@@ -461,17 +462,21 @@ export class CoreForm<Work extends object, Answer = any> {
       const content = found ?? (hadItem ? record!.resting : undefined);
       if (isCurrent && content && !isSame([content.work, content.files], [this.value, this.allFiles()])) {
         this.take(content);
-      } else if (isCurrent && hadItem) {
-        const { item } = record!;
-        if (item?.problem) {
-          this.takeProblem(item.problem);
-        } else if (!item) {
-          // The site has it.
-          this.problem = undefined;
-        }
       }
     }
     this.hold();
+  }
+
+  /** Says what has become of that which was saved. */
+  private async look(): Promise<void> {
+    const { record, beginnings } = this;
+    const before = record!.waiting?.problem;
+    const now = await record!.look();
+    if (beginnings === this.beginnings && this.isActive) {
+      if (!isSame(now?.problem, before)) {
+        this.takeProblem(now?.problem);
+      }
+    }
   }
 
   /** Closing loses nothing, so nobody is asked. */

@@ -33,6 +33,8 @@ export interface CoreFormContent<Work> {
 export class CoreFormRecord<Work extends object> {
   /** As it was found, or saved last. */
   item?: CoreOfflineItem<Work>;
+  /** It was saved, and the site doesn't have it. */
+  waiting?: CoreOfflineItem<Work>;
   localId?: number;
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
   /** What the form shows when nothing in it is unsaved. */
@@ -62,11 +64,19 @@ export class CoreFormRecord<Work extends object> {
     return this.access.key === other.access.key && this.start.localId === other.start.localId;
   }
 
+  /** The queue may have sent it meanwhile. */
+  async look(): Promise<CoreOfflineItem<Work> | undefined> {
+    const item = await this.access.open(this.localId);
+
+    return (this.waiting = item?.isSaved && item.unreadable === undefined ? item : undefined);
+  }
+
   /** What the user has written before, here or by another way. */
   async read(): Promise<CoreFormContent<Work> | undefined> {
     await this.working.catch(() => undefined);
     const item = await this.access.open(this.localId ?? this.start.localId);
     this.item = item?.unreadable === undefined ? item : undefined;
+    this.waiting = this.item?.isSaved ? this.item : undefined;
     this.localId = this.item?.localId;
     this.base = this.item?.base ?? this.base;
 

@@ -186,7 +186,7 @@ export class CoreOfflineQueue {
 
   /** What to tell whoever has saved something that the site hasn't got at once: a translation key. */
   get waitingText(): string {
-    return this.app.isOnline() ? 'core.form.onitsway' : 'core.notsent';
+    return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
   }
 
   /** `SENT` will follow. */

@@ -28,7 +28,8 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     const { items, access, feedback } = await this.feedbacks.getFeedback(module.id, siteId, preSets);
     if (access.canviewanalysis) {
       const { groups } = await this.groups.getActivityGroupInfo(module.id, siteId, preSets);
-      await this.feedbacks.getAnalysis(module.id, groups[0]?.id ?? 0, siteId, preSets);
+      const groupIds = groups.length ? groups.map(({ id }) => id) : [0];
+      await Promise.all(groupIds.map((id) => this.feedbacks.getAnalysis(module.id, id, siteId, preSets)));
     }
     const texts = items.map(({ name, presentation = '', choices = [] }) => [name, presentation, ...choices].join(''));
     await this.downloadFiles(
