@@ -46,6 +46,16 @@ export const WS_CACHE_TABLE: CoreDbTableSchema = {
   ],
 };
 
+/**
+ * Chooses answers by what was asked, and by what was answered where that alone says it.
+ *
+ * @returns Nothing as long as the answer isn't given and has to be looked at.
+ */
+export type CoreAnswerFilter = (name: string, request: any, answer?: unknown) => boolean | undefined;
+
+/** How many answers are looked at together. */
+const AT_ONCE = 100;
+
 interface CachedAnswer {
   data: any;
   isCurrent: boolean;
@@ -61,6 +71,8 @@ interface Call {
   isOvertaken?: boolean;
   /** The answer may be from before the change that made it stale. */
   isStale?: boolean;
+  /** What was deleted while the site was being asked. */
+  deleted?: CoreAnswerFilter[];
 }
 
 /** What a site has answered, in the database of the account. */
@@ -169,6 +181,28 @@ export class CoreSiteCache {
     });
   }
 
+  /** What is on its way isn't stored either. */
+  async delete(isMeant: CoreAnswerFilter): Promise<void> {
+    this.calls.forEach((call) => (call.deleted = [...(call.deleted ?? []), isMeant]));
+    const rows = await this.db.getRecordsSelect<{ id: string }>(WS_CACHE_TABLE.name, '', [], '', 'id');
+    const found: string[] = [];
+    const unclear: string[] = [];
+    for (const { id } of rows) {
+      const verdict = isMeant(...requestOf(id));
+      if (verdict !== false) {
+        (verdict ? found : unclear).push(id);
+      }
+    }
+    for (let from = 0; from < unclear.length; from += AT_ONCE) {
+      const ids = unclear.slice(from, from + AT_ONCE);
+      const answers = await this.db.getRecordsList<{ id: string; data: string }>(WS_CACHE_TABLE.name, 'id', ids);
+      found.push(
+        ...answers.filter(({ id, data }) => isMeant(...requestOf(id), JSON.parse(data) ?? {})).map(({ id }) => id),
+      );
+    }
+    await this.db.executeBatch(found.map((id) => [`DELETE FROM ${WS_CACHE_TABLE.name} WHERE id = ?`, [id]]));
+  }
+
   private async findIds(name: string, params: object): Promise<string[]> {
     const rows = await this.findRows<{ id: string }>(name, 'id');
 
@@ -213,7 +247,10 @@ export class CoreSiteCache {
       }
       throw error;
     });
-    if (!isOn(preSets.saveToCache)) {
+    const isDeleted = call.deleted?.some(
+      (isMeant) => isMeant(...requestOf(id)) ?? isMeant(...requestOf(id), answer ?? {}),
+    );
+    if (!isOn(preSets.saveToCache) || isDeleted) {
       return answer;
     }
     this.overtakeOlder(call);
@@ -288,6 +325,12 @@ function isOn(flag: boolean | number | undefined): boolean {
 /** The same for the same function and parameters, whatever the order in which the parameters were written. */
 function requestId(name: string, params: object): string {
   return `${name}:${inOrder(params)}`;
+}
+
+function requestOf(id: string): [name: string, params: any] {
+  const end = id.indexOf(':');
+
+  return end < 0 ? [id, {}] : [id.slice(0, end), JSON.parse(id.slice(end + 1))];
 }
 
 function hasParams({ name, id }: { name: string; id: string }, params: object): boolean {

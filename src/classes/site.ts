@@ -17,13 +17,13 @@ import type {
   ServerFunctionName,
   ServerParams,
 } from './server';
-import { CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
+import { type CoreAnswerFilter, CoreSiteCache, type CoreSiteWSPreSets, USUAL_FREQUENCY } from './site-cache';
 import type { CoreSiteClock } from './site-clock';
 import { CoreSitePeople, type CoreSitePerson } from './site-people';
 import { CoreSiteSilence, StillSilentError } from './site-silence';
 import type { SQLiteDB } from './sqlitedb';
 
-export type { CoreSiteWSPreSets } from './site-cache';
+export type { CoreAnswerFilter, CoreSiteWSPreSets } from './site-cache';
 
 export interface CoreSiteCallOptions {
   /** How long the site may be silent, in milliseconds. */
@@ -331,6 +331,11 @@ export class CoreSite {
   /** Stores an answer that has come together with others, as if it had been asked for alone. */
   storeInWsCache<N extends ServerFunctionName>(name: N, data: ServerParams<N>, answer: ServerAnswer<N>): Promise<void> {
     return this.cache.store(name, data, answer);
+  }
+
+  /** Deletes stored answers, so that without a connection nothing can be read there. */
+  deleteFromWsCache(isMeant: CoreAnswerFilter): Promise<void> {
+    return this.cache.delete(isMeant);
   }
 
   /** What any answer of the site has said of a user. The site isn't asked. */

@@ -61,6 +61,9 @@ const RECHECK_MS = DAY;
 /** By how much the site's clock may be corrected between two answers, in milliseconds. */
 const TOLERANCE = 5000;
 
+/** How many files are deleted and forgotten at a time. */
+const DELETED_TOGETHER = 20;
+
 interface PackageDownload {
   siteId: string;
   component: string;
@@ -300,16 +303,28 @@ export class CoreFilepoolProvider {
         .filter((part) => part.component === link.component && part.componentId === link.componentId)
         .map(({ fileId }) => fileId),
     );
-    await this.removeFiles(pool, await pool.records.unlink(link), [link]);
+    const owned = await pool.records.getOwned(link);
+    let failure: unknown;
+    // Whatever ends the application in between, what is still there is known and can be deleted.
+    for (let from = 0; from < owned.length; from += DELETED_TOGETHER) {
+      const files = await pool.records.getUnshared(owned.slice(from, from + DELETED_TOGETHER), link);
+      await this.removeFiles(pool, files, [link]).catch((error) => (failure = error));
+    }
+    if (failure) {
+      throw failure;
+    }
+    await pool.records.unlink(link);
   }
 
-  /** Forgets every stored file of the site. */
+  /** Deletes every stored file of the site. */
   async clearFilepool(siteId: string): Promise<void> {
     const pool = await this.pools.open(siteId);
     await this.queue.cancelSite(pool.siteId);
     await this.singleDownload.removeParts(pool.siteId, [...(await this.singleDownload.getParts(pool.siteId)).keys()]);
     const stored = await pool.records.getAll();
     await pool.records.clear();
+    // What can't be deleted with its folder is tried alone, and stays known when that fails too.
+    await pool.site.deleteFolder().catch(() => undefined);
     await this.forgetFiles(pool, stored);
   }
 
@@ -508,7 +523,7 @@ export class CoreFilepoolProvider {
     await this.forgetFiles(pool, records, links);
   }
 
-  /** What the database has forgotten goes too. Whoever clears a pool has usually deleted its whole folder before. */
+  /** What the database has forgotten goes too. */
   private async forgetFiles(pool: Pool, records: CoreFilepoolFileRecord[], links: CoreFileLink[] = []): Promise<void> {
     const deleted: string[] = [];
     let failure: unknown;

@@ -70,7 +70,6 @@ const APP_TABLES: CoreLegacyTableMap[] = [
   { name: 'notification_components' },
   { name: 'notification_sites' },
   { name: 'notifications_triggered' },
-  { name: 'shared_files' },
   {
     name: 'sites',
     fields: [
@@ -116,19 +115,6 @@ const SITE_TABLES: CoreLegacyTableMap[] = [
     name: 'tq_emulator_last_received_notification',
     newName: 'core_emulator_last_received_notification',
     filterFields: ['component', 'id', 'timecreated'],
-  },
-  {
-    name: 'questions',
-    fields: [renamed('componentId', 'componentid'), dropped('componentAndAttempt'), dropped('componentAndComponentId')],
-  },
-  {
-    name: 'question_answers',
-    fields: [
-      renamed('componentId', 'componentid'),
-      dropped('componentAndAttempt'),
-      dropped('componentAndComponentId'),
-      dropped('componentAndAttemptAndQuestion'),
-    ],
   },
   { name: 'sync' },
   { name: 'users' },

@@ -531,10 +531,11 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private toRecord(start: CoreFormStart<Work>, working?: Promise<unknown>): CoreFormRecord<Work> {
-    const { options, siteId, page } = this;
+    const { options, siteId, page, modal } = this;
     const access = options.offline.inForm(start.value, start.about, siteId);
+    const way = page ? { name: page.page, params: page.data, isModal: !!modal } : undefined;
 
-    return new CoreFormRecord(start, access, page ? { name: page.page, params: page.data } : undefined, working);
+    return new CoreFormRecord(start, access, way, working);
   }
 
   private writeIn(delay: number): void {

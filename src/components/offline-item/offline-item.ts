@@ -72,8 +72,14 @@ export class CoreOfflineItemComponent implements OnChanges, OnDestroy {
 
   /** Opens the form again in which it was being written. */
   protected async goOn(): Promise<void> {
-    const { name, params } = this.item.draft!.page!;
-    await this.navigator.openModalByName(name, { ...params, localId: this.item.localId });
+    const { name, params, isModal } = this.item.draft!.page!;
+    const again = { ...params, localId: this.item.localId };
+    if (isModal) {
+      await this.navigator.openModalByName(name, again);
+    } else {
+      await this.modal?.dismiss();
+      await this.navigator.getRoot().getInner().pushByName(name, again);
+    }
   }
 
   /** Shows the work where it belongs. */

@@ -12,7 +12,8 @@ test('what changes in place is said, and the focus stays where the user goes on'
   await app.keyboard.press('Enter');
   await expect(row('Amsel')).toBeFocused();
 
-  await app.getByRole('button', { name: 'Next page' }).press('Enter');
+  // The button goes with its page, and the focus doesn't go to what has taken its place.
+  await app.getByRole('button', { name: 'Leave page 1' }).press('Enter');
   await expect(app.getByRole('heading', { name: 'Page 2' })).toBeFocused();
 
   const send = app.getByRole('button', { name: 'Send' });

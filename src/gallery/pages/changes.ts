@@ -21,7 +21,9 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
       </gallery-part>
       <gallery-part name="Steps">
         <h3 class="gallery-step">Page {{ step }}</h3>
-        <button type="button" class="core-button" [disabled]="isSending" (click)="goOn()">Next page</button>
+        @for (page of [step]; track page) {
+          <button type="button" class="core-button" (click)="goOn()">Leave page {{ page }}</button>
+        }
         <button type="button" class="core-button" [disabled]="isSending" (click)="send()">Send</button>
       </gallery-part>
     </ion-content>`,

@@ -102,19 +102,21 @@ export class StoredFileRecords {
     );
   }
 
-  /** Takes an owner's links away, and gives the files that nobody uses any more. */
-  async unlink(link: CoreFileLink): Promise<CoreFilepoolFileRecord[]> {
-    const owned = await this.getOwned(link);
-    await this.db.deleteRecords(LINKS_TABLE.name, { ...link });
-    const used = new Set<string>();
-    for (let start = 0; start < owned.length; start += BATCH) {
-      const ids = owned.slice(start, start + BATCH).map(({ fileId }) => fileId);
-      (await this.db.getRecordsList<{ fileId: string }>(LINKS_TABLE.name, 'fileId', ids)).forEach(({ fileId }) =>
-        used.add(fileId),
-      );
-    }
+  /** Those of an owner's files that nobody else uses. */
+  async getUnshared(files: CoreFilepoolFileRecord[], link: CoreFileLink): Promise<CoreFilepoolFileRecord[]> {
+    const links = await this.getLinks(files.map(({ fileId }) => fileId));
+    const shared = new Set(
+      links
+        .filter(({ component, componentId }) => component !== link.component || componentId !== link.componentId)
+        .map(({ fileId }) => fileId),
+    );
 
-    return owned.filter(({ fileId }) => !used.has(fileId));
+    return files.filter(({ fileId }) => !shared.has(fileId));
+  }
+
+  /** Also from what has not arrived. */
+  async unlink(link: CoreFileLink): Promise<void> {
+    await this.db.deleteRecords(LINKS_TABLE.name, { ...link });
   }
 
   async clear(): Promise<void> {

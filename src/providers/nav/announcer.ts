@@ -21,6 +21,8 @@ export class CoreAnnouncer {
   private readonly zone = inject(NgZone);
   private readonly waiting = new Set<string>();
   private lastMove = 0;
+  /** The move that a screen has asked for, while it waits for its place. */
+  private askedMove = 0;
 
   constructor() {
     const goOn = (): void => void this.lastMove++;
@@ -49,13 +51,26 @@ export class CoreAnnouncer {
    * @param isRescue The focus is lost. Where it has been found again meanwhile, it stays, and so does the screen.
    */
   async goTo(find: () => HTMLElement | null | undefined, isRescue = false): Promise<void> {
-    const move = ++this.lastMove;
+    const move = isRescue ? this.lastMove : ++this.lastMove;
+    if (isRescue) {
+      await this.move(find, move, true);
+    } else {
+      this.askedMove = move;
+      await this.move(find, move, false);
+      this.askedMove = this.askedMove === move ? 0 : this.askedMove;
+    }
+  }
 
+  private async move(find: () => HTMLElement | null | undefined, move: number, isRescue: boolean): Promise<void> {
     await this.zone.runOutsideAngular(async () => {
       for (let frame = 0; frame < FRAMES; frame++) {
         await nextFrame();
         if (move !== this.lastMove || (isRescue && hasFocus())) {
           return;
+        }
+        if (isRescue && this.askedMove === move) {
+          // Where the user goes on counts more than where they were.
+          continue;
         }
         const target = find();
         // A dialog that closes gives the focus back to where it was.

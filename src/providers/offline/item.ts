@@ -42,7 +42,7 @@ export interface CoreOfflineDraft<Work = any> {
   /** In milliseconds. */
   time: number;
   /** The way back to the form. */
-  page?: { name: string; params: object };
+  page?: { name: string; params: object; isModal?: boolean };
   version?: number;
 }
 

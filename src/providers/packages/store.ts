@@ -165,9 +165,9 @@ export class CorePackageStore {
   }
 
   private async removeVersion(owner: CorePackageOwner, version: string): Promise<void> {
-    await this.filepool.removeFilesByComponent(owner.siteId, COMPONENT, idOf(owner, version));
     await this.file.removeDir(placeOf(owner, version)).catch(() => undefined);
     await this.file.removeFile(`${placeOf(owner, version)}.json`).catch(() => undefined);
+    await this.filepool.removeFilesByComponent(owner.siteId, COMPONENT, idOf(owner, version));
   }
 
   private async getVersion({ siteId, component, moduleId }: CorePackageOwner): Promise<string | undefined> {

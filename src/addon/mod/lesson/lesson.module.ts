@@ -19,10 +19,10 @@ export const AddonModLessonModule = activityFeature({
     AddonModLesson: () => import('./providers/sync').then((m) => m.AddonModLessonSyncProvider),
   },
   handlers: {
-    CoreSettingsStorage: () => {
+    CoreCourseUnderWay: () => {
       const lessons = lazyService(() => import('./providers/lesson').then((m) => m.AddonModLessonProvider));
 
-      return { getNamesUnderWay: async (siteId) => (await lessons()).getNamesUnderWay(siteId) };
+      return { getUnderWay: async (siteId) => (await lessons()).getUnderWay(siteId) };
     },
   },
 });

@@ -11,7 +11,6 @@ import {
   contentsOf,
   enterLesson,
   findRetake,
-  headsOf,
   lessonRecord,
   openLesson,
   retakeRecord,
@@ -19,7 +18,7 @@ import {
   takeSteps,
   takersOf,
 } from './practice/lessons';
-import { enterUser, reportOf, userRecord, userRetake } from './practice/reports';
+import { enterUser, headsFor, reportOf, userRecord, userRetake } from './practice/reports';
 
 export default definePractice({
   rights: {
@@ -118,7 +117,10 @@ export default definePractice({
       const place = openLesson(lessonid, context);
       enterUser(place, userid, context);
 
-      return { student: userRecord(place, userid, context), retakes: headsOf(place, userid) };
+      return {
+        student: userRecord(place, userid, context),
+        retakes: headsFor(place, userid, context.world.time),
+      };
     },
 
     mod_lesson_get_user_retake: ({ lessonid, userid, retake }, context) => {

@@ -25,10 +25,10 @@ export const AddonModQuizModule = activityFeature({
       name: 'AddonModQuizAccessRuleDelegate',
       load: async () => (await import('./site-plugins/access-rule')).registerQuizAccessRuleHandler,
     },
-    CoreSettingsStorage: () => {
+    CoreCourseUnderWay: () => {
       const quizzes = lazyService(() => import('./providers/quiz').then((m) => m.AddonModQuizProvider));
 
-      return { getNamesUnderWay: async (siteId) => (await quizzes()).getNamesUnderWay(siteId) };
+      return { getUnderWay: async (siteId) => (await quizzes()).getUnderWay(siteId) };
     },
   },
 });

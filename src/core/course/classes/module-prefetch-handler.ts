@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreConstants } from '@core/constants';
 import { type CoreDownloadProgress, CoreFilepoolProvider } from '@providers/filepool';
 import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
@@ -10,6 +11,7 @@ import { CoreCourseProvider, ONLY_FROM_SITE } from '../providers/course';
 import type { CoreCourseDownloadSize, CoreCourseModulePrefetchHandler } from '../providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '../server';
 import { embeddedFiles } from './embedded-files';
+import { answersOf } from './module-answers';
 
 export interface CoreCourseDownloadOptions {
   /** The account that the module is downloaded for. The user may be on another one by now. */
@@ -169,6 +171,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     files: CoreSiteFile[],
     { siteId, dirPath, signal }: CoreCourseDownloadOptions,
   ): Promise<void> {
+    signal?.throwIfAborted();
     if (files.length) {
       await this.filepoolProvider.downloadFiles(siteId, files, this.component, module.id, {
         dirPath,
@@ -201,11 +204,24 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     dirPath?: string,
   ): Promise<void> {
     try {
-      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, (signal) =>
-        downloadFunction(module, courseId, { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE, signal }),
-      );
+      await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, (signal) => {
+        const options = { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE, signal };
+        const download = downloadFunction(module, courseId, options);
+        const forget = (): unknown => this.forgetLateAnswers(module, siteId).catch(() => undefined);
+        signal.addEventListener('abort', () => void download.then(forget, forget));
+
+        return download;
+      });
     } finally {
       this.progress.delete(`${siteId}:${module.id}`);
+    }
+  }
+
+  /** A slow site may go on answering after the user has deleted what was being downloaded. */
+  private async forgetLateAnswers(module: CoreCourseModuleRecord, siteId: string): Promise<void> {
+    const status = await this.filepoolProvider.getPackageStatus(siteId, this.component, module.id);
+    if (status === CoreConstants.NOT_DOWNLOADED) {
+      await (await this.sitesProvider.getSite(siteId)).deleteFromWsCache(answersOf([module]));
     }
   }
 }

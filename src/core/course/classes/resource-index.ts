@@ -196,7 +196,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   async removeFiles(): Promise<void> {
     try {
-      await this.courseHelper.confirmRemoveFiles(this.size);
+      await this.courseHelper.confirmRemoveFiles(this.size, [this.module], this.siteId);
       await this.prefetchDelegate.removeModuleFiles(this.module, this.courseId, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);

@@ -21,6 +21,7 @@ import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
 import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
 import { CoreCourseOptionsDelegate } from './options-delegate';
+import { CoreCourseUnderWay } from './under-way';
 
 /** Icons and translation keys of a course's download control, by its status. */
 const COURSE_STATUS: Record<string, { icon: string; title: string }> = {
@@ -52,6 +53,7 @@ export class CoreCourseHelperProvider {
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly underWay = inject(CoreCourseUnderWay);
   private readonly utils = inject(CoreUtilsProvider);
   private readonly running = new Map<string, Promise<void>>();
   /** The records that show the download of a section now. */
@@ -392,10 +394,16 @@ export class CoreCourseHelperProvider {
    *
    * @param size Ready to be read.
    */
-  async confirmRemoveFiles(size: string): Promise<void> {
+  async confirmRemoveFiles(
+    size: string,
+    modules: CoreCourseModuleRecord[],
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const begun = await this.underWay.getNames(siteId, modules).catch(() => []);
     await this.domUtils.showConfirm(
       [
         this.translate.instant('core.course.confirmremovefiles', { $a: size }),
+        begun.length && this.translate.instant('core.course.removefilesunderway', { $a: begun.join(', ') }),
         !this.app.isOnline() && this.translate.instant('core.course.removefilesoffline'),
       ]
         .filter(Boolean)

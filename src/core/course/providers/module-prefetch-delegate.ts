@@ -12,6 +12,7 @@ import { type CoreDownloadProgress, CoreFilepoolProvider, type CorePackageStatus
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 
+import { answersOf } from '../classes/module-answers';
 import { CoreCourseModuleDownloads } from '../classes/module-downloads';
 import { CoreCourseModuleUpdates, packageKey } from '../classes/module-updates';
 import type { CoreCourseModuleRecord } from '../server';
@@ -270,24 +271,29 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
 
   /** Ends the downloads of modules and deletes what is stored of them. One that fails doesn't keep the others. */
   async removeModulesFiles(modules: CoreCourseModuleRecord[], courseId: number, siteId?: string): Promise<void> {
-    const id = (await this.sites.getSite(siteId)).getId();
+    const site = await this.sites.getSite(siteId);
+    const id = site.getId();
     await this.endDownloads(modules, id);
     const sizes = await this.getDownloadedSizes(modules, courseId, id);
     const statuses = await this.getStatuses(id);
+    const stored = modules.flatMap((module) => {
+      const handler = this.findHandler(module.modname, id);
+      const status = handler && statuses.get(packageKey(handler.component, module.id));
+
+      return handler &&
+        (sizes.has(module.id) || (status ?? CoreConstants.NOT_DOWNLOADED) !== CoreConstants.NOT_DOWNLOADED)
+        ? [{ module, handler }]
+        : [];
+    });
+    // From here on nothing of it counts as stored any more, whatever keeps the rest from being deleted.
     await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
+    for (const { module, handler } of stored) {
+      await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+    }
+    await site.deleteFromWsCache(answersOf(modules));
 
     await this.utils.allPromises(
-      modules.map(async (module) => {
-        const handler = this.findHandler(module.modname, id);
-        const status = handler && statuses.get(packageKey(handler.component, module.id));
-        if (
-          !handler ||
-          (!sizes.has(module.id) && (status ?? CoreConstants.NOT_DOWNLOADED) === CoreConstants.NOT_DOWNLOADED)
-        ) {
-          return;
-        }
-        // From here on it doesn't count as stored any more, even when something of it can't be deleted.
-        await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
+      stored.map(async ({ module, handler }) => {
         await handler.removeFurtherFiles?.(module, courseId, id);
         await this.filepool.removeFilesByComponent(id, handler.component, module.id);
       }),

@@ -4,22 +4,9 @@ import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCourseModulePrefetchDelegate } from '@core/course/providers/module-prefetch-delegate';
 import { INBOX_FOLDER } from '@platform/files/addresses';
 import { CoreEventsProvider } from '@providers/events';
-import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
-
-/** Knows of something that needs what is stored of a site, such as an exam whose time runs. */
-export interface CoreSettingsStorageHandler {
-  /** What the user calls it. */
-  getNamesUnderWay(siteId: string): Promise<string[]>;
-}
-
-declare module '@providers/features' {
-  interface CoreDelegateHandlers {
-    CoreSettingsStorage: CoreSettingsStorageHandler;
-  }
-}
 
 /** What an account takes up on the device, as far as the site can give it again. */
 export interface CoreSiteStorageUsage {
@@ -38,7 +25,6 @@ export class CoreSettingsStorageProvider {
   private readonly course = inject(CoreCourseProvider);
   private readonly downloads = inject(CoreCourseModulePrefetchDelegate);
   private readonly events = inject(CoreEventsProvider);
-  private readonly features = inject(CoreFeaturesProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -60,15 +46,6 @@ export class CoreSettingsStorageProvider {
     return sizes.reduce((sum, size) => sum + size, 0);
   }
 
-  /** What the user is in the middle of, and could not go on with if the site's answers were missing. */
-  async getNamesUnderWay(siteId: string): Promise<string[]> {
-    const names = await Promise.all(
-      this.features.makeHandlers('CoreSettingsStorage').map((handler) => handler.getNamesUnderWay(siteId)),
-    );
-
-    return names.flat();
-  }
-
   /**
    * Deletes what the site can give again. What the user has made or shared into the application lies elsewhere. It rejects
    * when some files are still there; whatever else depends on them knows that by then.
@@ -78,13 +55,8 @@ export class CoreSettingsStorageProvider {
     await this.downloads.endAllDownloads(siteId);
     try {
       // With the answers go the contents of all activities, so none of them counts as stored any more.
-      await Promise.all([
-        ...this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().deleteRecords(table)),
-        this.filepool.clearAllPackagesStatus(siteId),
-        this.course.clearAllCoursesStatus(siteId),
-      ]);
-      // What can't be deleted with its folder is tried alone, and stays known when that fails too.
-      await site.deleteFolder().catch(() => undefined);
+      await Promise.all([this.filepool.clearAllPackagesStatus(siteId), this.course.clearAllCoursesStatus(siteId)]);
+      await Promise.all(this.sites.getSiteTableSchemasToClear().map((table) => site.getDb().deleteRecords(table)));
       await this.filepool.clearFilepool(siteId);
     } finally {
       this.events.trigger(CoreEventsProvider.SITE_STORAGE_DELETED, {}, siteId);

@@ -68,6 +68,14 @@ test('equal names keep both files, and only the account that was chosen has them
   await vi.waitFor(async () => expect(await shared.hasSharedFiles()).toBe(false));
 });
 
+test('only what the user has seen is discarded', async () => {
+  await arrive('a', 'Report.txt');
+  const seen = await shared.getInbox();
+  await arrive('b', 'Report.txt');
+  await shared.removeFromInbox(seen);
+  expect((await shared.getInbox()).map(({ fullPath }) => fullPath)).toEqual([expect.stringContaining('b/Report.txt')]);
+});
+
 test('a file that can not be stored goes on waiting, and one that nobody has asked for goes after a day', async () => {
   const file = services.get(CoreFileProvider);
   const entry = await arrive('a', 'Film.mp4');

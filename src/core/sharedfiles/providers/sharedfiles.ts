@@ -64,8 +64,11 @@ export class CoreSharedFilesProvider {
     return files;
   }
 
-  async clearInbox(): Promise<void> {
-    await this.file.removeDir(INBOX_FOLDER).catch(() => undefined);
+  async removeFromInbox(files: FileEntry[]): Promise<void> {
+    // Each has a folder of its own.
+    for (const { fullPath } of files) {
+      await this.file.removeDir(this.file.getFileAndDirectoryFromPath(fullPath).directory).catch(() => undefined);
+    }
   }
 
   async removeSite(siteId: string): Promise<void> {

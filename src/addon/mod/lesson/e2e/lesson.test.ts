@@ -22,6 +22,7 @@ test('a lesson from a download to its grade, without a connection and with the a
   context,
   site,
   openCourse,
+  openFromMenu,
 }) => {
   await openCourse(COURSE);
   await app.getByText('Reading a tide table').click();
@@ -43,12 +44,15 @@ test('a lesson from a download to its grade, without a connection and with the a
   await press(app, 'Submit');
   await expect(player(app).getByText('Your boat needs 2 metres, and')).toBeVisible();
   await expect(player(app).getByText('Points so far: 1 out of 1')).toBeVisible();
-  await press(app, 'Continue');
+  await player(app).getByRole('button', { name: 'Continue' }).press('Enter');
+  // Whoever listens goes on with the question, not with the button that has taken the place of the pressed one.
+  await expect(player(app).locator(':focus')).toContainText('How many metres lie between');
   await player(app).getByRole('textbox').fill('2,6');
   await app.waitForTimeout(400);
 
-  await reopen(app, 'Reading a tide table');
-  await app.getByRole('button', { name: 'Yes' }).click();
+  await app.reload();
+  await openFromMenu('Not sent yet');
+  await app.locator('page-core-mainmenu-unsent').getByRole('button', { name: 'Continue' }).click();
   await expect(player(app).getByRole('textbox')).toHaveValue('2,6');
   await player(app).getByRole('textbox').press('Enter');
   await press(app, 'Continue');
@@ -58,7 +62,7 @@ test('a lesson from a download to its grade, without a connection and with the a
   await expect(player(app).getByText('You have finished without a connection.')).toBeVisible();
   await expect(player(app).getByText('Your grade is 10 out of 10.')).toBeVisible();
 
-  await app.goBack();
+  await reopen(app, 'Reading a tide table');
   await context.setOffline(false);
   await expect(app.getByText('has been sent. You can look at it again')).toBeVisible({ timeout: 30000 });
   await app.getByRole('button', { name: 'Review', exact: true }).click();
@@ -128,11 +132,17 @@ test('a lesson that only the site can judge waits for it, and goes on in the ver
   expect(lessonNamed(site, module.name).retakes[0].retake.steps).toHaveLength(1);
 });
 
-test('a password guards the download, and reports tell only of those who are asked for', async ({
-  app,
-  site,
-  openCourse,
-}) => {
+test('a download asks for the password, which then opens the lesson', async ({ app, openCourse }) => {
+  await openCourse(COURSE);
+  await app.getByText('Night sailing').click();
+  await app.locator('page-core-course-activity').getByRole('button', { name: 'More options' }).click();
+  await app.getByRole('menuitem', { name: 'Download', exact: true }).click();
+  await app.locator('page-addon-mod-lesson-password-modal').getByRole('textbox').fill('starboard');
+  await app.keyboard.press('Enter');
+  await expect(app.getByRole('button', { name: 'Start', exact: true })).toBeVisible();
+});
+
+test('reports tell only of those who are asked for', async ({ app, site, openCourse }) => {
   const course = site.world.courses.find(({ fullname }) => fullname === COURSE)!;
   const { retakes } = lessonNamed(site, 'Reading a tide table');
   const [{ retake }] = retakes;

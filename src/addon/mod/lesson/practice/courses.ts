@@ -1,3 +1,4 @@
+import { makeFilm } from '@core/h5p/practice/film';
 import type { PracticeCourse, PracticeModule, PracticeWorld } from '@site/world';
 
 import { AddonModLessonContents, AddonModLessonRetake } from '../classes/retake';
@@ -427,10 +428,11 @@ function fileRecord(world: PracticeWorld, path: string, filename: string) {
 
 function addFiles(world: PracticeWorld) {
   world.addFile('lesson/tide.svg', tideChart(), 'image/svg+xml');
+  world.addFile('lesson/tide.webm', makeFilm(20, 4000), 'video/webm');
 
   return {
     chart: '@@SITE@@/pluginfile/lesson/tide.svg',
-    media: fileRecord(world, 'lesson/tide.svg', 'Tides of Ravn harbour 2026.svg'),
+    media: fileRecord(world, 'lesson/tide.webm', 'The tide in Ravn harbour.webm'),
   };
 }
 

@@ -124,7 +124,6 @@ export function retakesOf(place: PracticeLessonPlace, userId: number): AddonModL
     .sort((a, b) => a.start.timestart - b.start.timestart);
 }
 
-/** Attempts that nobody has ended end with their time. */
 export function headsOf(place: PracticeLessonPlace, userId: number): AddonModLessonHead[] {
   return retakesOf(place, userId).map((retake, index) => retake.getHead(index + 1));
 }

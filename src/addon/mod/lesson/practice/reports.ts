@@ -1,9 +1,13 @@
 import { type PracticeContext, PracticeError, groupsOf, may, maySee } from '@site/practice';
 
-import { toShown } from '../classes/retake';
-import type { AddonModLessonRetake } from '../classes/retake';
-import type { AddonModLessonReportRecord, AddonModLessonReportUser, AddonModLessonUserRetake } from '../server';
-import { type PracticeLessonPlace, headsOf, lessonRecord, retakesOf } from './lessons';
+import { AddonModLessonRetake, toShown } from '../classes/retake';
+import type {
+  AddonModLessonHead,
+  AddonModLessonReportRecord,
+  AddonModLessonReportUser,
+  AddonModLessonUserRetake,
+} from '../server';
+import { type PracticeLessonPlace, lessonRecord, retakesOf } from './lessons';
 
 /** Those who have ended an attempt, or whose time has ended it. */
 export function reportOf(
@@ -25,9 +29,9 @@ export function reportOf(
     return null;
   }
   const { world } = context;
-  const ended = taken.flatMap(({ retake }) => endedHead(retake, world.time) ?? []);
-  const scores = ended.flatMap(({ grade }) => grade ?? []);
-  const times = ended.map(({ timetaken }) => timetaken);
+  const ended = taken.map(({ retake }) => endWithTime(retake, world.time)).filter(({ finished }) => finished);
+  const scores = ended.flatMap((retake) => retake.getHead(0).grade ?? []);
+  const times = ended.map((retake) => retake.getEnd().timetaken);
 
   return {
     lessonscored: lessonRecord(place).grade > 0,
@@ -57,7 +61,7 @@ export function userRecord(
   { world, site }: PracticeContext,
 ): AddonModLessonReportUser {
   const user = world.getUser(userId)!;
-  const grades = headsOf(place, userId).map(({ grade = 0 }) => grade);
+  const grades = headsFor(place, userId, world.time).map(({ grade = 0 }) => grade);
 
   return {
     id: userId,
@@ -74,10 +78,11 @@ export function userRetake(
   number: number,
   context: PracticeContext,
 ): AddonModLessonUserRetake {
-  const retake = retakesOf(place, userId)[number - 1];
-  if (!retake) {
+  const found = retakesOf(place, userId)[number - 1];
+  if (!found) {
     throw new PracticeError('retakenotfound', 'This attempt is no longer there.');
   }
+  const retake = endWithTime(found, context.world.time);
 
   const seesAll = may('lesson:viewreports', place, context);
   const pages = retake.contents.pages.filter(({ id }) => seesAll || retake.steps.some(({ pageid }) => pageid === id));
@@ -111,11 +116,21 @@ function sharesOf({ module }: PracticeLessonPlace, pageid: number): Record<numbe
   );
 }
 
-function endedHead(retake: AddonModLessonRetake, now: number): { grade?: number; timetaken: number } | undefined {
-  const { endtime, finished, start } = retake;
-  const end = finished?.time ?? (endtime && endtime <= now ? endtime : 0);
+/** Attempts of a user for those who read reports. */
+export function headsFor(place: PracticeLessonPlace, userId: number, now: number): AddonModLessonHead[] {
+  return retakesOf(place, userId).map((retake, index) => endWithTime(retake, now).getHead(index + 1));
+}
 
-  return end ? { grade: retake.getHead(0).grade, timetaken: end - start.timestart } : undefined;
+/**
+ * What nobody has ended has ended with its time, and counts. It isn't stored: what was answered before may still be on a
+ * device without a connection.
+ */
+function endWithTime(retake: AddonModLessonRetake, now: number): AddonModLessonRetake {
+  const { contents, start, isPreview, steps, finished, endtime } = retake;
+
+  return finished || !endtime || endtime > now
+    ? retake
+    : new AddonModLessonRetake(contents, start, isPreview, steps, { time: endtime, isoutoftime: true });
 }
 
 function statistics(values: number[], name: string): Record<string, number | null> {

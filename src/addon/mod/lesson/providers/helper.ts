@@ -358,10 +358,10 @@ export class AddonModLessonHelperProvider {
       reviewmode: false,
       feedback: [
         question,
-        `<div><strong>${word('youranswer')}</strong></div>`,
+        `<div dir="auto"><strong>${word('youranswer')}</strong></div>`,
         ...answer.map((text) => `<div dir="auto">${text}</div>`),
-        ...(response ? [`<div>${response}</div>`] : [`<p><strong>${word(state)}</strong></p>`]),
-        ...(isextra ? [`<p>${word('nomoretries')}</p>`] : []),
+        ...(response ? [`<div>${response}</div>`] : [`<p dir="auto"><strong>${word(state)}</strong></p>`]),
+        ...(isextra ? [`<p dir="auto">${word('nomoretries')}</p>`] : []),
       ].join(''),
       buttons: [
         ...(result.canretry ? [{ label: 'addon.mod_lesson.tryagain', pageId: result.pageid }] : []),
@@ -389,7 +389,12 @@ export class AddonModLessonHelperProvider {
       gradelesson: end.isoutoftime || end.isleft ? undefined : {},
       progresscompleted: { value: end.progress },
       activitylink: activitylink && {
-        value: { formatted: true, href: activitylink.url, label: activitylink.name },
+        // What a browser can't open is only named.
+        value: {
+          formatted: /^https?:/i.test(activitylink.url),
+          href: activitylink.url,
+          label: activitylink.name,
+        },
       },
     };
     if (canmanage) {

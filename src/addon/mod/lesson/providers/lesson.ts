@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
+import type { CoreCourseActivityUnderWay } from '@core/course/providers/under-way';
 import { CoreSitesProvider } from '@providers/sites';
 
 import { findOpen } from '../classes/access';
@@ -198,13 +199,13 @@ export class AddonModLessonProvider {
   }
 
   /** Lessons that are being taken from what is stored on the device. */
-  async getNamesUnderWay(siteId: string): Promise<string[]> {
+  async getUnderWay(siteId: string): Promise<CoreCourseActivityUnderWay[]> {
     const site = await this.sites.getSite(siteId);
     const downloads = await site.getStoredAnswers('mod_lesson_download');
     const downloaded = new Set(downloads.map(({ access }) => access.lesson.id));
 
     return (await site.getStoredAnswers('mod_lesson_get_lesson'))
       .filter(({ lesson, retakes }) => downloaded.has(lesson.id) && findOpen(retakes, site.now() / 1000))
-      .map(({ lesson }) => lesson.name);
+      .map(({ lesson: { coursemodule, name } }) => ({ cmid: coursemodule, name }));
   }
 }

@@ -239,22 +239,21 @@ test.each([
   const { lesson } = sitting.access;
   const offline = services.get(AddonModLessonOfflineProvider);
   const page = place.page!;
-  const access = offline
-    .forAnswers(siteId, () => Promise.reject())
-    .inForm({ lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, pageid: page.id, values: {} }, [
-      place.retake.id,
-      0,
-    ]);
   const values = { answer: correct ? page.answers[0].id : '<p>&nbsp;</p>' };
-  const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, pageid: page.id, values };
-  await access.write(work, {});
+  for (const from of [0, 1]) {
+    // The second one was overtaken on another device.
+    const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, from, page, values };
+    await offline
+      .forAnswers(siteId, () => Promise.reject())
+      .inForm(work, from)
+      .write(work, {});
+  }
   site.world.pass(200);
-  const [head] = (await services.get(AddonModLessonProvider).getAccess(lesson.id, siteId, { getFromCache: false }))
-    .retakes;
-  await offline.finishLate(lesson, head, siteId);
+  const { retakes } = await services.get(AddonModLessonProvider).getAccess(lesson.id, siteId, { getFromCache: false });
+  await offline.finishLate(lesson, { retakes }, siteId);
   await services.get(CoreOfflineQueue).sendAll();
   expect(moduleNamed(name).data.retakes[0].retake.getEnd()).toMatchObject({ correct, isoutoftime: true, late: 0 });
-  expect(await offline.getDrafts(lesson.id, siteId)).toEqual([]);
+  expect(await offline.getDrafts(lesson.id, siteId)).toHaveLength(1);
 });
 
 test('a page costs one call, in a lesson of 500 as in one of five, and without a password there is none', async () => {
@@ -294,6 +293,19 @@ test('reports count what has come to its end, and only for those who may see it'
   // She has begun another attempt since.
   expect([students.length, numofattempts, avescore]).toEqual([1, 1, 100]);
   expect((await read(morning.id)).students).toHaveLength(2);
+  // What its user never ended has ended with its time, and counts.
+  const { instance: timed, data } = moduleNamed('Two minutes on lights');
+  const { sitting } = await open('Two minutes on lights');
+  await sitting.turn({ pageid: sitting.place.page!.id, answers: [sitting.place.page!.answers[0].id] });
+  site.world.pass(200);
+  const users = { lessonid: timed, userid: site.world.getUser('mina')!.id };
+  const report = await site.callAs('ada', 'mod_lesson_get_report', { lessonid: timed, groupid: 0 });
+  expect(report.overview).toMatchObject({ numofattempts: 1, avescore: 100, avetime: 120 });
+  expect(await site.callAs('ada', 'mod_lesson_get_user_retake', { ...users, retake: 1 })).toMatchObject({
+    retake: { grade: 100 },
+    end: { isoutoftime: true },
+  });
+  expect(data.retakes[0].retake.finished).toBeUndefined();
   // An assistant without a group sees nobody, and a learner only themselves.
   expect(await read(0, 'jonas')).toBeNull();
   // The screen doesn't offer a start that the site refuses.

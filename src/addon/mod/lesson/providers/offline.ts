@@ -6,11 +6,13 @@ import { CoreOfflineBaseProvider, type CoreOfflineFormAccess } from '@providers/
 import { CoreTranslateProvider } from '@providers/translate';
 
 import { type AddonModLessonValues, givenIn } from '../classes/fields';
+import { isAnswered } from '../classes/judge';
 import type {
   AddonModLessonFinish,
   AddonModLessonHead,
   AddonModLessonPlace,
   AddonModLessonRecord,
+  AddonModLessonShownPage,
   AddonModLessonStart,
   AddonModLessonStep,
 } from '../server';
@@ -34,12 +36,12 @@ export interface AddonModLessonAnswerWork {
   cmid: number;
   name: string;
   retakeid: string;
-  pageid: number;
+  /** How many steps of the attempt came before. */
+  from: number;
+  /** What decides whether anything was answered. */
+  page: Pick<AddonModLessonShownPage, 'id' | 'type' | 'answers'>;
   values: AddonModLessonValues;
 }
-
-/** What an editor leaves when its text has been deleted. */
-const EMPTIED = /^(\s|&nbsp;|<\/?(p|br|div)\b[^>]*>)*$/i;
 
 /** Keeps attempts on the device until the site has them: each of them is one piece of work, however long it is. */
 @Injectable({ providedIn: 'root' })
@@ -94,13 +96,19 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
   /** What stood on the screen when the time ran out counts, also when the application had ended before. */
   async finishLate(
     lesson: AddonModLessonRecord,
-    { id, version, timestart, endtime, count }: AddonModLessonHead,
+    { retakes, open }: { retakes: AddonModLessonHead[]; open?: AddonModLessonHead },
     siteId: string,
   ): Promise<void> {
+    const last = retakes.at(-1);
+    if (!last || last.finish || open) {
+      return;
+    }
+    const { id, version, timestart, endtime, count } = last;
     for (const item of await this.getDrafts(lesson.id, siteId)) {
       const { work, time } = item.draft as unknown as { work: AddonModLessonAnswerWork; time: number };
-      if (work.retakeid === id && time <= endtime * 1000) {
-        const step = { ...givenIn(work.values), pageid: work.pageid, time };
+      // What belongs to an earlier page was overtaken on another device.
+      if (work.retakeid === id && work.from === count && time <= endtime * 1000) {
+        const given = givenIn(work.values);
         await this.keep(
           {
             lessonid: lesson.id,
@@ -108,8 +116,7 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
             name: lesson.name,
             retake: { id, version, timestart },
             from: count,
-            // The site would refuse an empty one, and the end of the attempt with it.
-            steps: step.text !== undefined && EMPTIED.test(step.text) ? [] : [step],
+            steps: isAnswered(work.page, given) ? [{ ...given, pageid: work.page.id, time }] : [],
             finish: { time: endtime, isoutoftime: true },
           },
           {},

@@ -57,9 +57,9 @@ test('who frees space on the device is told of an attempt that needs what is sto
   const { module, course } = findByName(site.world, 'For the train');
   await quizzes.getQuiz(course.id, module.id);
   await quizzes.getUserAttempts(module.instance);
-  expect(await quizzes.getNamesUnderWay(siteId)).toEqual([]);
+  expect(await quizzes.getUnderWay(siteId)).toEqual([]);
   await begin('For the train');
-  expect(await quizzes.getNamesUnderWay(siteId)).toEqual(['For the train']);
+  expect(await quizzes.getUnderWay(siteId)).toEqual([{ cmid: module.id, name: 'For the train' }]);
 });
 
 test('without a connection no old answer passes for the clock of the site', async () => {

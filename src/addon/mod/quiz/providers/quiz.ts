@@ -4,6 +4,7 @@ import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
+import type { CoreCourseActivityUnderWay } from '@core/course/providers/under-way';
 import type { CoreQuestionAnswers } from '@core/question/server';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -93,8 +94,8 @@ export class AddonModQuizProvider {
     ).attempts;
   }
 
-  /** Names of the quizzes with an attempt that is not finished, as far as the device knows. */
-  async getNamesUnderWay(siteId: string): Promise<string[]> {
+  /** Quizzes with an attempt that is not finished, as far as the device knows. */
+  async getUnderWay(siteId: string): Promise<CoreCourseActivityUnderWay[]> {
     const site = await this.site(siteId);
     const [attempts, quizzes] = await Promise.all([
       site.getStoredAnswers('mod_quiz_get_user_attempts'),
@@ -109,7 +110,9 @@ export class AddonModQuizProvider {
 
     return [
       ...new Map(
-        quizzes.flatMap((answer) => answer.quizzes.filter(({ id }) => open.has(id))).map(({ id, name }) => [id, name]),
+        quizzes
+          .flatMap((answer) => answer.quizzes.filter(({ id }) => open.has(id)))
+          .map(({ coursemodule, name }) => [coursemodule, { cmid: coursemodule, name }]),
       ).values(),
     ];
   }

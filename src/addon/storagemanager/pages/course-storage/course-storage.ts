@@ -131,7 +131,7 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
   ): Promise<void> {
     const { siteId } = this.storage;
     try {
-      await this.courseHelper.confirmRemoveFiles(this.textUtils.bytesToSize(size));
+      await this.courseHelper.confirmRemoveFiles(this.textUtils.bytesToSize(size), modules, siteId);
     } catch {
       return;
     }

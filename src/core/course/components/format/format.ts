@@ -256,7 +256,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   /** Deletes what is stored of the section, or of all sections. */
   async removeFiles(section: CoreCourseSectionRecord): Promise<void> {
     try {
-      await this.helper.confirmRemoveFiles(this.downloadedSize);
+      await this.helper.confirmRemoveFiles(this.downloadedSize, this.modulesOf(section));
       await this.prefetchDelegate.removeModulesFiles(this.modulesOf(section), this.course.id);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);

@@ -10,6 +10,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreCourseUnderWay } from '@core/course/providers/under-way';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoader } from '@providers/loader/loader';
@@ -69,6 +70,7 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
   private readonly storage = inject(CoreSettingsStorageProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
+  private readonly underWay = inject(CoreCourseUnderWay);
 
   readonly sites = new CoreLoader<SiteRow[]>({
     fetch: async () =>
@@ -116,11 +118,11 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
   }
 
   private async describeDeletion(siteId: string, sitename: string, size: number): Promise<string> {
-    const underWay = await this.storage.getNamesUnderWay(siteId).catch(() => []);
+    const underWay = await this.underWay.getNames(siteId).catch(() => []);
 
     return [
       this.translate.instant('core.settings.deletesitefiles', { sitename, size: this.textUtils.bytesToSize(size) }),
-      underWay.length && this.translate.instant('core.settings.deletesitefilesunderway', { $a: underWay.join(', ') }),
+      underWay.length && this.translate.instant('core.course.removefilesunderway', { $a: underWay.join(', ') }),
       !this.app.isOnline() && this.translate.instant('core.settings.deletesitefilesoffline'),
     ]
       .filter(Boolean)

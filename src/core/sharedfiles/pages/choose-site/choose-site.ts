@@ -87,7 +87,7 @@ export class CoreSharedFilesChooseSitePage implements OnInit, OnDestroy {
         '',
         false,
       );
-      await this.nav.pop();
+      await this.leave();
     } catch (error) {
       const isFull = (error as { code?: number }).code === CoreFileErrorCode.QuotaExceeded;
       this.domUtils.showErrorModal(isFull ? 'core.sharedfiles.errornospace' : 'core.sharedfiles.errorstore', true);
@@ -98,6 +98,7 @@ export class CoreSharedFilesChooseSitePage implements OnInit, OnDestroy {
   }
 
   async discard(): Promise<void> {
+    const seen = this.files.map(({ entry }) => entry);
     try {
       await this.domUtils.showConfirm(
         this.translate.instant('core.sharedfiles.confirmdiscard'),
@@ -107,8 +108,16 @@ export class CoreSharedFilesChooseSitePage implements OnInit, OnDestroy {
     } catch {
       return;
     }
-    await this.sharedFiles.clearInbox();
-    await this.nav.pop();
+    await this.sharedFiles.removeFromInbox(seen);
+    await this.leave();
+  }
+
+  /** What has arrived meanwhile is still to be asked about. */
+  private async leave(): Promise<void> {
+    await this.loadFiles();
+    if (!this.files.length) {
+      await this.nav.pop();
+    }
   }
 
   private async loadFiles(): Promise<void> {

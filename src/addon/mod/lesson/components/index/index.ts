@@ -70,13 +70,11 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
       };
     },
     invalidate: (siteId) => this.lessons.invalidateLesson(this.module.instance!, siteId),
-    show: ({ access: { lesson }, retakes, open }) => {
+    show: (shown) => {
+      const { lesson } = shown.access;
       this.description = lesson.intro || this.description;
       this.dataRetrieved.emit(lesson);
-      const last = retakes.at(-1);
-      if (last && !last.finish && !open) {
-        void this.offline.finishLate(lesson, last, this.siteId);
-      }
+      void this.offline.finishLate(lesson, shown, this.siteId);
     },
     // When it opens and closes, and when the time of an attempt is up.
     changesAt: ({ access: { lesson }, open }) => [lesson.available, lesson.deadline, open?.endtime],
@@ -100,6 +98,14 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
   /** Shows again what was answered in an attempt that was sent later. */
   review(): void {
     this.play({ reviewId: this.content.value!.retakeToReview!.id });
+  }
+
+  override async prefetch(done?: unknown): Promise<void> {
+    await super.prefetch(done);
+    if (this.content.value?.access.askpassword) {
+      // The download may have asked for the password.
+      await this.content.reload(true);
+    }
   }
 
   async submitPassword(event: Event, input: HTMLInputElement): Promise<void> {

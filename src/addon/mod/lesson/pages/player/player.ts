@@ -70,6 +70,8 @@ declare module '@classes/pages' {
       isContinued?: boolean;
       /** Shows what was answered in this attempt. */
       reviewId?: string;
+      /** Of an answer that the user has begun, and comes back to. */
+      localId?: number;
     };
   }
 }
@@ -232,7 +234,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   get hasFooter(): boolean {
     const { eolData, lesson, pageButtons, canManage, review } = this;
     if (eolData && !this.processData) {
-      return !!eolData.reviewlesson || !!eolData.activitylink;
+      return !!eolData.reviewlesson || !!eolData.activitylink?.value?.formatted;
     }
 
     return (
@@ -257,6 +259,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   }
 
   ngOnInit(): void {
+    // The enter key does what the button does, before the form saves itself.
+    this.element.addEventListener('submit', (event) => void this.submitQuestion(event), true);
     this.sync.blockOperation(this.component, this.lessonId, this.operation, this.siteId);
     void this.opening.load();
   }
@@ -371,16 +375,18 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   private async begin(opening: Opening): Promise<void> {
     const { access, open, finishedOffline, retakes, preventMessages } = opening;
-    const { isContinued, reviewId } = this.params;
+    const { reviewId, localId } = this.params;
+    const isContinued = !!this.params.isContinued || !!localId;
     const reviewed = retakes.find(({ id }) => id === reviewId);
     // Teachers look at the lesson as it is now.
     const underWay = access.canmanage ? undefined : open;
-    const head = reviewed ?? (isContinued ? (finishedOffline ?? open) : underWay);
+    const head = reviewId ? reviewed : isContinued ? (finishedOffline ?? open) : underWay;
     try {
       if (access.askpassword) {
         throw this.translate.instant('addon.mod_lesson.passwordneeded');
       }
-      if (!head && (isContinued || preventMessages.length)) {
+      if (!head && (isContinued || reviewId || preventMessages.length)) {
+        void this.offline.finishLate(access.lesson, opening, this.siteId);
         // It was ended elsewhere, or its time is up. A new one is begun by a button that says so.
         throw preventMessages[0]?.message ?? this.translate.instant('addon.mod_lesson.attemptover');
       }
@@ -467,6 +473,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       await this.showPlace(await this.sitting!.settle(await this.sitting!.deliver()));
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'Error finishing attempt');
+      if (isRefusal(error)) {
+        this.leave();
+      }
     }
   }
 
@@ -502,18 +511,21 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.unblock();
       this.changed();
     } else if (place.page) {
-      if (place.page.type !== 'content') {
+      const { id, type, answers } = place.page;
+      if (type !== 'content') {
         const { lesson } = access;
+        const { id: retakeid, count: from } = place.retake;
         // Before the question shows: no answer is ever seen on another page.
         await this.questionForm.begin({
           // Who comes back to a question begins with an empty form.
-          about: [place.retake.id, place.retake.count],
+          about: [retakeid, from],
           value: {
             lessonid: lesson.id,
             cmid: lesson.coursemodule,
             name: lesson.name,
-            retakeid: place.retake.id,
-            pageid: place.page.id,
+            retakeid,
+            from,
+            page: { id, type, answers },
             values: {},
           },
         });
@@ -538,7 +550,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   /** The page shows something else: it begins at its top, for those who listen, too. */
   private changed(): void {
     this.domUtils.scrollToTop(this.element.querySelector('ion-content')!);
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('.addon-mod_lesson-focus'));
+    void this.announcer.goTo(() =>
+      this.element.querySelector<HTMLElement>('.addon-mod_lesson-focus, addon-mod-lesson-question'),
+    );
   }
 
   /** One thing at a time: a second tap does nothing, and the end of the time waits for what is under way. */
@@ -598,7 +612,8 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
           undefined,
           this.translate.instant('addon.mod_lesson.endattempt'),
         );
-        await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true });
+        // Nobody is kept on a page whose attempt has gone on in another window.
+        await this.end({ time: Math.floor(this.clock.now() / 1000), isleft: true }).catch((error) => this.fail(error));
         this.forceLeave = true;
       }
 

@@ -109,6 +109,12 @@ export class AddonModLessonUserRetakePage implements OnInit {
     void this.content.load();
   }
 
+  /** The attempt on the screen stays there, also when its user has begun another one meanwhile. */
+  doRefresh(refresher?: { complete(): unknown }): void {
+    this.content.by = { retake: this.content.value?.selectedRetake || undefined };
+    void this.content.refresh(refresher);
+  }
+
   changeRetake(retake: number): void {
     void this.content.choose({ retake });
   }
