@@ -20,3 +20,26 @@ export async function expectKept(page: Page): Promise<void> {
     .poll(() => page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))))
     .toBe(true);
 }
+
+/** Waits until the device has it by itself, whatever ends the application then. Nothing asks for it to be written. */
+export async function expectStored(page: Page, text: string): Promise<void> {
+  const sites = await findService(page, 'getSiteDb');
+  await expect
+    .poll(() =>
+      sites.evaluate(async (service) => JSON.stringify(await (await service.getSiteDb()).getRecords('offline_work'))),
+    )
+    .toContain(text);
+}
+
+/** Waits until the device has the site's answer, which some screens read behind what they show. */
+export async function expectRead(page: Page, name: string): Promise<void> {
+  const sites = await findService(page, 'getSiteDb');
+  await expect
+    .poll(() =>
+      sites.evaluate(
+        async (service, text) => (await service.getSiteDb()).countRecordsSelect('wscache', 'instr(id, ?)', [text]),
+        name,
+      ),
+    )
+    .toBeGreaterThan(0);
+}

@@ -194,6 +194,8 @@ class Device {
       this.accounts.set(username, await sites.newSite(siteUrl, token));
       this.username = username;
     }
+    // On a busy machine the walk could be over before the features' code has come.
+    await Promise.all(this.walk.features.flatMap(({ offline }) => Object.values(offline ?? {}).map((load) => load())));
   }
 
   async step(): Promise<void> {

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { Injectable, inject } from '@angular/core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
@@ -61,7 +61,15 @@ test('what is being written stays on the device, with its files, and changes wha
   const form = services.get(DiaryOffline).inForm({ text: '' }, undefined, siteId);
 
   const files = [await file.writeFile('tmp/a.txt', 'a')];
+  const mayLeave = (): boolean => dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  const copying = vi.spyOn(file, 'copyFile').mockImplementationOnce(async (...paths) => {
+    expect(mayLeave()).toBe(false);
+
+    return file.copyFile(...paths);
+  });
   const { localId } = await form.write({ text: 'Half a' }, { files });
+  expect(copying).toHaveBeenCalled();
+  expect(mayLeave()).toBe(true);
   await file.removeFile('tmp/a.txt');
   await queue.sendAll(siteId);
   expect(pages).toEqual([]);

@@ -66,7 +66,7 @@ export class CoreOfflineDrafts {
     const rows = await this.store.rowsOf(siteId);
     const callid = crypto.randomUUID();
 
-    return this.files.whileUsed(callid, async () => {
+    return this.files.whileStored(callid, async () => {
       const time = await this.store.now(siteId);
       const kept = await this.files.copy(files, siteId, callid);
       const draft = JSON.stringify({ work: work.work, files: kept, time, page: work.page, version });

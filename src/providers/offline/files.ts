@@ -21,6 +21,17 @@ export class CoreOfflineFiles {
     }
   }
 
+  /** For what is being stored under a new name. Whoever leaves the page meanwhile is asked: the rest would be lost. */
+  async whileStored<T>(name: string, work: () => Promise<T>): Promise<T> {
+    const ask = (event: Event): void => event.preventDefault();
+    globalThis.addEventListener?.('beforeunload', ask);
+    try {
+      return await this.whileUsed(name, work);
+    } finally {
+      globalThis.removeEventListener?.('beforeunload', ask);
+    }
+  }
+
   /** @returns Ends what the form needs that shows them: it may save them again. */
   use(files: CoreAttachment[]): () => void {
     const text = JSON.stringify(files.map(({ fullPath }) => fullPath));

@@ -142,15 +142,15 @@ export class OfflineRows {
   }
 
   /** The site has this version. What comes after it may be sent now. */
-  async finish({ id, callid, earlier }: OfflineRow, answer: string): Promise<void> {
+  async finish({ id, callid }: OfflineRow, answer: string): Promise<void> {
     await this.db.executeBatch([
       [
         `UPDATE ${TABLE} SET parentanswer = ? WHERE parent = ? AND EXISTS (SELECT 1 FROM ${TABLE} WHERE callid = ?)`,
-        [earlier ?? answer, id, callid],
+        [answer, id, callid],
       ],
       // Who is writing on changes what the site has by now.
       [
-        `UPDATE ${TABLE} SET saved = 0, tried = 0, earlier = coalesce(earlier, ?) WHERE callid = ? AND draft IS NOT NULL`,
+        `UPDATE ${TABLE} SET saved = 0, tried = 0, earlier = ? WHERE callid = ? AND draft IS NOT NULL`,
         [answer, callid],
       ],
       [`DELETE FROM ${TABLE} WHERE callid = ? AND draft IS NULL`, [callid]],
@@ -214,7 +214,7 @@ function changed(
 
 function settled(id: number, callid: string, answer?: string): SQLiteDBStatement {
   return [
-    `UPDATE ${TABLE} SET former = replace(former, ?, ''), earlier = coalesce(earlier, ?) WHERE id = ? AND instr(former, ?)`,
+    `UPDATE ${TABLE} SET former = replace(former, ?, ''), earlier = coalesce(?, earlier) WHERE id = ? AND instr(former, ?)`,
     [`${callid} `, answer, id, `${callid} `],
   ];
 }

@@ -92,9 +92,9 @@ export class CoreOfflineSender {
     // The answers to older versions were lost. Until it is known what became of them, the site could get both.
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.write('core_site_withdraw_call', { callid: former });
-      const text = answer === undefined ? undefined : JSON.stringify(answer);
+      const text = answer === undefined ? undefined : newest(answer, row);
       await rows.settle(row.id, former, text);
-      row.earlier ??= text ?? null;
+      row.earlier = text ?? row.earlier;
       if (text) {
         // It has taken their files too.
         await forgetAreas();
@@ -192,13 +192,13 @@ export class CoreOfflineSender {
   }
 
   private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
-    const text = JSON.stringify(answer ?? null);
+    const text = newest(answer, row);
     const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
     if (base?.sent) {
       // Whoever is writing on does so from there.
       await rows.keepBase(row.callid, { ...base, ...base.sent });
     }
-    this.store.answers.set(`${siteId}${-row.id}`, row.earlier ?? text);
+    this.store.answers.set(`${siteId}${-row.id}`, text);
     await rows.finish(row, text);
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
@@ -273,6 +273,14 @@ export class CoreOfflineSender {
   orphaned(): CoreOfflineProblem {
     return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
+}
+
+/** The next version is made from what the site has now. The answer to a change may say only what is new. */
+function newest(answer: unknown, { earlier }: OfflineRow): string {
+  const known = parse(earlier);
+  const areRecords = [known, answer].every((value) => value instanceof Object && !Array.isArray(value));
+
+  return JSON.stringify(areRecords ? { ...known, ...(answer as object) } : (answer ?? known ?? null));
 }
 
 /** How far the files have come, by the lists of the form. Older rows know a single list. */

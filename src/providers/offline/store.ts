@@ -116,7 +116,7 @@ export class CoreOfflineStore {
     const callid = crypto.randomUUID();
     const waitsForParent = !!after && (await rows.get({ id: -after, removed: 0 })).length > 0;
 
-    await this.files.whileUsed(callid, async () => {
+    await this.files.whileStored(callid, async () => {
       const row: OfflineWork = {
         callid,
         component,

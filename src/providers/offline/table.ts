@@ -21,7 +21,7 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'tried', type: 'INTEGER', notNull: true, default: 0 },
     // Ids of older versions that may have reached it, each with a space behind it.
     { name: 'former', type: 'TEXT', notNull: true, default: "''" },
-    // What the site answered to the first version that did.
+    // What the site answered to those that did.
     { name: 'earlier', type: 'TEXT' },
     // What has to reach the site before, and what the site answered to it.
     { name: 'parent', type: 'INTEGER' },

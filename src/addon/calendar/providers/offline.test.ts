@@ -1,3 +1,4 @@
+import type { Injector } from '@angular/core';
 import { expect, test } from 'vitest';
 
 import { PracticeSite } from '@site/server';
@@ -15,6 +16,8 @@ interface Wish {
   eventId: number;
   /** Nothing once the event is deleted. */
   location?: string;
+  /** Nobody changes and deletes something in the same moment. */
+  busyIn?: Injector;
 }
 
 test('whatever goes wrong, the site has each event once, as its user left it', { timeout: 120000 }, async () => {
@@ -31,10 +34,16 @@ test('whatever goes wrong, the site has each event once, as its user left it', {
     act: async ({ services, username, siteId, device, random, pick }) => {
       const calendar = services.get(AddonCalendarProvider);
       const own = wishes.filter(
-        (wish) => wish.username === username && wish.device === device && wish.eventId && wish.location,
+        (wish) =>
+          wish.username === username &&
+          wish.device === device &&
+          wish.eventId &&
+          wish.location &&
+          wish.busyIn !== services,
       );
       const isNew = !own.length || random() < 0.3;
-      const wish = isNew ? { username, device, name: `Event ${++version}`, eventId: 0 } : pick(own);
+      const wish: Wish = isNew ? { username, device, name: `Event ${++version}`, eventId: 0 } : pick(own);
+      wish.busyIn = services;
       if (isNew) {
         wishes.push(wish);
       } else if (random() < 0.3) {
@@ -57,6 +66,7 @@ test('whatever goes wrong, the site has each event once, as its user left it', {
         },
         siteId,
       );
+      wish.busyIn = undefined;
       // Screens may go on with the first id.
       wish.eventId ||= event.id;
     },

@@ -2,6 +2,7 @@ import type { BrowserContext, Page } from '@playwright/test';
 
 import type { PracticeFault, PracticeSite } from '@site/server';
 
+import { expectKept, expectStored } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 test.use({ content: ['addon/notes', 'addon/mod/forum'] });
@@ -41,7 +42,7 @@ test('a kill while typing, while sending and after', async ({ app, context, addr
   await openCourse('Swimming', 'ada');
   await openNotes(app);
   await note(app).pressSequentially('Swims like a seal today', { delay: 30 });
-  await app.waitForTimeout(200);
+  await expectStored(app, 'Swims like a seal today');
   let next = await kill(app, context, address);
   await open(next, 'Swimming');
   await openNotes(next);
@@ -218,7 +219,7 @@ test("a colleague's newer version, also of files, and a change that two have mad
     itemid: 0,
   });
   await expect(editing(app)).toHaveCount(0);
-  await app.waitForTimeout(500);
+  await expectKept(app);
   await app.reload();
   await open(app, 'Kitchen chemistry');
   await enter(app);
@@ -243,7 +244,7 @@ test("a colleague's newer version, also of files, and a change that two have mad
   await (await chooser).setFiles({ name: 'salt.txt', mimeType: 'text/plain', buffer: Buffer.from('NaCl') });
   await expect(editing(app).getByText('salt.txt')).toBeVisible();
   await message(app).fill('Osmosis, see file');
-  await app.waitForTimeout(500);
+  await expectStored(app, 'Osmosis, see file');
   const next = await kill(app, context, address);
   await open(next, 'Kitchen chemistry');
   await enter(next);
@@ -293,7 +294,7 @@ test('what waits goes out although somebody was changing it when the application
   await list(app).getByRole('button', { name: 'Foam' }).click();
   await expect(text(app)).toHaveText('First');
   await text(app).fill('Second');
-  await app.waitForTimeout(500);
+  await expectStored(app, 'Second');
   await context.setOffline(false);
   await app.waitForTimeout(1500);
   expect(site.calls).not.toContain('mod_forum_save_discussions');

@@ -31,12 +31,12 @@ test('a session that has ended is renewed over what is open, and every word stay
 
 test('what the site refused shows by itself after the new login', async ({ app, site, signIn }) => {
   await signIn();
-  const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
-  await expect(course).toBeVisible();
-  // What the application asks by itself after the start would hear of it first.
-  await expect.poll(() => site.calls).toContain('tool_mobile_get_plugins');
+  // What the application asks by itself would hear of it before the user has tapped anything.
+  const release = site.hold('core_course_get_contents');
+  await app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first().click();
+  await expect.poll(() => site.calls).toContain('core_course_get_contents');
   site.tokens.clear();
-  await course.click();
+  release();
 
   await app.getByPlaceholder('Password').fill('practice');
   await app.getByRole('button', { name: 'Log in' }).click();

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 import { gradesAt } from '../practice/grades';
@@ -62,8 +63,7 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
   await app.getByRole('button', { name: 'Cancel' }).click();
   await expect(field(app)).toHaveValue('14');
 
-  // What was typed is on the device within a second.
-  await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+  await expectKept(app);
   await app.reload();
   await app
     .getByRole('article')
@@ -95,7 +95,7 @@ test('a comment outlives a kill while it is being written, and one that was only
   const edit = () => review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
   const text = app.getByRole('textbox', { name: 'Feedback comments' });
   const kill = async (): Promise<void> => {
-    await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+    await expectKept(app);
     await app.reload();
     await app
       .getByRole('article')

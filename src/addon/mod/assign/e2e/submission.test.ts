@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 
@@ -102,8 +103,7 @@ test('what is half-written is there after a kill, and can be given up', async ({
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await editor(app).fill('Half a thought');
   await choose(app, 'half.txt');
-  // It is on the device within a second.
-  await app.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 1000)));
+  await expectKept(app);
   await app.reload();
   await app
     .getByRole('article')

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { expectRead } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const COURSE = 'Kitchen chemistry';
@@ -59,6 +60,8 @@ test('a discussion that comes too late stays on the device, to be read, copied a
   await openCourse(COURSE);
   await open(app, 'Without end');
   await expect(list(app).getByText('Count the bubbles')).toBeVisible();
+  // The form asks for it.
+  await expectRead(app, 'core_group_get_activity_groupmode');
   await app.context().setOffline(true);
   await open(app, 'Start a discussion');
   await write(app, 'Last words', 'Salt & <light>');

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { type PracticeLesson, changePages } from '../practice/lessons';
 
@@ -48,7 +49,7 @@ test('a lesson from a download to its grade, without a connection and with the a
   // Whoever listens goes on with the question, not with the button that has taken the place of the pressed one.
   await expect(player(app).locator(':focus')).toContainText('How many metres lie between');
   await player(app).getByRole('textbox').fill('2,6');
-  await app.waitForTimeout(400);
+  await expectKept(app);
 
   await app.reload();
   await openFromMenu('Not sent yet');

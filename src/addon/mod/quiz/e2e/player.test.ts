@@ -1,6 +1,7 @@
+import { expectStored } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { attemptsAt, findByName, finish } from '../practice/quizzes';
-import { COURSE, begin, expectStored, handIn, next, openAgain, player, question } from './steps';
+import { COURSE, begin, handIn, next, openAgain, player, question } from './steps';
 
 test('an attempt is answered, handed in, marked and reviewed', async ({ app, openCourse }) => {
   await openCourse(COURSE);

@@ -1,8 +1,5 @@
 import type { Page } from '@playwright/test';
 
-import { findService } from '../../../../testing/application';
-import { expect } from '../../../../testing/e2e';
-
 export const COURSE = 'Exams without fear';
 export const AWKWARD = 'Exams that nobody hopes for';
 
@@ -30,19 +27,4 @@ export async function openAgain(app: Page): Promise<void> {
     .getByRole('button', { name: COURSE, exact: true })
     .first()
     .click();
-}
-
-/** What was just answered is on the device within a second. */
-export async function expectStored(app: Page, answer: string): Promise<void> {
-  const sites = await findService(app, 'getSiteDb');
-  await expect
-    .poll(
-      () =>
-        sites.evaluate(async (service) => JSON.stringify(await (await service.getSiteDb()).getRecords('offline_work'))),
-      {
-        timeout: 1000,
-        intervals: [100],
-      },
-    )
-    .toContain(answer);
 }

@@ -1,3 +1,4 @@
+import { expectKept } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 test('a half-filled survey survives a reload, and is sent once with every answer', async ({
@@ -14,7 +15,7 @@ test('a half-filled survey survives a reload, and is sent once with every answer
   await app.getByLabel(/What else/).fill('More time, please.');
   const submit = app.getByRole('button', { name: 'Submit' });
   await expect(submit).toBeDisabled();
-  await app.waitForTimeout(500);
+  await expectKept(app);
 
   await app.reload();
   await app.getByRole('button', { name: 'Halfway through', exact: true }).first().click();
