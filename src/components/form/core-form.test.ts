@@ -134,7 +134,12 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   form.value.answers[12].remark = '';
   await form.save();
   expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
+  form.value.answers[3].remark = 'Good';
+  form.notice();
+  expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
   form.value.answers[12].remark = 'Too long';
+  form.notice();
+  expect(form.problem?.fields).toEqual({});
   await Promise.all([form.save(), form.save()]);
   expect(taken.map(({ page, answers }) => [page, answers[12].remark])).toEqual([[1, 'Too long']]);
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });

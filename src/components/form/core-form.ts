@@ -2,7 +2,7 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import type { CoreWSError } from '@classes/errors';
-import { isSame, mergeVersions, replaceAt } from '@classes/versions';
+import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
@@ -78,6 +78,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** As it was kept last, or is being kept. */
   private kept = '';
   private isKept = true;
+  /** The fields with which something is wrong, and what stood in them. */
+  private faulty?: { fields: Record<string, string>; value: Work };
   /** The user may change it: it isn't saved, and nothing else has taken its place. */
   private isActive = false;
   /** It is stored, and the site may answer. */
@@ -201,7 +203,11 @@ export class CoreForm<Work extends object, Answer = any> {
   notice(): void {
     if (this.isActive && !this.isSaving) {
       const now = this.state();
+      if (this.problem?.fields !== this.faulty?.fields) {
+        this.faulty = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
+      }
       if (now !== this.kept) {
+        this.forgetMended();
         this.kept = now;
         this.isKept = false;
         this.hold();
@@ -517,8 +523,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const all = Object.entries(problem.theirs ?? {});
     const written = all.filter(([path, theirs]) => this.record!.acknowledge(path, theirs));
     const message = written.length < all.length ? this.translate.instant('core.form.seenchanged') : problem.message;
-    const isNone = !message && !problem.fields && !written.length;
-    this.problem = isNone ? undefined : { ...problem, message, theirs: Object.fromEntries(written) };
+    const fields = problem.fields && { ...problem.fields };
+    const isNone = !message && !fields && !written.length;
+    this.problem = isNone ? undefined : { ...problem, message, fields, theirs: Object.fromEntries(written) };
   }
 
   private show({ work, files }: CoreFormContent<Work>): void {
@@ -536,6 +543,19 @@ export class CoreForm<Work extends object, Answer = any> {
     const way = page ? { name: page.page, params: page.data, isModal: !!modal } : undefined;
 
     return new CoreFormRecord(start, access, way, working);
+  }
+
+  /** What was wrong with a field says nothing of its new contents. */
+  private forgetMended(): void {
+    const { fields = {}, value } = this.faulty ?? {};
+    for (const path of Object.keys(fields)) {
+      const before = valueAt(value, path);
+      const now = valueAt(this.value, path);
+      // Some stand elsewhere in the work than they are called.
+      if ((before ?? now) === undefined || !isSame(now, before)) {
+        delete fields[path];
+      }
+    }
   }
 
   private writeIn(delay: number): void {

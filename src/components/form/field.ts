@@ -8,16 +8,15 @@ export function findField(form: HTMLElement, path: string): HTMLElement | undefi
   return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
 }
 
-/** What the user calls a field: as it is told to screen readers. */
+/** What the user calls a field. */
 export function labelOf(field: HTMLElement): string {
   const control = field.matches(INPUTS) ? field : field.querySelector<HTMLElement>(INPUTS);
-  const label = (control as HTMLInputElement | null)?.labels?.[0] ?? field;
+  const before = field.previousElementSibling;
+  const label = (control as HTMLInputElement | null)?.labels?.[0] ?? (before?.matches('.core-label') ? before : field);
   // Neither what stands in the field, nor that it is required.
-  const ownText = [...label.childNodes]
-    .filter((node) => node.nodeType === Node.TEXT_NODE)
-    .map(({ textContent }) => textContent)
+  const text = [...label.childNodes]
+    .map((node) => (node.nodeType === Node.TEXT_NODE ? node.textContent : ''))
     .join(' ');
-  const named = [control, field].map((element) => element?.getAttribute('aria-label'));
 
-  return (named.find(Boolean) ?? ownText).replace(/\s+/g, ' ').trim();
+  return (text.trim() || control?.getAttribute('aria-label') || '').replace(/\s+/g, ' ').trim();
 }

@@ -1,5 +1,5 @@
 import type { CoreAttachment } from '@classes/attachment';
-import { differences, isSame, mergeVersions, replaceAt } from '@classes/versions';
+import { differences, isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import type { CoreOfflineBase, CoreOfflineDraft, CoreOfflineItem } from '@providers/offline/queue';
 
@@ -185,7 +185,7 @@ export class CoreFormRecord<Work extends object> {
   acknowledge(path: string, theirs: unknown): boolean {
     const { base } = this;
     const isSeen = !!base?.seen && path in base.seen;
-    const before = isSeen ? base.seen![path] : path.split('.').reduce((part: any, name) => part?.[name], base?.work);
+    const before = isSeen ? base.seen![path] : valueAt(base?.work, path);
     if (!isSame(before, theirs)) {
       this.outdated.set(path, before);
     }

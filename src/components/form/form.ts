@@ -33,7 +33,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private marked?: Record<string, string>;
-  private invalid: HTMLElement[] = [];
+  private marks: { path: string; control: HTMLElement; text: HTMLElement }[] = [];
   /** Problems of fields that aren't drawn yet, as in a template that comes later. */
   private unmarked: [path: string, text: string][] = [];
 
@@ -46,12 +46,11 @@ export class CoreFormComponent implements DoCheck, OnInit {
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;
-      this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
-      this.invalid.forEach((control) =>
-        ['aria-invalid', 'aria-describedby', 'aria-description'].forEach((name) => control.removeAttribute(name)),
-      );
-      this.invalid = [];
+      this.unmark(this.marks);
       this.unmarked = Object.entries(fields ?? {}).filter(([, text]) => text);
+    } else if (this.marks.length) {
+      // The user has changed what was wrong.
+      this.unmark(this.marks.filter(({ path }) => !fields?.[path]));
     }
     if (this.unmarked.length) {
       // From the last one on: the first has the focus in the end.
@@ -83,9 +82,17 @@ export class CoreFormComponent implements DoCheck, OnInit {
       control.setAttribute('aria-invalid', 'true');
       control.setAttribute(inner ? 'aria-description' : 'aria-describedby', inner ? text : problem.id);
       control.focus();
-      this.invalid.push(control);
+      this.marks.push({ path, control, text: problem });
     }
 
     return !!field;
+  }
+
+  private unmark(old: CoreFormComponent['marks']): void {
+    old.forEach(({ control, text }) => {
+      text.remove();
+      ['aria-invalid', 'aria-describedby', 'aria-description'].forEach((name) => control.removeAttribute(name));
+    });
+    this.marks = this.marks.filter((mark) => !old.includes(mark));
   }
 }
