@@ -39,3 +39,15 @@ it('a clock that is put right without a connection moves nothing, and sleep does
   expect(clock.now()).toBe(start + 602 * SECOND);
   vi.unstubAllGlobals();
 });
+
+it('a clock that was set back while the application was closed repeats no time', () => {
+  const corrected = vi.fn();
+  const clock = new CoreSiteClock(3600 * SECOND, corrected);
+  const lastAnswer = Date.now() - 60 * SECOND;
+  clock.notBefore(lastAnswer);
+  expect(clock.now()).toBe(lastAnswer);
+  expect(corrected).toHaveBeenCalledWith(60 * SECOND);
+
+  clock.notBefore(lastAnswer - SECOND);
+  expect(clock.now()).toBe(lastAnswer);
+});

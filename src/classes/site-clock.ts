@@ -30,6 +30,18 @@ export class CoreSiteClock {
   }
 
   /**
+   * Something has happened at this time, so it can't be earlier. The device's clock may have been set back while the
+   * application was closed, and nothing else tells of that without a connection. In milliseconds.
+   */
+  notBefore(time: number): void {
+    const missing = time - this.now();
+    if (missing > 0) {
+      this.error -= missing;
+      this.corrected?.(this.error);
+    }
+  }
+
+  /**
    * What the device's clock will show then, for what the device is to do at a time of the site. In milliseconds, to the
    * minute, so that the next answer doesn't move everything that was planned by an instant.
    */

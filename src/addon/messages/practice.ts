@@ -259,7 +259,12 @@ export default definePractice({
       const found = listConversations(context)
         .flatMap((conversation) =>
           visibleMessages(conversation, user.id)
-            .filter(({ text }) => text.toLowerCase().includes(wanted))
+            .filter(({ text }) =>
+              text
+                .replace(/<[^>]+>/g, '')
+                .toLowerCase()
+                .includes(wanted),
+            )
             .map((message) => ({ conversation, message })),
         )
         .sort((a, b) => b.message.id - a.message.id);

@@ -35,6 +35,11 @@ export class CoreCourseAttemptClock {
     return this.time.now(this.site);
   }
 
+  /** Something was done in the attempt at this time, in milliseconds: its time doesn't run again. */
+  notBefore(time: number): void {
+    this.site?.clock.notBefore(time);
+  }
+
   /**
    * @param progress What an answer of the site tells: its time in milliseconds, missing in one that was stored, and the end
    * in seconds.

@@ -243,6 +243,8 @@ export class CoreCourseHelperProvider {
         await this.domUtils.confirmDownloadSize(
           await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh, siteId),
         );
+        // The application may be closed before all of them have had their turn.
+        await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
         show({ isDownloading: true });
         await this.prefetchDelegate.prefetchModules(
           modules,
@@ -350,7 +352,10 @@ export class CoreCourseHelperProvider {
           );
         }
       }
-      await this.prefetchDelegate.resumeDownloads(siteId);
+      // What a section is in the middle of needs nobody else.
+      if (!this.shownSections.size) {
+        await this.prefetchDelegate.resumeDownloads(siteId);
+      }
     });
   }
 

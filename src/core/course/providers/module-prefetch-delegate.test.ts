@@ -3,6 +3,7 @@ import { type Mock, afterAll, afterEach, beforeAll, beforeEach, expect, test, vi
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import { WebDatabases } from '@platform/database/web-databases';
+import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFilepoolProvider } from '@providers/filepool';
@@ -245,6 +246,30 @@ test('a module whose download was interrupted by a restart goes on', async () =>
   await services.get(CoreCourseHelperProvider).resumeCourseDownloads();
   expect(download).toHaveBeenCalledTimes(1);
   expect(await delegate.getModuleStatus(page, COURSE)).toBe('downloaded');
+});
+
+test('a section goes on as a whole when the application is closed in the middle of its download', async () => {
+  const sites = services.get(CoreSitesProvider);
+  const pages = modules.filter(({ modname }) => modname === 'page');
+  const countInterrupted = async () =>
+    (await sites.getCurrentSite()!.getDb().getRecords('filepool_packages', { status: 'downloading' })).length;
+  let fail!: (error: Error) => void;
+  download
+    .mockReturnValue(new Promise(() => undefined))
+    .mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  void services.get(CoreCourseHelperProvider).confirmAndPrefetchSection({ id: 1, name: '', modules }, modules, COURSE);
+  await vi.waitFor(() => expect(download).toHaveBeenCalled());
+  expect(download.mock.calls.length).toBeLessThan(pages.length);
+  expect(await countInterrupted()).toBe(pages.length);
+
+  // The first to notice that the connection is gone doesn't wait for the others.
+  vi.spyOn(services.get(CoreAppProvider), 'isOnline').mockReturnValue(false);
+  fail(new CoreNetworkError('Gone'));
+  const [{ id }] = download.mock.calls[0];
+  await vi.waitFor(async () =>
+    expect(await delegate.getModuleStatus({ ...pages[0], id }, COURSE)).toBe('notdownloaded'),
+  );
+  await vi.waitFor(async () => expect(await countInterrupted()).toBe(pages.length));
 });
 
 test('what is on the device is looked up again when another tab may have changed it, or the account has gone', async () => {

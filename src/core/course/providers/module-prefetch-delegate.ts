@@ -401,20 +401,29 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
       isDeleted,
       isNeeded: async (module) =>
         refresh || (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED,
-      download: (module) => this.prefetchModule(module, courseId, false, siteId),
+      download: (module) =>
+        this.prefetchModule(module, courseId, false, siteId).catch(async (error) => {
+          // Who loses the connection may close the application before the others have ended too.
+          if (!this.app.isOnline()) {
+            await this.interruptDownloads([module], courseId, siteId);
+          }
+          throw error;
+        }),
       onProgress,
     });
   }
 
-  /** The end of the connection has kept them from being downloaded: `resumeDownloads` goes on with what is missing. */
+  /** Whatever ends their download, the connection or the application: `resumeDownloads` goes on with what is missing. */
   async interruptDownloads(modules: CoreCourseModuleRecord[], courseId: number, siteId: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    for (const module of modules) {
-      const handler = this.getHandlerFor(module, courseId, site);
-      if (handler && (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED) {
-        await this.filepool.interruptPackage(siteId, handler.component, module.id);
-      }
-    }
+    await Promise.all(
+      modules.map(async (module) => {
+        const handler = this.getHandlerFor(module, courseId, site);
+        if (handler && (await this.getModuleStatus(module, courseId, siteId)) !== CoreConstants.DOWNLOADED) {
+          await this.filepool.interruptPackage(siteId, handler.component, module.id);
+        }
+      }),
+    );
   }
 
   /** Goes on with modules whose download the end of the application or of the connection has interrupted. */

@@ -86,6 +86,11 @@ export class PracticeAttemptQuestion {
     return this.isFinished && !!this.number && this.fraction === undefined;
   }
 
+  /** Whether the user may see what the last try was worth. Whoever tries again begins anew. */
+  private get isMarked(): boolean {
+    return this.isFinished || this.isPaused || (this.tries > 0 && TRIES[this.behaviour] === Infinity);
+  }
+
   /** The fields of this question among those of a form, without what its own names begin with. */
   fieldsOf(data: PracticeResponse): PracticeResponse | undefined {
     const own = Object.entries(data).filter(([name]) => name.startsWith(this.prefix));
@@ -183,7 +188,7 @@ export class PracticeAttemptQuestion {
   }
 
   private findState(review?: PracticeReviewOptions): keyof typeof STATUS {
-    const isShown = review ? review.correctness : this.isFinished || this.tries > 0;
+    const isShown = review ? review.correctness : this.isMarked;
     if (this.isPaused) {
       return 'tryagain';
     }
@@ -250,7 +255,7 @@ export class PracticeAttemptQuestion {
   }
 
   private viewFor(review?: PracticeReviewOptions): PracticeQuestionView {
-    const showsResult = review ? review.correctness : this.tries > 0;
+    const showsResult = review ? review.correctness : this.isMarked;
 
     return {
       name: (field) => this.prefix + field,

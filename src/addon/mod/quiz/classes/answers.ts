@@ -21,6 +21,11 @@ export function answeredAt(prefix: string, answers: CoreQuestionAnswers): number
   return Number(answers[prefix + TIME] ?? 0);
 }
 
+/** When the last of them was given. */
+export function lastAnsweredAt(answers: CoreQuestionAnswers): number {
+  return Math.max(0, ...[...groupByQuestion(answers).keys()].map((prefix) => answeredAt(prefix, answers)));
+}
+
 export function withTime(prefix: string, answers: CoreQuestionAnswers, time: number): CoreQuestionAnswers {
   return { ...answers, [prefix + TIME]: String(Math.floor(time)) };
 }
@@ -63,6 +68,18 @@ export function refreshAnswers(
   });
 
   return Object.assign({}, ...groups);
+}
+
+/** Whether a question has gone on since a button of it was pressed: then that has arrived. */
+export function hasGoneOn(
+  button: string,
+  answers: CoreQuestionAnswers,
+  questions: { sequencecheck?: CoreQuestionSequenceCheck }[],
+): boolean {
+  return questions.some(
+    ({ sequencecheck: check }) =>
+      check && button.startsWith(check.name.replace(CHECK, '')) && check.value !== answers[check.name],
+  );
 }
 
 /** Not what the site and the application note beside an answer. */

@@ -35,6 +35,7 @@ export class AddonModQuizAutoSave {
   private autoSaveTimeout?: ReturnType<typeof setTimeout>;
   private quiz?: AddonModQuizRecord;
   private popoverShown = false;
+  private saving = Promise.resolve();
   private hidePopover = (): void => undefined;
 
   /**
@@ -155,8 +156,14 @@ export class AddonModQuizAutoSave {
     }
   };
 
-  /** Saves now, because the site can be reached again. */
-  async save(): Promise<void> {
+  /** Saves now, because the site can be reached again. What is being sent already needn't go twice. */
+  save(): Promise<void> {
+    this.saving = this.saving.then(() => this.saveNow());
+
+    return this.saving;
+  }
+
+  private async saveNow(): Promise<void> {
     this.cancelAutoSave();
     let isSaved = false;
     try {

@@ -26,7 +26,7 @@ import type {
   AddonModQuizRecord,
   AddonModQuizSummaryQuestion,
 } from '../server';
-import { refreshAnswers, withoutSent } from './answers';
+import { lastAnsweredAt, refreshAnswers, withoutSent } from './answers';
 import { AddonModQuizAttemptAnswers } from './attempt-answers';
 
 /** Gives the element that shows a question; nothing for one that needn't be looked at. */
@@ -139,7 +139,9 @@ export class AddonModQuizSitting {
       return read(Math.max(currentpage, page));
     });
     await this.loadPlace();
-    await answers.show(data.questions, await this.getSentSince(data));
+    const sent = await this.getSentSince(data);
+    await answers.show(data.questions, sent);
+    this.clock.notBefore(Math.max(attempt.timestart * 1000, lastAnsweredAt({ ...sent, ...answers.unsent })));
     this.isOvertaken = false;
     this.take(data);
     await this.keepPlace({ page: data.page });
@@ -205,10 +207,7 @@ export class AddonModQuizSitting {
     this.later = this.quizProvider
       .processAttempt(quiz, attempt, data, preflightData, finish, timeUp, isOffline, siteId, button?.name)
       .then(async (progress) => {
-        if (progress) {
-          this.take(progress);
-        }
-        const isSent = !(await this.getWaiting());
+        const isSent = await this.hasArrived(progress, finish || timeUp ? undefined : sent);
         if (isSent) {
           answers.sent(sent);
         }
@@ -231,11 +230,7 @@ export class AddonModQuizSitting {
     const { quiz, attempt, answers, preflightData, isOffline, siteId } = this;
     const sent = { ...answers.unsent };
     const progress = await this.quizProvider.saveAttempt(quiz, attempt, sent, preflightData, isOffline, siteId);
-    if (progress) {
-      this.take(progress);
-    }
-    // What was typed meanwhile waits, and says nothing of what was sent.
-    const isSent = !isOffline && (!!progress || !(await this.getWaiting()) || (await this.isOnSite(sent)));
+    const isSent = !isOffline && (await this.hasArrived(progress, sent));
     if (isSent) {
       answers.sent(sent);
     }
@@ -269,8 +264,24 @@ export class AddonModQuizSitting {
     }
   }
 
-  private async isOnSite(answers: CoreQuestionAnswers): Promise<boolean> {
-    return !Object.keys(withoutSent(answers, await this.sent.get(this.attempt.id, this.siteId))).length;
+  /**
+   * What was typed meanwhile waits, and says nothing of what was sent.
+   *
+   * @param progress What the site has said to it.
+   * @param answers Nothing where they are not all that was to be sent.
+   */
+  private async hasArrived(progress?: AddonModQuizProgress, answers?: CoreQuestionAnswers): Promise<boolean> {
+    if (progress) {
+      this.take(progress);
+      this.isOvertaken ||= !!this.quiz.isSequential && progress.attempt.currentpage > this.attempt.currentpage;
+
+      return true;
+    }
+    if (!(await this.getWaiting())) {
+      return true;
+    }
+
+    return !!answers && !Object.keys(withoutSent(answers, await this.sent.get(this.attempt.id, this.siteId))).length;
   }
 
   /** The answers that a stored copy may lack. */

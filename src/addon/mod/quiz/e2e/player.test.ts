@@ -105,6 +105,7 @@ test('a site that takes long to check an answer costs neither the result nor wha
   await expect(question(app, 2)).toContainText('The site is still looking at your answer.', { timeout: 8000 });
   await expect(question(app, 2).locator('core-question')).toHaveAttribute('inert');
   await question(app, 1).getByRole('radio', { name: 'Oxygen' }).check();
+  await expectStored(app, ':1_answer\\":\\"1');
 
   release();
   await expect(question(app, 2)).toContainText('Mark 1 out of 1');

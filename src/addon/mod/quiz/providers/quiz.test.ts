@@ -40,7 +40,7 @@ async function begin(name = 'For the train') {
   return { quiz, attempt, module, courseId: course.id };
 }
 
-const stoppedClock = () => ({ take: vi.fn(), end: 0, now: () => Date.now() });
+const stoppedClock = () => ({ take: vi.fn(), notBefore: vi.fn(), end: 0, now: () => Date.now() });
 
 /** Opens the attempt, as after a restart. */
 function sit(quiz: AddonModQuizRecord, attempt: AddonModQuizAttemptRecord, clock = stoppedClock()) {
@@ -105,6 +105,7 @@ test('opened without a connection, an attempt stands where it was and ends when 
   expect(await again.findPage()).toBe(1);
   await again.getPage(1, 5000);
   expect(clock.take).toHaveBeenLastCalledWith({ timenow: 0, endtime: attempt.timestart + 900 });
+  expect(clock.notBefore).toHaveBeenCalledWith(attempt.timestart * 1000);
 });
 
 test('where nobody goes back, a device that is behind goes on where the other one is', async () => {
@@ -114,9 +115,17 @@ test('where nobody goes back, a device that is behind goes on where the other on
   // Without a connection it has come further than the site knows.
   expect((await sitting.getPage(2, 5000)).page).toBe(2);
   expect((await sitting.getPage(1, 5000)).page).toBe(2);
+
+  // What it answers on its old page wouldn't count.
+  const behind = sit(quiz, attempt);
+  await behind.saveDraft();
+  expect(behind.isOvertaken).toBe(true);
 });
 
-test('what is typed while the answers are on their way makes no failure of the sending', async () => {
+test.each([
+  ['mod_quiz_save_attempt', (sitting: AddonModQuizSitting) => sitting.saveDraft()],
+  ['mod_quiz_process_attempt', (sitting: AddonModQuizSitting) => sitting.send(() => undefined)],
+] as const)('what is typed while %s is on its way makes no failure of the sending', async (name, send) => {
   const { quiz, attempt } = await begin();
   const sitting = sit(quiz, attempt);
   const { questions } = await sitting.getPage(0, 5000);
@@ -128,9 +137,9 @@ test('what is typed while the answers are on their way makes no failure of the s
     await sitting.store((slot) => (slot === 2 ? form : undefined));
   };
   await type('Osm');
-  const release = site.hold('mod_quiz_save_attempt');
-  const saving = sitting.saveDraft();
-  await vi.waitFor(() => expect(site.calls).toContain('mod_quiz_save_attempt'));
+  const release = site.hold(name);
+  const saving = send(sitting);
+  await vi.waitFor(() => expect(site.calls).toContain(name));
   await type('Osmosis');
   release();
 
@@ -138,6 +147,21 @@ test('what is typed while the answers are on their way makes no failure of the s
   expect(sitting.hasUnsent).toBe(true);
   expect(await sitting.saveDraft()).toBe(true);
   expect(attemptsAt(site.world)[0].questions[1].response['answer']).toBe('Osmosis');
+});
+
+test('a press of a button counts although another question has gone on elsewhere', async () => {
+  const { quiz, attempt } = await begin('Hear at once what was right');
+  const give = (slot: number, answer: string): Record<string, string> => {
+    const prefix = `q${attempt.uniqueid}:${slot}_`;
+
+    return withTime(prefix, { [`${prefix}:sequencecheck`]: '1', [`${prefix}answer`]: answer }, Date.now());
+  };
+  await quizzes.processAttempt(quiz, attempt, give(1, '0'), {});
+  const button = `q${attempt.uniqueid}:2_-submit`;
+  const answers = { ...give(1, '1'), ...give(2, 'Osmosis'), [button]: 'Check' };
+  await quizzes.processAttempt(quiz, attempt, answers, {}, false, false, false, undefined, button);
+
+  expect(attemptsAt(site.world)[0].questions[1].mark).toBe(1);
 });
 
 test('an attempt that was handed in later and is refused then does not pass for handed in', async () => {

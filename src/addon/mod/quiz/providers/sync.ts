@@ -7,7 +7,7 @@ import { CoreEventsProvider } from '@providers/events';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
-import { countAnswers, isContent, refreshAnswers } from '../classes/answers';
+import { countAnswers, hasGoneOn, isContent, refreshAnswers } from '../classes/answers';
 import type { AddonModQuizProgress } from '../server';
 import { type AddonModQuizWork, AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizProvider } from './quiz';
@@ -69,8 +69,11 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       }
       const { questions, ...progress } = await site.write('mod_quiz_get_attempt_summary', { attemptid });
       const answers = refreshAnswers(work.answers, questions);
-      // The button has done its work if the answer to it got lost. Pressed again, it could cost a try.
-      delete answers[button ?? ''];
+      // Pressed again, it could cost a try.
+      const isPressed = !button || hasGoneOn(button, work.answers, questions);
+      if (isPressed) {
+        delete answers[button ?? ''];
+      }
       const isLeft = Object.keys(answers).length > 0;
       if (code === CLOSED && isLeft) {
         // An answer that got lost may have said so before. Only what the site lacks is refused.
@@ -79,7 +82,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       this.events.trigger(AddonModQuizSyncProvider.OVERTAKEN, { attemptId: attemptid }, siteId);
 
       return code !== CLOSED && (isLeft || finish || timeup)
-        ? this.sendAnswers({ ...work, answers, button: undefined }, sending, true)
+        ? this.sendAnswers({ ...work, answers, button: isPressed ? undefined : button }, sending, true)
         : progress;
     }
   }

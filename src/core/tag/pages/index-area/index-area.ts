@@ -38,7 +38,9 @@ declare module '@classes/pages' {
   imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   template: `<ion-header>
       <ion-toolbar core-back-button>
-        <ion-title>{{ title }}</ion-title>
+        <ion-title
+          ><bdi>{{ title }}</bdi></ion-title
+        >
       </ion-toolbar>
     </ion-header>
     <ion-content>

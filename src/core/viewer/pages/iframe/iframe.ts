@@ -21,7 +21,9 @@ declare module '@classes/pages' {
   imports: [CoreComponentsModule, CoreDirectivesModule, IonContent, IonHeader, IonTitle, IonToolbar],
   template: `<ion-header>
       <ion-toolbar core-back-button
-        ><ion-title>{{ title }}</ion-title></ion-toolbar
+        ><ion-title
+          ><bdi>{{ title }}</bdi></ion-title
+        ></ion-toolbar
       >
     </ion-header>
     <ion-content>

@@ -33,13 +33,14 @@ import { CoreTranslatePipe } from '@pipes/translate';
   styles: `
     :host {
       display: grid;
-      grid-template-columns: 44px 1fr 44px;
+      grid-template-columns: 44px minmax(0, 1fr) 44px;
       align-items: center;
       padding-inline: max(var(--space-2), (100% - 46rem) / 2);
     }
 
     .addon-mod_quiz-between {
       grid-column: 2;
+      container-type: inline-size;
     }
   `,
 })

@@ -170,7 +170,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.autoSave.onError().subscribe((failed) => (this.saveFailed = failed)),
     this.app.onlineChanges.subscribe((isOnline) => isOnline && this.reachable()),
   ];
-  private readonly renewed = this.events.on(CoreEventsProvider.SESSION_RENEWED, () => this.reachable(), this.siteId);
+  private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
+    this.events.on(name, () => this.reachable(), this.siteId),
+  );
   /** Another player of the same quiz may be open above this one. */
   private readonly operation = `player-${crypto.randomUUID()}`;
   private sitting?: AddonModQuizSitting;
@@ -228,7 +230,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.forceLeave = true;
     this.autoSave.stopCheckChangesProcess();
     this.observers.forEach((observer) => observer.unsubscribe());
-    this.renewed.off();
+    this.answering.forEach((observer) => observer.off());
     this.unblock();
   }
 
@@ -299,6 +301,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         { title: 'addon.mod_quiz.continueattemptquiz' },
       );
       this.needsPassword = false;
+      this.focusQuestion();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorsaveattempt', true);
     }
@@ -575,7 +578,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const { currentpage } = this.attempt!;
     const { questions, page } = await this.sitting!.getPage(currentpage, PATIENCE / 2, true);
     if (page !== currentpage) {
-      await this.loadPage(page);
+      await this.zone.run(() => this.loadPage(page));
+      this.domUtils.showToast('addon.mod_quiz.wentonelsewhere', true);
+      this.focusQuestion();
 
       return;
     }
