@@ -11,6 +11,9 @@ export const MENU = [
   'src/core/login/providers/session.ts',
   'src/core/mainmenu/pages/menu/menu.ts',
   'src/core/pushnotifications/providers/pushnotifications.ts',
+  // A few kilobytes, which most sites need for a look into an empty table: another file would cost them more.
+  'src/core/siteplugins/classes/kinds.ts',
+  'src/core/siteplugins/providers/store.ts',
   'src/providers/offline/queue.ts',
   /^node_modules\/@ionic\/core\/components\/p-[\w-]+\.js$/,
 ];

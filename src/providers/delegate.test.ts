@@ -101,18 +101,21 @@ describe('CoreDelegate', () => {
   });
 
   it('waits for what the device has stored of a site, and takes it for that site only', async () => {
-    const siteHandlers = services.get(CoreSiteHandlersProvider);
+    const handlers = [{ name: 'a of the site', colour: 'red' }];
     colours.registerHandler({ name: 'a', colour: 'red' });
-    siteHandlers.useSource(async (id) => {
+    services.get(CoreSiteHandlersProvider).useSource(async (id, delegate) => {
       await new Promise((resolve) => setTimeout(resolve));
-      siteHandlers.register(id, 'Colours', { name: `a of ${id}`, colour: 'red' } as ColourHandler);
+
+      return id === 'desert' && delegate === 'Colours' ? handlers : [];
     });
-    for (const site of ['meadow', 'desert']) {
-      switchTo(site);
-      await colours.handlersLoaded();
-      expect(Object.values(colours.getEnabledHandlers()).map(({ name }) => name)).toEqual([`a of ${site}`]);
-    }
-    siteHandlers.register('desert', 'Colours', { name: 'new', colour: 'sand' } as ColourHandler);
+    switchTo('meadow');
+    await colours.handlersLoaded();
+    expect(colours.getEnabledHandler('red')?.name).toBe('a');
+    switchTo('desert');
+    await colours.handlersLoaded();
+    expect(colours.getEnabledHandler('red')?.name).toBe('a of the site');
+
+    handlers.push({ name: 'new', colour: 'sand' });
     events.trigger(CoreEventsProvider.SITE_PLUGINS_LOADED, {}, 'desert');
     await colours.handlersLoaded();
     expect(found()).toEqual(['red', 'sand']);

@@ -57,7 +57,8 @@ export class CorePluginFileDelegate extends CoreDelegate<CorePluginFileHandler> 
   ): Promise<{ size: number; total: boolean }> {
     const sizes: (number | undefined)[] = [];
     await inParallel(
-      files,
+      // Two texts may show the same one.
+      [...new Map(files.map((file) => [file.fileurl, file])).values()],
       async (file) => {
         sizes.push(await this.getFileSize(file, siteId).catch(() => undefined));
       },

@@ -11,8 +11,15 @@ export default definePractice({
           ? [
               { name: 'site_main_menu', visible: true, instanceid: 81 },
               { name: 'activity_modules', visible: true, instanceid: 82 },
-              // A type that the application doesn't know takes no room.
+              // Types that the application doesn't know take no room.
               { name: 'weather', visible: true, instanceid: 83 },
+              { name: 'lab', visible: true, instanceid: 85 },
+              {
+                name: 'notice',
+                visible: true,
+                instanceid: 86,
+                contents: { title: 'Notice', content: '<p>Bring <b>boots</b> on Friday.</p>' },
+              },
             ]
           : courseid === 2
             ? [{ name: 'activity_modules', visible: true, instanceid: 84 }]

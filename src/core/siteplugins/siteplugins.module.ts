@@ -5,7 +5,7 @@ import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreSiteHandlersProvider } from '@providers/site-handlers';
 import { CoreSitesProvider } from '@providers/sites';
 
-import { SITE_PLUGINS_TABLE, type SitePluginsRow } from './classes/table';
+import { SITE_PLUGINS_TABLE } from './classes/table';
 
 const entries = () => import('./classes/kinds');
 const courses = () => import('./classes/course-handlers');
@@ -55,6 +55,7 @@ export const CoreSitePluginsModule: CoreFeature = {
       },
       {
         name: 'CoreCourseModuleDelegate',
+        delegates: ['CoreCourseModuleDelegate', 'CoreCourseModulePrefetchDelegate'],
         needsDisplayData: true,
         load: async () => (await import('./classes/module-handler')).registerModuleHandler,
       },
@@ -76,25 +77,18 @@ export const CoreSitePluginsModule: CoreFeature = {
     ],
   },
   start: () => {
-    const sites = inject(CoreSitesProvider);
     const helper = lazyService(() => import('./providers/helper').then((m) => m.CoreSitePluginsHelperProvider));
-    sites.registerSiteTableSchemas([SITE_PLUGINS_TABLE]);
-
-    // Most sites have none, and their users wait for nothing more than this look.
-    inject(CoreSiteHandlersProvider).useSource(async (siteId) => {
-      const [row] = await (await sites.getSiteDb(siteId)).getRecords<SitePluginsRow>(SITE_PLUGINS_TABLE.name);
-      if (row) {
-        await (await helper()).restore(siteId, row.data);
-      }
-    });
-    inject(CoreEventsProvider).on(CoreEventsProvider.LOGIN, ({ siteId }) =>
-      setTimeout(
-        () =>
-          void helper()
-            .then((loaded) => loaded.update(siteId))
-            .catch(() => undefined),
-        UPDATE_DELAY,
-      ),
+    const store = lazyService(() => import('./providers/store').then((m) => m.CoreSitePluginsStoreProvider));
+    inject(CoreSitesProvider).registerSiteTableSchemas([SITE_PLUGINS_TABLE]);
+    inject(CoreSiteHandlersProvider).useSource(async (siteId, delegate) =>
+      (await store()).getHandlers(siteId, delegate),
     );
+    const update = async (siteId: string): Promise<void> => {
+      // Whoever signs in for the first time lacks everything that the site adds.
+      const isKnown = await (await store()).hasAnswered(siteId);
+      await new Promise((resolve) => setTimeout(resolve, isKnown ? UPDATE_DELAY : 0));
+      await (await helper()).update(siteId);
+    };
+    inject(CoreEventsProvider).on(CoreEventsProvider.LOGIN, ({ siteId }) => void update(siteId).catch(() => undefined));
   },
 };

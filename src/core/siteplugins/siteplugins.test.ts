@@ -2,6 +2,7 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
+import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreSecrets } from '@platform/secrets';
@@ -83,9 +84,10 @@ it('each plugin is loaded although others are broken, and all are there at the n
   expect(await entries()).toEqual(['Das lab']);
 
   // What has failed comes with the site.
+  await vi.waitFor(() => expect(site.calls.filter((name) => name === 'tool_mobile_get_plugins')).toHaveLength(2), 5000);
   site.faults.clear();
   site.world.plugins!.find(({ addon }) => addon === 'faulty')!.methods['begin'] = () => ({});
-  void next.get(CoreSitePluginsHelperProvider).update(next.get(CoreSitesProvider).getCurrentSiteId());
+  await next.get(CoreSitesProvider).getCurrentSite()!.read('core_site_get_info', {}, { getFromCache: 0 });
   await vi.waitFor(async () => expect(await entries()).toEqual(['Das faulty', 'Das lab']), 3000);
 });
 
@@ -115,6 +117,19 @@ it('an account gets its plugins although the site of the one before is silent', 
   } finally {
     await silent.stop();
   }
+});
+
+it('what a plugin adds elsewhere is left alone until somebody wants to see it', async () => {
+  const displaydata = {};
+  addPlugin(site.world, plugin('lab', { handlers: { row: { delegate: 'CoreCourseModuleDelegate', displaydata } } }));
+  start();
+  await services.get(CoreSitePluginsHelperProvider).update(await signIn());
+  expect(await entries()).toEqual([]);
+  const row = services.get(CoreSitePluginsProvider).getHandlerRecord('local_lab.lab.row');
+  expect(row?.handlers).toBeUndefined();
+
+  await services.get(CoreCourseModuleDelegate).updateEnabledHandlers();
+  expect(services.get(CoreCourseModuleDelegate).getEnabledHandler('local_lab')?.name).toBe(row?.name);
 });
 
 it('unchanged plugins are asked for nothing, and one that the site has taken away goes', async () => {

@@ -16,7 +16,7 @@ test('a template follows its data, and answers its host', async ({ app, open }) 
   await expect(app.getByText('Count 1')).toHaveCount(0);
 });
 
-for (const name of ['Unclosed template', 'Unreadable script', 'Failing script']) {
+for (const name of ['Unclosed template', 'Unreadable script', 'Failing script', 'Failing binding']) {
   test(`the screen goes on without a template that is wrong: ${name}`, async ({ app, open }) => {
     await open('Templates of sites');
     await app.getByRole('button', { name }).click();

@@ -72,6 +72,7 @@ const EXAMPLES: Record<string, Example> = {
   'Unclosed template': { text: '<p><b>{{ count }</p>' },
   'Unreadable script': { text: '<p>Never</p>', script: 'this.x = ;' },
   'Failing script': { text: '<p>Never</p>', script: 'this.missing.value = 1;' },
+  'Failing binding': { text: '<p>{{ missing.value }}</p>' },
   'Failing later': { text: '<button gallery-count>Count</button>{{ count > 1 ? missing.value : count }}' },
 };
 

@@ -171,6 +171,10 @@ export class CoreWantedFiles {
     const wanted = new Map<string, { identity: FileIdentity; file: CoreSiteFile; options: CoreFileDownloadOptions }>();
     for (const file of files.filter(({ fileurl }) => fileurl)) {
       const identity = await identify(pool.site, file.fileurl!);
+      if (!file.timemodified && wanted.has(identity.id)) {
+        // A text that shows one of the others doesn't say which version it is.
+        continue;
+      }
       const filePath = dirPath && `${dirPath}/${file.filepath ?? ''}/${file.filename ?? nameInUrl(identity.url)}`;
       wanted.set(identity.id, {
         identity,

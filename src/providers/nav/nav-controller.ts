@@ -366,8 +366,18 @@ async function moveFocus(page: CorePageView, earlier?: HTMLElement): Promise<voi
   }
 }
 
-function haveSameValues(first: object, second: object): boolean {
+/** Records among the values, such as the arguments of a plugin, are made anew with each tap. */
+function haveSameValues(first: object, second: object, depth = 1): boolean {
   const names = Object.keys(first) as (keyof typeof first)[];
 
-  return names.length === Object.keys(second).length && names.every((name) => first[name] === second[name]);
+  return (
+    names.length === Object.keys(second).length &&
+    names.every((name) => {
+      const [a, b] = [first[name], second[name]];
+
+      return a === b || (depth > 0 && isRecord(a) && isRecord(b) && haveSameValues(a, b, depth - 1));
+    })
+  );
 }
+
+const isRecord = (value: unknown): value is object => !!value && Object.getPrototypeOf(value) === Object.prototype;

@@ -348,21 +348,23 @@ describe('offline work', () => {
 
   test('takes as long for each piece, however many wait', { timeout: 60000 }, async () => {
     let kept = 0;
+    // Whatever else the machine does takes no time of this process.
+    const worked = (): number => Object.values(process.cpuUsage()).reduce((sum, time) => sum + time);
     const measure = async (count: number): Promise<number> => {
       kept += count;
       isOnline = false;
-      const start = performance.now();
+      const start = worked();
       for (let number = 0; number < count; number++) {
         await offline.keep({ board: count, text: `Post ${number}` });
       }
       isOnline = true;
       await services.get(CoreOfflineQueue).sendAll();
 
-      return performance.now() - start;
+      return worked() - start;
     };
     await measure(50);
     let ratio = Infinity;
-    // Something else may keep the machine busy in the longer one.
+    // Its own tidying up may fall into the longer one.
     for (let round = 0; round < 3 && ratio >= 25; round++) {
       const few = await measure(100);
       const many = await measure(2000);

@@ -228,7 +228,8 @@ export class CorePackageFrames {
   private stop(view: View): void {
     const { frame, address, options } = view;
     this.close(frame);
-    frame.src = 'about:blank';
+    // At once, and in place of the package: it must be no step on the way back.
+    frame.contentWindow?.location.replace('about:blank');
     this.zone.run(() => options.failed(() => this.show(frame, address, { ...options, isInText: false })));
   }
 

@@ -206,18 +206,17 @@ export class CoreIframeUtilsProvider {
   private async showWithoutScripts(frame: HTMLIFrameElement, source: string, site: CoreSite): Promise<string> {
     const page = await (await fetch(source, authorise(source, site))).text();
     frame.setAttribute('sandbox', STORED);
-    frame.srcdoc = page;
+    changePage(frame, 'srcdoc', page);
 
     return page;
   }
 
   private showPlainly(frame: HTMLIFrameElement, address: string, site: CoreSite | undefined): void {
-    frame.removeAttribute('srcdoc');
     if (isRemote(address) && DOCUMENT.test(pathOf(address)) && site?.containsUrl(address)) {
       void this.showDocument(frame, address, site);
     } else {
       this.prepareFrame(frame, address);
-      frame.src = address;
+      changePage(frame, 'src', address);
     }
   }
 
@@ -244,10 +243,10 @@ export class CoreIframeUtilsProvider {
       }
       this.documents.set(frame, source);
       frame.removeAttribute('sandbox');
-      frame.src = source;
+      changePage(frame, 'src', source);
     } else {
       this.prepareFrame(frame, address);
-      frame.src = address;
+      changePage(frame, 'src', address);
     }
   }
 
@@ -332,11 +331,30 @@ export class CoreIframeUtilsProvider {
   private addNote(frame: HTMLIFrameElement, text: string): HTMLElement {
     const note = document.createElement('div');
     note.className = 'core-frame-note';
+    // The text around it may have another direction than the application.
+    note.dir = 'auto';
     note.textContent = text && this.translate.instant(text);
     frame.after(note);
 
     return note;
   }
+}
+
+/**
+ * The way back leads out of the screen, never to the page that the frame had before: so the frame begins anew in its place.
+ */
+function changePage(frame: HTMLIFrameElement, name: 'src' | 'srcdoc', value: string): void {
+  const hasPage = frame.hasAttribute('src') || frame.hasAttribute('srcdoc');
+  if (!hasPage && !value) {
+    return;
+  }
+  const place = document.createComment('');
+  if (hasPage) {
+    frame.replaceWith(place);
+  }
+  frame.removeAttribute('srcdoc');
+  frame.setAttribute(name, value);
+  place.replaceWith(frame);
 }
 
 function createLink(address: string, title: string): HTMLAnchorElement {

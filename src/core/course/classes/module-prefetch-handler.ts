@@ -28,6 +28,16 @@ export interface CoreCourseDownloadOptions {
   signal?: AbortSignal;
 }
 
+/** What an activity consists of, beside its description and the files that the course lists. */
+export interface CoreCourseActivityContent {
+  /** Markup. Pictures and packages in it are found by themselves. */
+  texts?: (string | undefined)[];
+  files?: CoreSiteFile[];
+}
+
+/** For what `readContent` has read a moment ago, and `downloadContent` needs once more. */
+export const JUST_READ: CoreSiteWSPreSets = { lastKnown: true };
+
 /** Does the part of a download that only the activity knows. A text that it gives is kept with the package. */
 export type CoreCourseDownloadFunction = (
   module: CoreCourseModuleRecord,
@@ -37,7 +47,7 @@ export type CoreCourseDownloadFunction = (
 
 /**
  * Makes the activities of one type usable offline. The files of a module are downloaded by themselves; a feature
- * extends this class and reads in `downloadContent` what its screens read, so that the answers are stored:
+ * extends this class and reads in `readContent` what the activity consists of, so that the answers are stored:
  *
  *     class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHandler {
  *       readonly name = 'AddonModPage';
@@ -45,10 +55,12 @@ export type CoreCourseDownloadFunction = (
  *       readonly component = AddonModPageProvider.COMPONENT;
  *       private readonly page = inject(AddonModPageProvider);
  *
- *       protected override async downloadContent(module, courseId, { preSets, siteId }) {
- *         await this.page.getPage(module.id, siteId, preSets);
+ *       protected override async readContent(module, courseId, { preSets, siteId }) {
+ *         return { texts: [(await this.page.getPage(module.id, siteId, preSets)).content] };
  *       }
  *     }
+ *
+ * What further screens need is read in `downloadContent`.
  *
  * Every operation says which account it is for.
  */
@@ -126,11 +138,10 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     siteId: string,
   ): Promise<CoreCourseDownloadSize> {
-    // What can't be read now says so when it is downloaded.
-    const texts = await this.getTexts(module, siteId).catch(() => '');
     const files = await Promise.all([
       this.getFiles(module, courseId, false, siteId),
-      this.pluginFileDelegate.getFilesInText(texts, siteId).catch(() => []),
+      // What can't be read now says so when it is downloaded.
+      this.getLargeFiles(module, courseId, siteId).catch(() => []),
     ]);
 
     return this.pluginFileDelegate.getFilesSize(files.flat(), siteId);
@@ -140,12 +151,19 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return this.progress.get(`${siteId}:${moduleId}`);
   }
 
-  /** What the activity shows beside its description: large packages in it count before anybody downloads them. */
-  protected async getTexts(_module: CoreCourseModuleRecord, _siteId: string): Promise<string> {
-    return '';
+  /**
+   * Reads what the activity consists of, with the given pre-sets. What is in it comes with the download, and counts before
+   * that: so it takes few requests, and changes nothing.
+   */
+  protected async readContent(
+    _module: CoreCourseModuleRecord,
+    _courseId: number,
+    _options: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    return {};
   }
 
-  /** Reads what the activity's screens read, with the given pre-sets, so that it is there offline. */
+  /** Reads what else the activity's screens read, with the given pre-sets, so that it is there offline. */
   protected async downloadContent(
     _module: CoreCourseModuleRecord,
     _courseId: number,
@@ -159,8 +177,15 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     courseId: number,
     options: CoreCourseDownloadOptions,
   ): Promise<unknown> {
+    const { siteId } = options;
+    const { texts = [], files = [] } = await this.readContent(module, courseId, options);
     const extra = await this.downloadContent(module, courseId, options);
-    await this.downloadFiles(module, await this.getFiles(module, courseId, true, options.siteId), options);
+    const all = [
+      files,
+      await this.getEmbeddedFiles(texts.join('\n'), siteId),
+      await this.getFiles(module, courseId, true, siteId),
+    ];
+    await this.downloadFiles(module, all.flat(), options);
 
     return extra;
   }
@@ -191,6 +216,17 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
       ...embeddedFiles(html, await this.sitesProvider.getSite(siteId)),
       ...(await this.pluginFileDelegate.getFilesInText(html ?? '', siteId)),
     ];
+  }
+
+  /** Pictures in texts are left out: hundreds of them would have to be asked for their size, and it is small. */
+  private async getLargeFiles(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    siteId: string,
+  ): Promise<CoreSiteFile[]> {
+    const { texts = [], files = [] } = await this.readContent(module, courseId, { siteId, preSets: {} });
+
+    return [...files, ...(await this.pluginFileDelegate.getFilesInText(texts.join('\n'), siteId))];
   }
 
   /** Downloads the module as one package, whose status is that of the module. */

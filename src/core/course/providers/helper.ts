@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreSiteFile } from '@classes/attachment';
 import { CoreCanceledError, CoreError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConstants } from '@core/constants';
 import type { CoreCourseRecord } from '@core/courses/server';
@@ -9,6 +10,7 @@ import { CoreFileHelperProvider } from '@providers/file-helper';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import type { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
+import { CorePluginFileDelegate } from '@providers/plugin-file-delegate';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -19,7 +21,7 @@ import type { CoreCourseModuleContentRecord, CoreCourseModuleRecord, CoreCourseS
 import { CoreCourseProvider, ONLY_FROM_SITE } from './course';
 import { CoreCourseFormatDelegate } from './format-delegate';
 import { CoreCourseModuleDelegate } from './module-delegate';
-import { CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
+import { type CoreCourseDownloadSize, CoreCourseModulePrefetchDelegate } from './module-prefetch-delegate';
 import { CoreCourseOptionsDelegate } from './options-delegate';
 import { CoreCourseUnderWay } from './under-way';
 
@@ -50,6 +52,7 @@ export class CoreCourseHelperProvider {
   private readonly modules = inject(CoreCourseModuleDelegate);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly options = inject(CoreCourseOptionsDelegate);
+  private readonly pluginFiles = inject(CorePluginFileDelegate);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -241,7 +244,7 @@ export class CoreCourseHelperProvider {
       show({ isCalculating: true });
       try {
         await this.domUtils.confirmDownloadSize(
-          await this.prefetchDelegate.getDownloadSize(modules, courseId, refresh, siteId),
+          await this.getDownloadSize([{ ...section, modules }], courseId, refresh, siteId),
         );
         // The application may be closed before all of them have had their turn.
         await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
@@ -285,15 +288,11 @@ export class CoreCourseHelperProvider {
     await this.once(`${siteId}:course:${course.id}`, async () => {
       const site = await this.sites.getSite(siteId);
       const status = await this.course.getCourseStatus(course.id, siteId);
-      const modules = (sections ?? (await this.course.getSections(course.id, false, false, siteId))).flatMap(
-        (section) => section.modules,
-      );
+      const known = sections ?? (await this.course.getSections(course.id, false, false, siteId));
       // What is known to be current is not fetched again.
       const refresh = status === CoreConstants.DOWNLOADED && !this.prefetchDelegate.canCheckUpdates(site);
       if (ask) {
-        await this.domUtils.confirmDownloadSize(
-          await this.prefetchDelegate.getDownloadSize(modules, course.id, refresh, siteId),
-        );
+        await this.domUtils.confirmDownloadSize(await this.getDownloadSize(known, course.id, refresh, siteId));
       }
 
       if (!this.app.isOnline()) {
@@ -439,6 +438,45 @@ export class CoreCourseHelperProvider {
     ]);
   }
 
+  /** Of the activities, and of the packages in the texts of the course's own page that aren't there yet. */
+  private async getDownloadSize(
+    sections: CoreCourseSectionRecord[],
+    courseId: number,
+    refresh: boolean,
+    siteId: string,
+  ): Promise<CoreCourseDownloadSize> {
+    const modules = sections.flatMap((section) => section.modules);
+    const [activities, packages] = await Promise.all([
+      this.prefetchDelegate.getDownloadSize(modules, courseId, refresh, siteId),
+      // What can't be read now says so when it is downloaded.
+      this.getPackages(sections, courseId, siteId).catch(() => []),
+    ]);
+    const states = await Promise.all(
+      packages.map(({ fileurl, timemodified }) => this.filepool.getFileStateByUrl(siteId, fileurl!, timemodified)),
+    );
+    const missing = packages.filter((_, index) => states[index] !== CoreConstants.DOWNLOADED);
+    const { size, total } = await this.pluginFiles.getFilesSize(missing, siteId);
+
+    return { size: activities.size + size, total: activities.total && total };
+  }
+
+  /** In the texts of sections, and of activities that have no download of their own. */
+  private async getPackages(
+    sections: CoreCourseSectionRecord[],
+    courseId: number,
+    siteId: string,
+  ): Promise<CoreSiteFile[]> {
+    const site = await this.sites.getSite(siteId);
+    const texts = sections.flatMap(({ summary, modules }) => [
+      summary,
+      ...modules.flatMap((module) =>
+        this.prefetchDelegate.getHandlerFor(module, courseId, site) ? [] : [module.description],
+      ),
+    ]);
+
+    return this.pluginFiles.getFilesInText(texts.join('\n'), siteId);
+  }
+
   /** Stores what the texts of sections show, and those of activities that stand on the course's own page. */
   private async prefetchSummaries(
     sections: CoreCourseSectionRecord[],
@@ -447,7 +485,10 @@ export class CoreCourseHelperProvider {
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
     const texts = sections.flatMap(({ summary, modules }) => [summary, ...modules.map((module) => module.description)]);
-    const files = texts.flatMap((text) => embeddedFiles(text, site));
+    const files = [
+      ...texts.flatMap((text) => embeddedFiles(text, site)),
+      ...(await this.getPackages(sections, courseId, siteId)),
+    ];
     await this.filepool.downloadFiles(siteId, files, CoreCourseProvider.COMPONENT, courseId).catch((error) => {
       // A picture that is gone from the site must not cost the rest of the course.
       if (!(error instanceof CoreWSError) || error instanceof CoreNetworkError) {

@@ -58,6 +58,9 @@ test('what a learner has begun stays while the text around it changes, and a los
   await expect(second.getByText('You need a connection')).toBeVisible();
   await context.setOffline(false);
   await expect(second.frameLocator('iframe').getByRole('button', { name: 'أزرق' })).toBeVisible();
+  // The frame has had a page before, and the way back doesn't lead there.
+  await app.goBack();
+  await expect(app.getByRole('button', { name: 'Knots', exact: true })).toBeVisible();
 });
 
 test('packages come and go with their activity, and a hostile one finds nothing', async ({

@@ -96,6 +96,8 @@ export class CoreH5PIndexPage {
     };
     const tags = [
       ...[`${PLAYER}/styles/h5p.css`, ...styles].map((url) => `<link rel="stylesheet" href="${url}">`),
+      // The dialog about embedding has room for a script that nobody needs.
+      '<style>.h5p-expander, .h5p-expander-content { display: none }</style>',
       `<script>H5PIntegration = ${toScript(settings)};</script>`,
       ...[`${PLAYER}/tarnel/js/displayoptions.js`, `${PLAYER}/frame.bundle.js`, ...scripts].map(
         (url) => `<script src="${url}"></script>`,

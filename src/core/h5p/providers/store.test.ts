@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
@@ -19,6 +22,7 @@ import { addPackage, replacePackage } from '../practice';
 import { NEWER_TEXT, TEXT } from '../practice/libraries';
 import { CoreH5PProvider } from './h5p';
 import { type CoreH5PPlayedContent, CoreH5PStore } from './store';
+import { CoreH5PUtilsProvider } from './utils';
 
 let site: PracticeSite;
 let services: Injector;
@@ -297,6 +301,13 @@ test('the site gives packages only through its function, to those who may open t
   expect((await replace('mina')).status).toBe(403);
   expect((await replace('ada')).status).toBe(200);
   expect(JSON.stringify(site.world.files.get('ship/knots.h5p')!.h5p!.params)).toContain('The new bowline');
+});
+
+test('the player of the packages finds all texts that it shows', () => {
+  const player = readFileSync(createRequire(import.meta.url).resolve('h5p-standalone/dist/frame.bundle.js'), 'utf8');
+  const shown = Array.from(player.matchAll(/\b\w\.t\("(\w+)"\)/g), ([, name]) => name);
+  expect(shown.length).toBeGreaterThan(20);
+  expect(Object.keys(services.get(CoreH5PUtilsProvider).getLocalization())).toEqual(expect.arrayContaining(shown));
 });
 
 test.each([

@@ -62,6 +62,7 @@ const TEXTS = [
   'source',
   'startingOver',
   'title',
+  'width',
   'year',
 ];
 /** How long a pattern may take, in milliseconds. Some never come to an end. */

@@ -21,3 +21,20 @@ it('shows every entry that it can, though one of them is broken', async () => {
   delegate.getHandlers().subscribe((entries) => (shown = entries));
   expect(shown).toEqual([good]);
 });
+
+it('keeps an entry whose plugin has changed, with what is open in its tab', async () => {
+  const services = createServices();
+  vi.spyOn(services.get(CoreSitesProvider), 'getCurrentSiteId').mockReturnValue('a');
+  const delegate = services.get(CoreMainMenuDelegate);
+  let shown: CoreMainMenuHandlerData[] = [];
+  delegate.getHandlers().subscribe((entries) => (shown = entries));
+  const change = async (title: string): Promise<void> => {
+    delegate.registerHandler({ name: 'lab', getDisplayData: () => ({ title }) as CoreMainMenuHandlerData });
+    await delegate.updateEnabledHandlers();
+  };
+  await change('Lab');
+  const [entry] = shown;
+  await change('Laboratory');
+  expect(shown[0]).toBe(entry);
+  expect(entry.title).toBe('Laboratory');
+});

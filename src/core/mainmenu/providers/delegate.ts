@@ -33,8 +33,11 @@ declare module '@providers/features' {
 @Injectable({ providedIn: 'root' })
 export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   private readonly list = new BehaviorSubject<CoreMainMenuHandlerData[]>([]);
-  /** An entry keeps its object for as long as it is enabled, so that its tab stays the same one. */
-  private readonly data = new Map<CoreMainMenuHandler, CoreMainMenuHandlerData>();
+  /**
+   * By name. An entry keeps its object for as long as it is enabled, also with a new handler: its tab stays the same one,
+   * with what is open there.
+   */
+  private readonly data = new Map<string, { handler: CoreMainMenuHandler; entry: CoreMainMenuHandlerData }>();
 
   constructor() {
     super('CoreMainMenuDelegate');
@@ -47,9 +50,10 @@ export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   protected override enabledHandlersChanged(): void {
     const handlers = Object.values(this.getEnabledHandlers()).sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
 
-    for (const known of this.data.keys()) {
-      if (!handlers.includes(known)) {
-        this.data.delete(known);
+    const names = new Set(handlers.map(({ name }) => name));
+    for (const name of this.data.keys()) {
+      if (!names.has(name)) {
+        this.data.delete(name);
       }
     }
     this.list.next(handlers.map((handler) => this.getData(handler)).filter((data) => !!data));
@@ -58,10 +62,15 @@ export class CoreMainMenuDelegate extends CoreDelegate<CoreMainMenuHandler> {
   /** An entry that can't be shown doesn't take the others along. */
   private getData(handler: CoreMainMenuHandler): CoreMainMenuHandlerData | undefined {
     try {
-      const data = this.data.get(handler) ?? handler.getDisplayData();
-      this.data.set(handler, data);
+      const known = this.data.get(handler.name);
+      if (known?.handler === handler) {
+        return known.entry;
+      }
+      const made = handler.getDisplayData();
+      const entry = known ? Object.assign(known.entry, made) : made;
+      this.data.set(handler.name, { handler, entry });
 
-      return data;
+      return entry;
     } catch (error) {
       this.logger.error(`The entry "${handler.name}" can't be shown`, error);
 

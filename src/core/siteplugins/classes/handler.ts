@@ -1,3 +1,4 @@
+import type { CoreDelegateHandler } from '@providers/delegate';
 import type { CoreDelegateHandlers } from '@providers/features';
 
 import type {
@@ -20,6 +21,8 @@ export interface CoreSitePluginsHandlerRecord {
   initResult: CoreSitePluginsContentRecord;
   /** A new one is on its way, because the user has other courses now. */
   updating?: Promise<void>;
+  /** By the names of their delegates, once one of these has asked. */
+  handlers?: Record<string, CoreDelegateHandler>;
 }
 
 /** Gives a handler to a delegate, by the delegate's name. */
@@ -32,6 +35,8 @@ export type CoreSitePluginsRegister = <Delegate extends keyof CoreDelegateHandle
 export interface CoreSitePluginsKind {
   /** As handler schemas name it: the delegate that is extended. */
   name: string;
+  /** All that get a handler, where it isn't that one alone. */
+  delegates?: string[];
   /** Without `displaydata` there would be nothing to show. */
   needsDisplayData?: boolean;
   /** Gives what makes handlers for the delegate. */

@@ -19,7 +19,7 @@ export function displayOf({ title, handlerSchema }: CoreSitePluginsHandlerRecord
   icon: string;
   class: string;
 } {
-  const { icon = 'fa-puzzle-piece', class: cssClass = '' } = handlerSchema.displaydata ?? {};
+  const { icon = '', class: cssClass = '' } = handlerSchema.displaydata ?? {};
 
   return { title, icon, class: cssClass };
 }
@@ -29,7 +29,12 @@ export function registerMainMenuHandler(record: CoreSitePluginsHandlerRecord, re
   register('CoreMainMenuDelegate', {
     name,
     priority: handlerSchema.priority,
-    getDisplayData: () => ({ ...displayOf(record), ...pluginPage(record) }),
+    getDisplayData: () => {
+      const display = displayOf(record);
+
+      // A tab has nothing else to show on a phone.
+      return { ...display, icon: display.icon || 'fa-puzzle-piece', ...pluginPage(record) };
+    },
   });
 }
 

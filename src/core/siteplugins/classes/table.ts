@@ -1,6 +1,6 @@
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 
-/** What the plugins of the site had to say last time; no row while there are none. */
+/** What the plugins of the site had to say last time; no row until it has answered. */
 export const SITE_PLUGINS_TABLE: CoreDbTableSchema = {
   name: 'site_plugins',
   columns: [

@@ -1,18 +1,6 @@
-import type { Page } from '@playwright/test';
-
 import { expect, test } from '../../../testing/e2e';
 
 const FOREST = 'A path through the forest';
-
-/** What the site adds is there a moment after the first start, for what is opened from then on. */
-async function openForest(app: Page, openCourse: (name: string) => Promise<void>): Promise<void> {
-  await openCourse(FOREST);
-  await expect(async () => {
-    await app.goBack();
-    await app.getByRole('button', { name: FOREST, exact: true }).first().click();
-    await expect(app.getByText('Stop 2')).toBeVisible({ timeout: 2000 });
-  }).toPass();
-}
 
 test('an activity and a course format of the site work, also without a connection', async ({
   app,
@@ -20,9 +8,12 @@ test('an activity and a course format of the site work, also without a connectio
   address,
   openCourse,
 }) => {
-  await openForest(app, openCourse);
-  await expect(app.getByText('The clearing')).toBeVisible();
+  // Whoever is quicker than the site sees the activity and the course change.
+  const tellPlugins = site.hold('tool_mobile_get_plugins');
+  await openCourse(FOREST);
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  await expect(app.locator('page-core-course-unsupported-module')).toBeVisible();
+  tellPlugins();
   const sheet = app.locator('page-core-course-activity').last();
   await expect(sheet.getByText('Find a tree')).toBeVisible();
   await sheet.getByRole('button', { name: 'More options' }).click();
@@ -33,6 +24,8 @@ test('an activity and a course format of the site work, also without a connectio
   // The script of the plugin does without it.
   await expect(app.getByRole('menuitem', { name: /^Remove/ })).toHaveCount(0);
   await app.keyboard.press('Escape');
+  await sheet.getByRole('button', { name: 'Back' }).click();
+  await expect(app.getByText('Stop 2')).toBeVisible();
 
   await app.goto('about:blank');
   site.faults.set('*', { kind: 'drop' });
@@ -49,11 +42,22 @@ test('an activity and a course format of the site work, also without a connectio
   await expect(app.getByText('Stop 2')).toBeVisible();
 });
 
-test('a tab, profiles and settings have something of the site', async ({ app, openCourse, openFromMenu }) => {
+test('a tab, the menu of a course, profiles and settings have something of the site', async ({
+  app,
+  openCourse,
+  openFromMenu,
+}) => {
   await openCourse('Microscopy', 'ada');
   await app.getByRole('tab', { name: 'Lab seats' }).click();
-  await app.getByRole('button', { name: 'First look at cells' }).click();
+  // Whoever taps twice goes back once.
+  await app.getByRole('button', { name: 'First look at cells' }).dblclick();
   await expect(app.getByText('عمر الحداد')).toBeVisible();
+  await app.getByRole('button', { name: 'Back' }).last().click();
+
+  await app.getByRole('tab', { name: 'Contents' }).click();
+  await app.locator('page-core-course-section').getByRole('button', { name: 'More options' }).press('Enter');
+  await app.getByRole('menuitem', { name: 'Rules of the lab' }).press('Enter');
+  await expect(app.getByText('Goggles on')).toBeVisible();
   await app.getByRole('button', { name: 'Back' }).last().click();
 
   await app.getByRole('tab', { name: 'Participants' }).click();
@@ -79,7 +83,8 @@ test('a script that has stopped the application is not started again unless it i
   const open = async (): Promise<void> => {
     await app.getByRole('button', { name: 'Which tree is it?' }).click();
   };
-  await openForest(app, openCourse);
+  await openCourse(FOREST);
+  await expect(app.getByText('Stop 2')).toBeVisible();
   await open();
   await expect(app.getByText('Find a tree')).toBeVisible();
   await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
@@ -93,12 +98,16 @@ test('a script that has stopped the application is not started again unless it i
   expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
 });
 
-test('a block and a profile field of the site are shown', async ({ app, site, signIn }) => {
+test('blocks and a profile field of the site are shown', async ({ app, site, signIn }) => {
   site.world.getUser('mina')!.customprofilefields = [{ type: 'menu', name: 'profile_field_house', value: 'Birch' }];
   await signIn();
   await app.getByRole('tab', { name: 'Site home' }).click();
   await expect(app.getByText('Weather at school')).toBeVisible();
   await expect(app.getByText('17 °C')).toBeVisible();
+  await expect(app.getByText('Bring boots on Friday.')).toBeVisible();
+  await app.locator('core-siteplugins-only-title-block').getByRole('button', { name: 'Lab seats' }).press('Enter');
+  await expect(app.getByText('First look at cells')).toBeVisible();
+  await app.getByRole('button', { name: 'Back' }).last().click();
 
   await app.getByRole('tab', { name: 'More', exact: true }).click();
   await app.getByRole('heading', { name: 'Mina Sato' }).click();

@@ -223,6 +223,19 @@ export function addLab(world: PracticeWorld): void {
         priority: 300,
         offlinefunctions: { sessions: {} },
       },
+      coursemenu: {
+        delegate: 'CoreCourseOptionsDelegate',
+        init: 'courses',
+        method: 'rules',
+        ismenuhandler: true,
+        displaydata: { title: 'rules', icon: 'flask' },
+      },
+      block: {
+        delegate: 'CoreBlockDelegate',
+        tarnelcomponent: 'block_lab',
+        method: 'sessions',
+        displaydata: { type: 'title' },
+      },
       profile: {
         delegate: 'CoreUserDelegate',
         init: 'people',

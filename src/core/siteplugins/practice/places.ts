@@ -51,7 +51,7 @@ const HOUSE = `<ion-item>
   <ion-label><h2>{{ field.name }}</h2><p><span class="core-chip">{{ 'plugin.house.house' | translate: { $a: field.value } }}</span></p></ion-label>
 </ion-item>`;
 
-/** An activity, a course format, a block and a profile field of the school's own. */
+/** An activity, a course format, blocks and a profile field of the school's own. */
 export function addPlaces(world: PracticeWorld): void {
   const { id } = world.addCourse({
     fullname: 'A path through the forest',
@@ -116,6 +116,16 @@ export function addPlaces(world: PracticeWorld): void {
     }),
     handlers: { block: { delegate: 'CoreBlockDelegate', method: 'today' } },
     methods: { today: () => ({ templates: [{ html: WEATHER }], otherdata: { degrees: 17 } }) },
+  });
+
+  // The site draws it, and the application only has to know of it.
+  addPlugin(world, {
+    component: 'block_notice',
+    addon: 'notice',
+    version: 1,
+    lang: inLanguages({ pluginname: ['Notice', 'Aushang', 'إعلان'] }),
+    handlers: { block: { delegate: 'CoreBlockDelegate', displaydata: { type: 'prerendered' } } },
+    methods: {},
   });
 
   addPlugin(world, {

@@ -1,8 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseDownloadSize } from '@core/course/providers/module-prefetch-delegate';
 import type { CoreCourseModuleRecord } from '@core/course/server';
@@ -40,22 +42,31 @@ export class AddonModAssignPrefetchHandler extends CoreCourseModuleBasePrefetchH
     return { size, total: total && !assign.canviewallsubmissions };
   }
 
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
+    courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { intro, introattachments } = await this.assignments.getAssignment(courseId, id, siteId, preSets);
+
+    return { texts: [intro], files: introattachments };
+  }
+
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
     courseId: number,
     options: CoreCourseDownloadOptions,
   ): Promise<void> {
     const { siteId, preSets } = options;
-    const assign = await this.assignments.getAssignment(courseId, module.id, siteId, preSets);
+    const assign = await this.assignments.getAssignment(courseId, module.id, siteId, JUST_READ);
     const statuses = assign.canviewallsubmissions
       ? await this.downloadAll(assign.id, module.id, options)
       : [await this.assignments.getSubmissionStatus(assign.id, 0, siteId, preSets)];
     const plugins = statuses
       .flatMap(({ submission, previousattempt, feedback }) => [submission, previousattempt, feedback])
       .flatMap((part) => part?.plugins ?? []);
-    const texts = [assign.intro, ...plugins.map((plugin) => this.assignments.getPluginText(plugin))];
+    const texts = plugins.map((plugin) => this.assignments.getPluginText(plugin));
     const files = [
-      ...(assign.introattachments ?? []),
       ...plugins.flatMap((plugin) => this.assignments.getPluginFiles(plugin)),
       ...(await this.getEmbeddedFiles(texts.join(''), siteId)),
     ];

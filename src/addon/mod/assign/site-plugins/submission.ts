@@ -15,7 +15,13 @@ import { fieldsOf, rememberFields } from './fields';
   selector: 'core-site-plugins-assign-submission',
   imports: [CoreSitePluginsTemplateComponent],
   template: `@if (data; as values) {
-    <core-site-plugins-template [handler]="handler" [data]="values" (created)="created()" />
+    <core-site-plugins-template [handler]="handler" [data]="values" (created)="created()" (failed)="hasFailed = true" />
+    @if (hasFailed && edit) {
+      <!-- What was written before stays in the form that is saved. -->
+      @for (field of unsent; track field[0]) {
+        <input type="hidden" [name]="field[0]" [value]="field[1]" />
+      }
+    }
   }`,
 })
 export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonModAssignSubmissionPluginData {
@@ -29,6 +35,9 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
 
   protected handler?: string;
   protected data?: Record<string, unknown>;
+  /** Names and values. */
+  protected unsent: [string, unknown][] = [];
+  protected hasFailed = false;
 
   private readonly delegate = inject(AddonModAssignSubmissionDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -40,6 +49,7 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
     this.handler = this.delegate.getEnabledHandler(plugin.type)?.name;
     const waiting = await this.offline.getSubmission(assign.id).catch(() => undefined);
     const unsent = fieldsOf(plugin.type, this.typed ?? waiting?.work.plugindata ?? {});
+    this.unsent = Object.entries(unsent);
     this.data = { assign, submission, plugin, configs, edit, allowOffline, unsent };
   }
 

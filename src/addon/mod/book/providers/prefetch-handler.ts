@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -24,20 +25,14 @@ export class AddonModBookPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     ]);
   }
 
-  protected override async getTexts({ id }: CoreCourseModuleRecord, siteId: string): Promise<string> {
-    const chapters = await this.books.downloadTexts(await this.books.getBook(id, siteId), siteId);
-
-    return chapters.map(({ content }) => content).join('');
-  }
-
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    const { siteId, preSets } = options;
-    const texts = await this.books.downloadTexts(await this.books.getBook(module.id, siteId, preSets), siteId, preSets);
-    const files = await Promise.all(texts.map(({ content }) => this.getEmbeddedFiles(content, siteId)));
-    await this.downloadFiles(module, files.flat(), options);
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const book = await this.books.getBook(id, siteId, preSets);
+    const chapters = await this.books.downloadTexts(book, siteId, preSets);
+
+    return { texts: chapters.map(({ content }) => content) };
   }
 }

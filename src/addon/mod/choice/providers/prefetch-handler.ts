@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -15,11 +16,13 @@ export class AddonModChoicePrefetchHandler extends CoreCourseModuleBasePrefetchH
   readonly component = AddonModChoiceProvider.COMPONENT;
   private readonly choices = inject(AddonModChoiceProvider);
 
-  protected override async downloadContent(
+  protected override async readContent(
     { id }: CoreCourseModuleRecord,
     _courseId: number,
     { siteId, preSets }: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    await this.choices.getChoice(id, siteId, preSets);
+  ): Promise<CoreCourseActivityContent> {
+    const { options } = await this.choices.getChoice(id, siteId, preSets);
+
+    return { texts: options.map(({ text }) => text) };
   }
 }

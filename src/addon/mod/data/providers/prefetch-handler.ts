@@ -1,8 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -19,27 +21,38 @@ export class AddonModDataPrefetchHandler extends CoreCourseModuleBasePrefetchHan
   private readonly data = inject(AddonModDataProvider);
   private readonly groups = inject(CoreGroupsProvider);
 
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     courseId: number,
-    options: CoreCourseDownloadOptions,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const database = await this.data.getDatabase(courseId, id, siteId, preSets);
+    const { listtemplateheader, listtemplate, listtemplatefooter, singletemplate, addtemplate } = database;
+    const entries = await this.data.downloadEntries(database.id, siteId, preSets);
+    const contents = entries.flatMap((entry) => Object.values(entry.contents));
+
+    return {
+      texts: [
+        listtemplateheader,
+        listtemplate,
+        listtemplatefooter,
+        singletemplate,
+        addtemplate,
+        ...contents.flatMap(({ content }) => (/<\w/.test(content) ? [content] : [])),
+      ],
+      files: contents.flatMap(({ files = [] }) => files),
+    };
+  }
+
+  protected override async downloadContent(
+    { id }: CoreCourseModuleRecord,
+    courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
   ): Promise<void> {
-    const { siteId, preSets } = options;
-    const database = await this.data.getDatabase(courseId, module.id, siteId, preSets);
+    const database = await this.data.getDatabase(courseId, id, siteId, JUST_READ);
     await Promise.all([
       this.data.getFields(database.id, siteId, preSets),
-      this.groups.getActivityGroupInfo(module.id, siteId, preSets),
+      this.groups.getActivityGroupInfo(id, siteId, preSets),
     ]);
-    const contents = (await this.data.downloadEntries(database.id, siteId, preSets)).flatMap(({ contents: all }) =>
-      Object.values(all),
-    );
-    const { listtemplateheader, listtemplate, listtemplatefooter, singletemplate, addtemplate } = database;
-    const texts = [listtemplateheader, listtemplate, listtemplatefooter, singletemplate, addtemplate];
-    texts.push(...contents.flatMap(({ content }) => (/<\w/.test(content) ? [content] : [])));
-    await this.downloadFiles(
-      module,
-      [...contents.flatMap(({ files = [] }) => files), ...(await this.getEmbeddedFiles(texts.join(''), siteId))],
-      options,
-    );
   }
 }

@@ -1,8 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -19,26 +21,32 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
   private readonly feedbacks = inject(AddonModFeedbackProvider);
   private readonly groups = inject(CoreGroupsProvider);
 
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    const { siteId, preSets } = options;
-    const { items, access, feedback } = await this.feedbacks.getFeedback(module.id, siteId, preSets);
-    if (access.canviewanalysis) {
-      const { groups } = await this.groups.getActivityGroupInfo(module.id, siteId, preSets);
-      const groupIds = groups.length ? groups.map(({ id }) => id) : [0];
-      await Promise.all(groupIds.map((id) => this.feedbacks.getAnalysis(module.id, id, siteId, preSets)));
-    }
-    const texts = items.map(({ name, presentation = '', choices = [] }) => [name, presentation, ...choices].join(''));
-    await this.downloadFiles(
-      module,
-      [
-        ...items.flatMap(({ itemfiles = [] }) => itemfiles),
-        ...(await this.getEmbeddedFiles([feedback.page_after_submit, ...texts].join(''), siteId)),
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { items, feedback } = await this.feedbacks.getFeedback(id, siteId, preSets);
+
+    return {
+      texts: [
+        feedback.page_after_submit,
+        ...items.flatMap(({ name, presentation, choices = [] }) => [name, presentation, ...choices]),
       ],
-      options,
-    );
+      files: items.flatMap(({ itemfiles = [] }) => itemfiles),
+    };
+  }
+
+  protected override async downloadContent(
+    { id }: CoreCourseModuleRecord,
+    _courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<void> {
+    const { access } = await this.feedbacks.getFeedback(id, siteId, JUST_READ);
+    if (access.canviewanalysis) {
+      const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
+      const groupIds = groups.length ? groups.map((group) => group.id) : [0];
+      await Promise.all(groupIds.map((groupId) => this.feedbacks.getAnalysis(id, groupId, siteId, preSets)));
+    }
   }
 }

@@ -1,12 +1,14 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 
-import type { AddonModForumPostsRecord } from '../server';
+import type { AddonModForumPostRecord } from '../server';
 import { AddonModForumProvider } from './forum';
 
 /** As many discussions as the site gives at once. */
@@ -28,6 +30,21 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
     ]);
   }
 
+  /** The first posts of all discussions, which the site gives at once. */
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
+    _courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { forum } = await this.forums.getForum(id, siteId, preSets);
+    const discussions = await this.forums.getAllDiscussions(forum.id, siteId, preSets);
+
+    return {
+      texts: discussions.map(({ message }) => message),
+      files: discussions.flatMap(({ attachments = [] }) => attachments),
+    };
+  }
+
   /** @returns How far the discussions are known, so that the next download reads only what has changed since. */
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
@@ -35,9 +52,9 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
     options: CoreCourseDownloadOptions,
   ): Promise<string> {
     const { siteId, preSets } = options;
-    const { forum } = await this.forums.getForum(module.id, siteId, preSets);
+    const { forum } = await this.forums.getForum(module.id, siteId, JUST_READ);
     const [all, data] = await Promise.all([
-      this.forums.getAllDiscussions(forum.id, siteId, preSets),
+      this.forums.getAllDiscussions(forum.id, siteId, JUST_READ),
       this.filepoolProvider.getPackageData(siteId, this.component, module.id),
       this.forums.prepareNewDiscussion(forum, siteId, preSets),
     ]);
@@ -46,8 +63,8 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
 
     for (let from = 0; from < changed.length; from += AT_ONCE) {
       const ids = changed.slice(from, from + AT_ONCE).map(({ discussion }) => discussion);
-      for (const discussion of await this.forums.downloadDiscussions(ids, siteId)) {
-        await this.downloadAttachments(module, discussion, options);
+      for (const { posts } of await this.forums.downloadDiscussions(ids, siteId)) {
+        await this.downloadAttachments(module, posts, options);
       }
     }
 
@@ -56,15 +73,14 @@ export class AddonModForumPrefetchHandler extends CoreCourseModuleBasePrefetchHa
 
   private async downloadAttachments(
     module: CoreCourseModuleRecord,
-    { discussion, posts }: AddonModForumPostsRecord,
+    posts: AddonModForumPostRecord[],
     options: CoreCourseDownloadOptions,
   ): Promise<void> {
-    const all = [discussion, ...posts];
     await this.downloadFiles(
       module,
       [
-        ...all.flatMap(({ attachments = [] }) => attachments),
-        ...(await this.getEmbeddedFiles(all.map(({ message }) => message).join(''), options.siteId)),
+        ...posts.flatMap(({ attachments = [] }) => attachments),
+        ...(await this.getEmbeddedFiles(posts.map(({ message }) => message).join(''), options.siteId)),
       ],
       options,
     );

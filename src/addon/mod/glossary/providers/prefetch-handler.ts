@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -17,21 +18,17 @@ export class AddonModGlossaryPrefetchHandler extends CoreCourseModuleBasePrefetc
 
   private readonly glossaries = inject(AddonModGlossaryProvider);
 
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    const { siteId, preSets } = options;
-    const { glossary } = await this.glossaries.getGlossary(module.id, siteId, preSets);
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { glossary } = await this.glossaries.getGlossary(id, siteId, preSets);
     const entries = await this.glossaries.downloadEntries(glossary, siteId, preSets);
-    await this.downloadFiles(
-      module,
-      [
-        ...entries.flatMap(({ attachments = [] }) => attachments),
-        ...(await this.getEmbeddedFiles(entries.map(({ definition }) => definition).join(''), siteId)),
-      ],
-      options,
-    );
+
+    return {
+      texts: entries.map(({ definition }) => definition),
+      files: entries.flatMap(({ attachments = [] }) => attachments),
+    };
   }
 }

@@ -241,14 +241,13 @@ test.each([
   const offline = services.get(AddonModLessonOfflineProvider);
   const page = place.page!;
   const values = { answer: correct ? page.answers[0].id : '<p>&nbsp;</p>' };
-  for (const from of [0, 1]) {
-    // The second one was overtaken on another device.
-    const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, from, page, values };
-    await offline
-      .forAnswers(siteId, () => Promise.reject())
-      .inForm(work, from)
-      .write(work, {});
-  }
+  const work = { lessonid: lesson.id, cmid: 1, name, retakeid: place.retake.id, from: 0, page, values };
+  const form = offline.forAnswers(siteId, () => Promise.reject());
+  await form.inForm(work).write(work, {});
+  // It never stands on another page, nor goes along when another device has overtaken it.
+  expect(await form.inForm(work).open()).toBeDefined();
+  expect(await form.inForm({ ...work, page: { ...page, id: page.id + 1 } }).open()).toBeUndefined();
+  await form.inForm({ ...work, from: 1 }).write({ ...work, from: 1 }, {});
   site.world.pass(200);
   const { retakes } = await services.get(AddonModLessonProvider).getAccess(lesson.id, siteId, { getFromCache: false });
   await offline.finishLate(lesson, { retakes }, siteId);

@@ -1,7 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
-import { type CoreOfflineItem, type CoreOfflineOptions, isWaiting } from '@providers/offline/item';
+import {
+  type CoreOfflineDraft,
+  type CoreOfflineItem,
+  type CoreOfflineOptions,
+  isWaiting,
+} from '@providers/offline/item';
 import { CoreOfflineBaseProvider, type CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -104,26 +109,28 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
       return;
     }
     const { id, version, timestart, endtime, count } = last;
-    for (const item of await this.getDrafts(lesson.id, siteId)) {
-      const { work, time } = item.draft as unknown as { work: AddonModLessonAnswerWork; time: number };
-      // What belongs to an earlier page was overtaken on another device.
-      if (work.retakeid === id && work.from === count && time <= endtime * 1000) {
-        const given = givenIn(work.values);
-        await this.keep(
-          {
-            lessonid: lesson.id,
-            cmid: lesson.coursemodule,
-            name: lesson.name,
-            retake: { id, version, timestart },
-            from: count,
-            steps: isAnswered(work.page, given) ? [{ ...given, pageid: work.page.id, time }] : [],
-            finish: { time: endtime, isoutoftime: true },
-          },
-          {},
-          siteId,
-        );
-        await this.remove(item);
-      }
+    const drafts: CoreOfflineItem<any>[] = await this.getDrafts(lesson.id, siteId);
+    // What belongs to an earlier page was overtaken on another device.
+    const item = drafts.find(
+      ({ draft }) => draft!.work.retakeid === id && draft!.work.from === count && draft!.time <= endtime * 1000,
+    );
+    if (item) {
+      const { work, time }: CoreOfflineDraft<AddonModLessonAnswerWork> = item.draft!;
+      const given = givenIn(work.values);
+      await this.keep(
+        {
+          lessonid: lesson.id,
+          cmid: lesson.coursemodule,
+          name: lesson.name,
+          retake: { id, version, timestart },
+          from: count,
+          steps: isAnswered(work.page, given) ? [{ ...given, pageid: work.page.id, time }] : [],
+          finish: { time: endtime, isoutoftime: true },
+        },
+        {},
+        siteId,
+      );
+      await this.remove(item);
     }
   }
 
@@ -135,9 +142,11 @@ export class AddonModLessonOfflineProvider extends CoreOfflineBaseProvider<
   forAnswers(
     siteId: string,
     toStep: (answer: AddonModLessonAnswerWork) => Promise<CoreOfflineItem>,
-  ): { inForm(first: AddonModLessonAnswerWork, about?: unknown): CoreOfflineFormAccess<any> } {
+  ): { inForm(first: AddonModLessonAnswerWork): CoreOfflineFormAccess<any> } {
     return {
-      inForm: (first, about) => {
+      inForm: (first) => {
+        // Who comes back to a question begins with an empty form, and another device may have gone another way.
+        const about = [first.retakeid, first.from, first.page.id];
         const drafts = this.inForm(first as never, about, siteId);
 
         return {

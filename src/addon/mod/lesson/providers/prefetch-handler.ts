@@ -2,6 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, CoreError } from '@classes/errors';
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -22,33 +23,31 @@ export class AddonModLessonPrefetchHandler extends CoreCourseModuleBasePrefetchH
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { instance }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    const { siteId, preSets, single } = options;
-    const { access, contents } = await this.lessons.download(module.instance!, siteId, preSets).catch(async (error) => {
+    { siteId, preSets, single }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { access, contents } = await this.lessons.download(instance!, siteId, preSets).catch(async (error) => {
       if (error?.errorcode !== 'passwordneeded') {
         throw error;
       }
-      await this.askPassword(module.instance!, siteId, single);
+      await this.askPassword(instance!, siteId, single);
 
-      return this.lessons.download(module.instance!, siteId, preSets);
+      return this.lessons.download(instance!, siteId, preSets);
     });
     const { mediafile } = access.lesson;
-    const texts = contents.flatMap(({ pages }) =>
-      pages.flatMap(({ contents: text, answers, right, wrong }) => [
-        text,
-        ...[...answers, right, wrong].map((outcome) => outcome?.response),
-        ...answers.map((answer) => answer.text),
-      ]),
-    );
-    await this.downloadFiles(
-      module,
-      [...(mediafile ? [mediafile] : []), ...(await this.getEmbeddedFiles(texts.join('\n'), siteId))],
-      options,
-    );
+
+    return {
+      texts: contents.flatMap(({ pages }) =>
+        pages.flatMap(({ contents: text, answers, right, wrong }) => [
+          text,
+          ...[...answers, right, wrong].map((outcome) => outcome?.response),
+          ...answers.map((answer) => answer.text),
+        ]),
+      ),
+      files: mediafile && [mediafile],
+    };
   }
 
   /** Whoever downloads a whole section is not stopped by each lesson. The end of the download names those that are missing. */

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -25,17 +26,11 @@ export class AddonModPagePrefetchHandler extends CoreCourseModuleBasePrefetchHan
     ]);
   }
 
-  protected override async getTexts({ id }: CoreCourseModuleRecord, siteId: string): Promise<string> {
-    return (await this.page.getPage(id, siteId)).content;
-  }
-
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<void> {
-    const { content } = await this.page.getPage(module.id, options.siteId, options.preSets);
-    // The text's pictures may lie anywhere on the site.
-    await this.downloadFiles(module, await this.getEmbeddedFiles(content, options.siteId), options);
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    return { texts: [(await this.page.getPage(id, siteId, preSets)).content] };
   }
 }

@@ -2,8 +2,10 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, isRefusal } from '@classes/errors';
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -35,37 +37,52 @@ export class AddonModQuizPrefetchHandler extends CoreCourseModuleBasePrefetchHan
     ]);
   }
 
-  protected override async downloadContent(
+  /** What was handed in, as far as the user may see it again. */
+  protected override async readContent(
     module: CoreCourseModuleRecord,
     courseId: number,
     options: CoreCourseDownloadOptions,
-  ): Promise<void> {
+  ): Promise<CoreCourseActivityContent> {
     const { siteId, preSets } = options;
     const quiz = await this.quizzes.getQuiz(courseId, module.id, siteId, preSets);
-    const [access, attempts, { someoptions }] = await Promise.all([
-      this.quizzes.getAccessInformation(quiz.id, siteId, preSets),
+    const [attempts, { someoptions }] = await Promise.all([
       this.quizzes.getUserAttempts(quiz.id, siteId, preSets),
       this.quizzes.getCombinedReviewOptions(quiz.id, siteId, preSets),
-      this.quizzes.getUserResult(quiz.id, siteId, preSets),
     ]);
-    const texts = [quiz.intro ?? ''];
+    const texts = [quiz.intro];
 
     for (const { id, state } of attempts) {
       if (state === AddonModQuizProvider.ATTEMPT_FINISHED && someoptions.attempt) {
         texts.push(...(await this.downloadReview(id, options)));
       }
     }
+
+    return { texts };
+  }
+
+  protected override async downloadContent(
+    module: CoreCourseModuleRecord,
+    courseId: number,
+    options: CoreCourseDownloadOptions,
+  ): Promise<void> {
+    const { siteId, preSets } = options;
+    const quiz = await this.quizzes.getQuiz(courseId, module.id, siteId, JUST_READ);
+    const [access, attempts] = await Promise.all([
+      this.quizzes.getAccessInformation(quiz.id, siteId, preSets),
+      this.quizzes.getUserAttempts(quiz.id, siteId, JUST_READ),
+      this.quizzes.getUserResult(quiz.id, siteId, preSets),
+    ]);
     // Whoever looks at a later page of a sequential quiz can't answer the earlier ones any more.
     if (Number(quiz.allowofflineattempts) && quiz.navmethod !== 'sequential') {
       const open = attempts.find(({ state }) => state === AddonModQuizProvider.ATTEMPT_IN_PROGRESS);
       const mayBegin =
         !!options.single && !access.preventaccessreasons.length && !access.preventnewattemptreasons.length;
       if (open || (mayBegin && (await this.agrees()))) {
-        texts.push(...(await this.downloadAttempt(quiz, access.activerulenames, open, siteId)));
+        const texts = await this.downloadAttempt(quiz, access.activerulenames, open, siteId);
+        // Questions and their feedback may show the same picture.
+        await this.downloadFiles(module, await this.getEmbeddedFiles(texts.join(''), siteId), options);
       }
     }
-    // Questions and their feedback may show the same picture.
-    await this.downloadFiles(module, await this.getEmbeddedFiles(texts.join(''), siteId), options);
   }
 
   /** Not every attempt may be reviewed at the same time. The others are taken along all the same. */

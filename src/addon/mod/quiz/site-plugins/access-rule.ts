@@ -7,6 +7,7 @@ import {
   servedBy,
 } from '@core/siteplugins/classes/handler';
 import { CoreSitePluginsTemplateComponent } from '@core/siteplugins/components/template/template';
+import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModQuizAccessRuleDelegate } from '../providers/access-rules-delegate';
 import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
@@ -22,7 +23,7 @@ const MISSING = 'missingrule';
     [handler]="handler"
     [data]="data"
     (created)="form.removeControl(missing)"
-    (failed)="holdBack()"
+    (failed)="holdBack(translate.instant('addon.mod_quiz.rulenotshown'))"
   />`,
 })
 export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy {
@@ -33,6 +34,7 @@ export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy
   @Input() siteId?: string;
   @Input() form!: FormGroup;
 
+  protected readonly translate = inject(CoreTranslateProvider);
   protected missing = '';
   protected handler?: string;
   protected data: Record<string, unknown> = {};
@@ -51,8 +53,8 @@ export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy
     this.form.removeControl(this.missing);
   }
 
-  protected holdBack(): void {
-    this.form.setControl(this.missing, new FormControl('', () => ({ missing: true })));
+  protected holdBack(message = ''): void {
+    this.form.setControl(this.missing, new FormControl('', () => ({ message })));
   }
 }
 

@@ -34,7 +34,12 @@ const PLEDGE = `<h2 class="core-heading">{{ 'plugin.pledge.pluginname' | transla
   </label>
 </div>`;
 
-/** A type of question and a rule that only this site has. */
+const HELP = `<details class="core-padding">
+  <summary>{{ 'plugin.helped.help' | translate }}</summary>
+  <p>{{ 'plugin.helped.text' | translate: { $a: question.maxmark } }}</p>
+</details>`;
+
+/** A type of question, a behaviour and a rule that only this site has. */
 export default definePractice({
   content(world) {
     addQuestionType('slider', {
@@ -59,7 +64,26 @@ export default definePractice({
       },
       pages: [[{ type: 'slider', text: '<p>How much of a cell is water?</p>', right: 70, unit: '%' }]],
     });
+    addQuiz(world, id, 1, 'Estimates with help', {
+      preferredbehaviour: 'helped',
+      pages: [[{ type: 'slider', text: '<p>How much of the earth is under water?</p>', right: 70, unit: '%' }]],
+    });
 
+    addPlugin(world, {
+      component: 'qbehaviour_helped',
+      addon: 'helped',
+      version: 1,
+      lang: inLanguages({
+        help: ['Help', 'Hilfe', 'مساعدة'],
+        text: [
+          'Whoever is off by five still gets {{$a}}.',
+          'Auch wer um fünf danebenliegt, bekommt {{$a}}.',
+          'من أخطأ بخمسة يحصل أيضًا على {{$a}}.',
+        ],
+      }),
+      handlers: { behaviour: { delegate: 'CoreQuestionBehaviourDelegate', init: 'behaviour' } },
+      methods: { behaviour: () => ({ templates: [{ html: HELP }] }) },
+    });
     addPlugin(world, {
       component: 'qtype_slider',
       addon: 'slider',

@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -17,29 +18,18 @@ export class AddonModWikiPrefetchHandler extends CoreCourseModuleBasePrefetchHan
 
   private readonly wikis = inject(AddonModWikiProvider);
 
-  /** @returns Which versions are stored, so that the next download reads only what has changed since. */
-  protected override async downloadContent(
-    module: CoreCourseModuleRecord,
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
     _courseId: number,
-    options: CoreCourseDownloadOptions,
-  ): Promise<string> {
-    const { siteId, preSets } = options;
-    const [{ id: wikiid, subwikis }, data] = await Promise.all([
-      this.wikis.getWiki(module.id, siteId, preSets),
-      this.filepoolProvider.getPackageData(siteId, this.component, module.id),
-    ]);
-    const known: Record<number, number> = JSON.parse(data?.extra || '{}');
-    const versions: Record<number, number> = {};
-
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { id: wikiid, subwikis } = await this.wikis.getWiki(id, siteId, preSets);
+    const texts: string[] = [];
     for (const { groupid, userid } of subwikis) {
       const pages = await this.wikis.getPages({ wikiid, groupid, userid }, siteId, preSets);
-      const changed = pages.filter(({ id, version }) => known[id!] !== version).map(({ id }) => id!);
-      const contents = await this.wikis.downloadPages(changed, siteId);
-      const texts = contents.map(({ content }) => content).join('');
-      await this.downloadFiles(module, await this.getEmbeddedFiles(texts, siteId), options);
-      pages.forEach(({ id, version }) => (versions[id!] = version!));
+      texts.push(...(await this.wikis.downloadPages(pages, siteId)).map(({ content }) => content));
     }
 
-    return JSON.stringify(versions);
+    return { texts };
   }
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
@@ -53,16 +53,11 @@ test('a download reads only what has changed, and a section changes nothing else
   const place = site.world.getModules('wiki')[0];
   const module = { id: place.id, instance: place.instance, name: place.name, modname: 'wiki' } as any;
   const [first] = place.data.subwikis[0].pages;
-  const asked: number[][] = [];
   const wikis = services.get(AddonModWikiProvider);
-  const download = wikis.downloadPages.bind(wikis);
-  wikis.downloadPages = (ids, id) => {
-    asked.push(ids);
-
-    return download(ids, id);
-  };
+  const asked = vi.spyOn(await sites.getSite(siteId), 'write');
   const handler = services.get(AddonModWikiPrefetchHandler);
 
+  await handler.getDownloadSize(module, place.course, siteId);
   await handler.prefetch(module, place.course, true, undefined, siteId);
   const { content } = await site.callAs('omar', 'mod_wiki_get_page_for_editing', {
     pageid: first.id,
@@ -77,7 +72,8 @@ test('a download reads only what has changed, and a section changes nothing else
   expect(first.source).toBe(before.replace('14:00', '15:00'));
   await handler.prefetch(module, place.course, true, undefined, siteId);
 
-  expect(asked.map((ids) => ids.length)).toEqual([4, 1]);
+  const read = asked.mock.calls.filter(([name]) => name === 'mod_wiki_get_pages_contents');
+  expect(read.map(([, params]) => (params as { pageids: number[] }).pageids.length)).toEqual([4, 1]);
   expect((await wikis.getPageContents(first.id, siteId)).content).toContain('15:00');
   await site.stop();
 });

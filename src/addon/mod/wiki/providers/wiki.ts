@@ -43,10 +43,19 @@ export class AddonModWikiProvider {
     return (await site.read('mod_wiki_get_page_contents', { pageid: pageId }, preSets)).page;
   }
 
-  /** Reads pages for the time without a connection. */
-  async downloadPages(ids: number[], siteId: string): Promise<AddonModWikiPageContents[]> {
+  /** Reads pages for the time without a connection, those that the device doesn't have in this very version. */
+  async downloadPages(wanted: AddonModWikiPageRecord[], siteId: string): Promise<AddonModWikiPageContents[]> {
     const site = await this.sites.getSite(siteId);
     const pages: AddonModWikiPageContents[] = [];
+    const ids: number[] = [];
+    for (const { id, version } of wanted) {
+      const known = await site.getStoredAnswer('mod_wiki_get_page_contents', { pageid: id! });
+      if (known?.page.version === version) {
+        pages.push(known!.page);
+      } else {
+        ids.push(id!);
+      }
+    }
     for (let from = 0; from < ids.length; from += AT_ONCE) {
       const answer = await site.write('mod_wiki_get_pages_contents', { pageids: ids.slice(from, from + AT_ONCE) });
       for (const page of answer.pages) {

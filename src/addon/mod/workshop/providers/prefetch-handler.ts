@@ -1,8 +1,10 @@
 import { Injectable, inject } from '@angular/core';
 
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
+  JUST_READ,
 } from '@core/course/classes/module-prefetch-handler';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreGroupsProvider } from '@providers/groups';
@@ -29,13 +31,23 @@ export class AddonModWorkshopPrefetchHandler extends CoreCourseModuleBasePrefetc
     ]);
   }
 
+  protected override async readContent(
+    { id }: CoreCourseModuleRecord,
+    _courseId: number,
+    { siteId, preSets }: CoreCourseDownloadOptions,
+  ): Promise<CoreCourseActivityContent> {
+    const { workshop } = await this.workshops.getWorkshop(id, siteId, preSets);
+
+    return { texts: [workshop.instructauthors, workshop.instructreviewers, workshop.conclusion] };
+  }
+
   protected override async downloadContent(
     module: CoreCourseModuleRecord,
     _courseId: number,
     options: CoreCourseDownloadOptions,
   ): Promise<void> {
     const { siteId, preSets } = options;
-    const { workshop, access, submission } = await this.workshops.getWorkshop(module.id, siteId, preSets);
+    const { workshop, access, submission } = await this.workshops.getWorkshop(module.id, siteId, JUST_READ);
     const { id, phase } = workshop;
     const [assessments, published, report] = await Promise.all([
       access.canassess && phase >= AddonModWorkshopProvider.PHASE_ASSESSMENT
@@ -49,8 +61,6 @@ export class AddonModWorkshopPrefetchHandler extends CoreCourseModuleBasePrefetc
     ]);
     const known = [submission, ...assessments.map((assessment) => assessment.submission), ...published, ...report];
     const ids = [...new Set(known.flatMap((other) => other?.id ?? []))];
-    const texts = [workshop.instructauthors, workshop.instructreviewers, workshop.conclusion];
-    await this.downloadFiles(module, await this.getEmbeddedFiles(texts.join('\n'), siteId), options);
 
     for (let from = 0; from < ids.length; from += AT_ONCE) {
       const whole = await this.workshops.downloadSubmissions(ids.slice(from, from + AT_ONCE), siteId);

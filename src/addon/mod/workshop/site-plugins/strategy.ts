@@ -17,14 +17,19 @@ import {
   type AddonWorkshopAssessmentStrategyValues,
 } from '../providers/strategy-delegate';
 
-/** Answers whose form could not be shown: nobody has given them. */
-const unseen = new WeakSet<AddonWorkshopAssessmentStrategyValues[]>();
+/** Answers whose form is on the screen. Nobody can have given others. */
+const shown = new WeakSet<AddonWorkshopAssessmentStrategyValues[]>();
 
 /** The criteria of a strategy that a plugin brings. Its template writes the answers into `selectedValues`. */
 @Component({
   selector: 'core-siteplugins-workshop-assessment-strategy',
   imports: [CoreSitePluginsTemplateComponent],
-  template: '<core-site-plugins-template [handler]="handler" [data]="data" (failed)="markUnseen()" />',
+  template: `<core-site-plugins-template
+    [handler]="handler"
+    [data]="data"
+    (created)="setShown(true)"
+    (failed)="setShown(false)"
+  />`,
 })
 export class CoreSitePluginsWorkshopAssessmentStrategyComponent
   implements OnChanges, AddonWorkshopAssessmentStrategyData
@@ -40,7 +45,7 @@ export class CoreSitePluginsWorkshopAssessmentStrategyComponent
 
   protected handler?: string;
   protected readonly data: Record<string, unknown> = {};
-  private hasFailed = false;
+  private isShown = false;
 
   private readonly delegate = inject(AddonWorkshopAssessmentStrategyDelegate);
 
@@ -50,14 +55,16 @@ export class CoreSitePluginsWorkshopAssessmentStrategyComponent
     this.handler = this.delegate.getHandlerForStrategy(strategy)?.name;
     const values = { workshopId, assessment, edit, selectedValues, fieldErrors, strategy, moduleId, courseId };
     Object.assign(this.data, values);
-    if (this.hasFailed) {
-      this.markUnseen();
-    }
+    this.setShown(this.isShown);
   }
 
-  protected markUnseen(): void {
-    this.hasFailed = true;
-    unseen.add(this.selectedValues);
+  protected setShown(isShown: boolean): void {
+    this.isShown = isShown;
+    if (isShown) {
+      shown.add(this.selectedValues);
+    } else {
+      shown.delete(this.selectedValues);
+    }
   }
 }
 
@@ -81,8 +88,8 @@ export function registerWorkshopAssessmentStrategyHandler(
       ),
     hasDataChanged: (originalValues, currentValues) => JSON.stringify(originalValues) !== JSON.stringify(currentValues),
     prepareAssessmentData: async (currentValues) => {
-      if (unseen.has(currentValues)) {
-        throw new CoreError(translate.instant('core.compile.failed'));
+      if (!shown.has(currentValues)) {
+        throw new CoreError(translate.instant('addon.mod_workshop.criterianotshown'));
       }
 
       return Object.fromEntries(

@@ -158,6 +158,8 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
       watchScript(scriptId);
     }
     compiled.script?.call(component.instance);
+    // What fails at once was never there for the host.
+    component.changeDetectorRef.detectChanges();
     this.component = component;
     this.created.emit(component.instance);
   }

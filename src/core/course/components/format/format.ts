@@ -123,11 +123,16 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private statusTimer?: ReturnType<typeof setTimeout>;
   private destroyed = false;
 
-  private readonly statusObserver = this.events.on(
-    CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
-    (change) => this.onModuleStatusChange(change),
-    inject(CoreSitesProvider).getCurrentSiteId(),
-  );
+  private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
+  private readonly observers = [
+    this.events.on(
+      CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
+      (change) => this.onModuleStatusChange(change),
+      this.siteId,
+    ),
+    // A plugin of the site may bring the format after the course was opened.
+    this.events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => void this.followFormat(), this.siteId),
+  ];
 
   get downloadProgress(): CoreCourseDownloadProgress | undefined {
     return this.helper.getCourseProgress(this.course.id);
@@ -188,7 +193,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   ngOnDestroy(): void {
     this.destroyed = true;
-    this.statusObserver.off();
+    this.observers.forEach((observer) => observer.off());
     clearTimeout(this.statusTimer);
   }
 
@@ -297,6 +302,13 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   private get realSections(): CoreCourseSectionRecord[] {
     return this.sections.filter(({ id }) => id !== ALL_SECTIONS_ID);
+  }
+
+  private async followFormat(): Promise<void> {
+    await this.formats.handlersLoaded();
+    this.displaySectionSelector = this.formats.displaySectionSelector(this.course);
+    this.setSections(this.courseSections ?? []);
+    await this.loadComponents();
   }
 
   private async loadComponents(): Promise<void> {

@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, type OnDestroy, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -7,11 +7,15 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreEventsProvider } from '@providers/events';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { CoreCourseUnsupportedModuleComponent } from '../../components/unsupported-module/unsupported-module';
+import { CoreCourseModuleDelegate } from '../../providers/module-delegate';
 import type { CoreCourseModuleRecord } from '../../server';
 
 declare module '@classes/pages' {
@@ -35,13 +39,26 @@ declare module '@classes/pages' {
   ],
   templateUrl: 'unsupported-module.html',
 })
-export class CoreCourseUnsupportedModulePage {
+export class CoreCourseUnsupportedModulePage implements OnDestroy {
+  private readonly modules = inject(CoreCourseModuleDelegate);
+  private readonly navCtrl = inject(CoreNavController);
+  private readonly page = inject(CorePageVisibility);
   private readonly params = inject(CoreNavParams<'CoreCourseUnsupportedModulePage'>);
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
   readonly module: CoreCourseModuleRecord = this.params.get('module') ?? ({} as CoreCourseModuleRecord);
   readonly courseId: number | undefined = this.params.get('courseId');
+
+  private readonly pluginsObserver = inject(CoreEventsProvider).on(
+    CoreEventsProvider.SITE_PLUGINS_LOADED,
+    () => void this.openIfKnown(),
+    inject(CoreSitesProvider).getCurrentSiteId(),
+  );
+
+  ngOnDestroy(): void {
+    this.pluginsObserver.off();
+  }
 
   expandDescription(): void {
     this.textUtils.expandText(
@@ -55,5 +72,16 @@ export class CoreCourseUnsupportedModulePage {
       this.module.id,
       this.courseId,
     );
+  }
+
+  /** A plugin of the site may bring the type after the page was opened. */
+  private async openIfKnown(): Promise<void> {
+    const { modules, module, courseId, navCtrl } = this;
+    await modules.handlersLoaded();
+    if (this.page.isShown && modules.getEnabledHandler(module.modname)) {
+      const { action } = modules.getDataForModule(module.modname, module, courseId!);
+      await action?.(undefined, navCtrl, module, courseId!);
+      await navCtrl.remove(this);
+    }
   }
 }

@@ -139,13 +139,29 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   }
 
   protected iframeLoaded(lacksScripts: boolean): void {
-    if (lacksScripts && !this.hasPlayed) {
+    if (lacksScripts && this.hasPlayed) {
+      // Where packages share one origin, a content of somebody else has taken its place.
+      this.stop();
+
+      return;
+    }
+    if (lacksScripts) {
       // Nothing of a package runs here, but the site's own page does.
       this.package = {};
-      this.playOnline().catch((error) => this.domUtils.showErrorModal(error));
+      void this.goOnline();
     }
     this.hasPlayed = true;
     this.frame?.ask();
+  }
+
+  /** The user can start it again. */
+  private stop(): void {
+    this.frame?.destroy();
+    this.release?.();
+    this.release = undefined;
+    this.showPackage = this.hasPlayed = false;
+    this.package = {};
+    this.check();
   }
 
   private check(): void {
@@ -211,6 +227,19 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     }
   }
 
+  /** In place of what the frame shows. */
+  private async goOnline(): Promise<void> {
+    try {
+      await this.playOnline();
+    } catch (error) {
+      // Nobody has asked for it at this moment: whoever has left the page needn't know.
+      if (!this.isDestroyed) {
+        this.stop();
+        this.domUtils.showErrorModal(error);
+      }
+    }
+  }
+
   private async playOnline(): Promise<void> {
     if (this.app.isOnline()) {
       this.playerSrc = await this.getOnlineAddress();
@@ -220,7 +249,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
       this.connection = this.app.onlineChanges.subscribe((isOnline) => {
         if (isOnline) {
           this.connection?.unsubscribe();
-          this.playOnline().catch((error) => this.domUtils.showErrorModal(error));
+          void this.goOnline();
         }
       });
     }

@@ -195,7 +195,9 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   };
   readonly questionForm = new CoreForm<AddonModLessonAnswerWork, AddonModLessonPlace>(this.formOptions);
   private readonly observers = [
-    this.app.onlineChanges.subscribe((isOnline) => isOnline && void this.sitting?.deliver().catch(() => undefined)),
+    this.app.onlineChanges.subscribe(
+      (isOnline) => isOnline && void this.sitting?.deliver().catch((error) => this.fail(error)),
+    ),
     this.visibility.changes.subscribe((isShown) => !isShown && void this.navigator.closeModal()),
   ];
   private readonly sent = this.events.on(
@@ -517,8 +519,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         const { id: retakeid, count: from } = place.retake;
         // Before the question shows: no answer is ever seen on another page.
         await this.questionForm.begin({
-          // Who comes back to a question begins with an empty form.
-          about: [retakeid, from],
           value: {
             lessonid: lesson.id,
             cmid: lesson.coursemodule,

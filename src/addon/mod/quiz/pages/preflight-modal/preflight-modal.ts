@@ -1,5 +1,5 @@
 import { Component, Injector, type OnInit, ViewChild, inject } from '@angular/core';
-import { FormGroup } from '@angular/forms';
+import { type AbstractControl, FormGroup } from '@angular/forms';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonTitle } from '@ionic/angular/ion-title';
@@ -69,8 +69,14 @@ export class AddonModQuizPreflightModalPage implements OnInit {
   sendData(event: Event): void {
     event.preventDefault();
     event.stopPropagation();
+    // A part without a field for it says itself what is wrong.
+    const message = Object.values<AbstractControl>(this.preflightForm.controls)
+      .map((control) => control.getError('message'))
+      .find(Boolean);
     if (this.preflightForm.valid) {
       void this.modal.dismiss(this.preflightForm.value);
+    } else if (message) {
+      this.domUtils.showErrorModal(message);
     } else if (!this.domUtils.scrollToInputError(this.content as never)) {
       this.domUtils.showErrorModal('core.errorinvalidform', true);
     }

@@ -24,6 +24,13 @@ test('a rule and a type of question that only the site has reach it with what wa
   await expect(app.getByText('Your grade: 10 out of 10')).toBeVisible();
 });
 
+test('a behaviour that only the site has stands with its questions', async ({ app, openCourse }) => {
+  await openCourse('How much is it?');
+  await begin(app, 'Estimates with help');
+  await question(app, 1).getByText('Help').click();
+  await expect(question(app, 1).getByText('Whoever is off by five')).toBeVisible();
+});
+
 test('a question whose template fails ends the attempt before an empty answer is handed in', async ({
   app,
   site,
@@ -37,4 +44,14 @@ test('a question whose template fails ends the attempt before an empty answer is
   await openCourse('How much is it?');
   await begin(app, 'Estimates');
   await expect(app.getByRole('alertdialog')).toBeVisible();
+});
+
+test('without what a rule wants to know no attempt begins', async ({ app, site, openCourse }) => {
+  const rule = site.world.plugins!.find(({ addon }) => addon === 'pledge')!;
+  rule.methods['rule'] = () => ({ templates: [{ html: '<p>{{ quiz.promise.text }}</p>' }] });
+  await openCourse('How much is it?');
+  await begin(app, 'Estimates');
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await expect(app.getByText('This part could not be shown.')).toBeVisible();
+  expect(attemptsAt(site.world)).toHaveLength(0);
 });
