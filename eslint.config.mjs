@@ -1,6 +1,29 @@
 import angular from 'angular-eslint';
 import tseslint from 'typescript-eslint';
 
+/**
+ * What these files do with the time concerns the device alone: its own files, notifications and background, and the
+ * clock of a site itself. Everywhere else the site's clock counts.
+ */
+const OF_THE_DEVICE = [
+  'src/classes/site-clock.ts',
+  'src/core/emulator/providers/local-notifications.ts',
+  'src/core/login/providers/launch.ts',
+  'src/core/sharedfiles/providers/sharedfiles.ts',
+  'src/platform/**',
+  'src/providers/cron.ts',
+  'src/providers/drafts.ts',
+  'src/providers/ended-logins.ts',
+  'src/providers/filepool/single-download.ts',
+  'src/providers/filepool/wanted-files.ts',
+  'src/providers/local-notifications.ts',
+  'src/providers/packages/frames.ts',
+  'src/providers/utils/time.ts',
+  'src/providers/ws.ts',
+];
+const DEVICE_CLOCK =
+  'The device may be wrong about the time. Ask CoreTimeUtilsProvider, or measure with performance.now().';
+
 export default tseslint.config(
   { ignores: ['dist', '.cache', 'node_modules', '**/*.worker.ts'] },
   {
@@ -14,6 +37,26 @@ export default tseslint.config(
       '@typescript-eslint/consistent-type-imports': ['error', { fixStyle: 'inline-type-imports' }],
       '@angular-eslint/no-empty-lifecycle-method': 'error',
       '@angular-eslint/contextual-lifecycle': 'error',
+    },
+  },
+  {
+    files: ['src/**/*.ts'],
+    ignores: [
+      ...OF_THE_DEVICE,
+      'src/gallery/**',
+      'src/testing/**',
+      'src/**/*.test.ts',
+      'src/**/e2e/**',
+      'src/**/practice/**',
+      'src/**/practice.ts',
+    ],
+    rules: {
+      'no-restricted-syntax': [
+        'error',
+        { selector: "CallExpression[callee.object.name='Date'][callee.property.name='now']", message: DEVICE_CLOCK },
+        { selector: "NewExpression[callee.name='Date'][arguments.length=0]", message: DEVICE_CLOCK },
+        { selector: "CallExpression[callee.name='dayjs'][arguments.length=0]", message: DEVICE_CLOCK },
+      ],
     },
   },
   {

@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { ROOT, filesBelow } from './files';
 
@@ -15,11 +15,12 @@ interface IconSet {
   aliases: Record<string, { parent: string; hFlip?: boolean; vFlip?: boolean }>;
 }
 
-/** Makes the assets that come from elsewhere: the features' texts, one file a language, and the icons by name. */
+/** Makes the assets that come from elsewhere: the features' texts, one file a language, their pictures, and the icons by name. */
 export function makeAssets(): void {
   rmSync(ASSETS, { recursive: true, force: true });
   const problems = makeTexts();
   makeIcons();
+  makeActivityIcons();
 
   if (problems.length) {
     throw new Error(problems.join('\n'));
@@ -112,6 +113,13 @@ function makeIcons(): void {
         copyFileSync(source, join(ASSETS, 'ionicons/svg', `${alias}${variant}.svg`));
       }
     }
+  }
+}
+
+/** By the names of their types, as sites and the course call them. */
+function makeActivityIcons(): void {
+  for (const file of filesBelow('src').filter((path) => /^src\/addon\/mod\/\w+\/icon\.svg$/.test(path))) {
+    write(`img/mod/${basename(dirname(file))}.svg`, readFileSync(join(ROOT, file), 'utf8'));
   }
 }
 

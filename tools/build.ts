@@ -5,6 +5,9 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { buildSync } from 'esbuild';
+
+import type { ScriptNeeds } from '../src/platform/script-loader';
 import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, type Stats, featureSizes, firstLoad } from './check-size';
@@ -38,9 +41,12 @@ export async function build(tellsSizes = false): Promise<void> {
   await compile('production', '--stats-json');
   const stats: Stats = JSON.parse(readFileSync(STATS, 'utf8'));
   rmSync(STATS);
-  await joinScripts(WWW, stats);
+  const scripts = await joinScripts(WWW, stats);
   const { total, files } = firstLoad();
-  preload(files.map(({ name }) => name));
+  preload(
+    files.map(({ name }) => name),
+    scripts,
+  );
   makeServiceWorker();
   makePackageOrigin();
 
@@ -125,8 +131,13 @@ async function compile(configuration: string, ...options: string[]): Promise<voi
   }
 }
 
-/** Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile. */
-function preload(names: string[]): void {
+/**
+ * Lets the browser ask at once for what it would find one in the other, and load the database engine meanwhile.
+ *
+ * @param names What the start loads.
+ * @param scripts All scripts, with those that they import.
+ */
+function preload(names: string[], scripts: Map<string, string[]>): void {
   const page = join(WWW, 'index.html');
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
@@ -137,6 +148,16 @@ function preload(names: string[]): void {
       databaseWorker.onerror = () => delete window.databaseWorker;
     }
   </script>`;
+  const loader = buildSync({
+    entryPoints: [join(ROOT, 'src/platform/script-loader.ts')],
+    write: false,
+    bundle: true,
+    minify: true,
+    format: 'iife',
+    target: 'es2022',
+    define: { NEEDS: JSON.stringify(writeNeeds(scripts, names)) },
+    logLevel: 'warning',
+  }).outputFiles[0].text;
   const links = names
     .filter((name) => name.endsWith('.js'))
     .map((name) => `<link rel="modulepreload" href="${name}">`)
@@ -146,9 +167,26 @@ function preload(names: string[]): void {
     page,
     readFileSync(page, 'utf8')
       .replace(/<link rel="modulepreload"[^>]*>/g, '')
-      .replace('<link rel="icon"', `${early}<link rel="icon"`)
+      .replace('<link rel="icon"', () => `<script>${loader}</script>${early}<link rel="icon"`)
       .replace('</head>', `${links.join('')}</head>`),
   );
+}
+
+/** @returns Name of the file that `script-loader.ts` reads. */
+function writeNeeds(scripts: Map<string, string[]>, loaded: string[]): string {
+  const names = [...scripts.keys()].filter((name) => !loaded.includes(name));
+  const needs = names.map((name) => {
+    const found = new Set([name]);
+    found.forEach((other) => scripts.get(other)?.forEach((imported) => found.add(imported)));
+
+    return [name, [...found].map((other) => names.indexOf(other)).filter((index) => index >= 0)];
+  });
+
+  const text = JSON.stringify({ names, needs: Object.fromEntries(needs) } satisfies ScriptNeeds);
+  const file = `scripts-${createHash('sha256').update(text).digest('hex').slice(0, 8)}.json`;
+  writeFileSync(join(WWW, file), text);
+
+  return file;
 }
 
 function hashSources(withGallery = false): string {

@@ -28,13 +28,16 @@ const HOME = [
   /^node_modules\/@ionic\/core\/components\/ion-(action-sheet|alert|loading|toast)\.js$/,
 ];
 const SCRIPT = /^(?:chunk|main|polyfills)-\w+\.js$/;
+const LATER = /\bimport\(\s*["'`]\.\/([^"'`]+\.js)["'`]\s*\)/g;
 
 /**
  * Joins what always loads together. The build makes a file of whatever two pages share, and a browser spends more time on
  * asking for 160 small files than on running them. A file runs whole as soon as something in it is needed, so each of the
- * three holds what one step of the start waits for.
+ * three holds what one step of the start waits for. What comes later comes through `src/platform/script-loader.ts`.
+ *
+ * @returns For each file those that it imports outright.
  */
-export async function joinScripts(www: string, { outputs }: Stats): Promise<void> {
+export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<string, string[]>> {
   const index = join(www, 'index.html');
   const page = readFileSync(index, 'utf8');
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
@@ -49,6 +52,12 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<void
     // The build has already left out what nobody uses.
     treeshake: false,
     preserveEntrySignatures: 'exports-only',
+    plugins: [
+      {
+        name: 'load-later',
+        renderChunk: (code) => code.replace(LATER, (load, name: string) => `loadScript(() => ${load}, "${name}")`),
+      },
+    ],
   });
   const { output } = await bundle.generate({
     minify: { mangle: false, compress: false },
@@ -82,6 +91,8 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<void
       .replace(/(?<=<script src=")[^"]+/g, (name) => names.get(name) ?? name)
       .replace('</head>', `<link rel="modulepreload" href="${next}"></head>`),
   );
+
+  return new Map(scripts.map(({ fileName, imports }) => [fileName, imports]));
 }
 
 function findOutputs(sources: (string | RegExp)[], outputs: Stats['outputs']): string[] {

@@ -55,7 +55,8 @@ const ACTIVITIES: Record<string, [goes: string, stays?: string, look?: Look]> = 
     'Nothing yet',
     async (services, { id }) => {
       const glossaries = services.get(AddonModGlossaryProvider);
-      const [entry] = (await glossaries.getEntries(await glossaries.getGlossary(id), 'letter', '', 0, 50)).entries;
+      const [entry] = (await glossaries.getEntries((await glossaries.getGlossary(id)).glossary, 'letter', '', 0, 50))
+        .entries;
       await glossaries.getEntry(entry.id);
     },
   ],

@@ -183,7 +183,7 @@ const READS: Record<string, Read> = {
     ]);
     const [{ groupid, userid }] = wiki.subwikis;
     const [{ entries }, pages] = await Promise.all([
-      glossaries.getEntries(glossary, 'letter', '', 0, 50, siteId, preSets),
+      glossaries.getEntries(glossary.glossary, 'letter', '', 0, 50, siteId, preSets),
       wikis.getPages({ wikiid: wiki.id, groupid, userid }, siteId, preSets),
     ]);
     await glossaries.getEntry(entries[0].id, siteId, preSets);

@@ -15,7 +15,7 @@ export class CoreSiteSilence {
   constructor(private readonly answersAgain: () => void = () => undefined) {}
 
   get isOn(): boolean {
-    return Date.now() < this.until;
+    return performance.now() < this.until;
   }
 
   /** Follows a call, whoever makes it. */
@@ -34,7 +34,7 @@ export class CoreSiteSilence {
         this.until = 0;
       } else {
         this.hasFailed = true;
-        this.until = error.isSilence ? Date.now() + MEMORY : this.until;
+        this.until = error.isSilence ? performance.now() + MEMORY : this.until;
       }
       throw error;
     }

@@ -13,16 +13,16 @@ export class CoreKeepKeyboardDirective implements OnInit, OnDestroy {
   @Input({ transform: flag }) inButton: Flag = false;
 
   /** When the field last lost the focus, in milliseconds. */
-  lastFocusOut = 0;
+  lastFocusOut = -Infinity;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly onFocusOut = (event: Event): void => {
     if (this.field?.contains(event.target as Node)) {
-      this.lastFocusOut = Date.now();
+      this.lastFocusOut = performance.now();
     }
   };
   private readonly onClick = (event: Event): void => {
-    if (this.button?.contains(event.target as Node) && Date.now() - this.lastFocusOut < CAUSED) {
+    if (this.button?.contains(event.target as Node) && performance.now() - this.lastFocusOut < CAUSED) {
       const field = this.field;
       (field?.matches('input, textarea') ? field : field?.querySelector<HTMLElement>('input, textarea'))?.focus();
     }

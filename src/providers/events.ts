@@ -45,7 +45,10 @@ export class CoreEventsProvider {
   >;
   /** These have another name or picture than the device knew. What is stored has it by now. */
   static readonly USERS_CHANGED = 'users_changed' as CoreSiteEvent<{ userIds: number[] }>;
-  /** The user has refreshed a screen. */
+  /**
+   * A screen that the user has refreshed now shows what the site has. The parts of its page hear of the wish before, by
+   * `CorePageVisibility.refreshed`.
+   */
   static readonly REFRESHED = 'refreshed' as CoreSiteEvent;
   static readonly LANGUAGE_CHANGED = 'language_changed' as CoreEvent<string>;
   static readonly COURSE_STATUS_CHANGED = 'course_status_changed' as CoreSiteEvent<{

@@ -30,6 +30,8 @@ export class CoreFileHelperProvider {
   /**
    * Opens a file of the site outside the application, from its stored copy; without one it is downloaded first. The
    * caller has asked the user before.
+   *
+   * @param mayOpen Throws when the user has gone on meanwhile.
    */
   async downloadAndOpenFile(
     file: CoreSiteFile,
@@ -38,12 +40,14 @@ export class CoreFileHelperProvider {
     _state?: CoreDownloadStatus,
     onProgress?: (progress: CoreDownloadProgress) => void,
     siteId = this.sites.getCurrentSiteId(),
+    mayOpen?: () => void,
   ): Promise<void> {
     const url = file.fileurl!;
     const { timemodified, isexternalfile } = file;
     await this.filepool.downloadFile(siteId, url, component, componentId, { timemodified, isexternalfile, onProgress });
     const record = await this.filepool.getFileRecordByUrl(siteId, url);
     const { path, mimetype } = record;
+    mayOpen?.();
     if ((timemodified ?? 0) > (record.timemodified ?? 0)) {
       // Whoever marks a task must not take the first attempt for the last.
       this.domUtils.showToast('core.olderfile', true, NOTICE_MS, '', false);

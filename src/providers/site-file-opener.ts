@@ -57,6 +57,7 @@ export class CoreSiteFileOpener {
         undefined,
         undefined,
         site.getId(),
+        loading?.throwIfLeft,
       );
     } finally {
       loading?.dismiss();

@@ -357,9 +357,9 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
     if (!calendar || !this.injector.get(CoreLocalNotificationsProvider).isAvailable()) {
       return;
     }
-    const now = Math.floor(Date.now() / 1000);
 
     await this.forEachSite(async (siteId) => {
+      const now = (await this.sites.getSite(siteId)).now() / 1000;
       const events = await calendar.getAllEventsFromLocalDb(siteId);
 
       await this.utils.allPromises(

@@ -235,11 +235,11 @@ export class CoreWantedFiles {
   private tellNow(
     onProgress?: (progress: CoreDownloadProgress) => void,
   ): (progress: () => CoreDownloadProgress) => void {
-    let told = 0;
+    let told = -Infinity;
 
     return (progress) => {
-      if (onProgress && Date.now() - told >= PROGRESS_EVERY_MS) {
-        told = Date.now();
+      if (onProgress && performance.now() - told >= PROGRESS_EVERY_MS) {
+        told = performance.now();
         this.zone.run(() => onProgress(progress()));
       }
     };

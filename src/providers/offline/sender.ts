@@ -230,10 +230,11 @@ export class CoreOfflineSender {
       await rows.drop(row.callid);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
-      const since = item.problem?.since ?? Date.now();
+      const now = (await this.sites.getSite(siteId)).now();
+      const since = item.problem?.since ?? now;
       await rows.fail(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
-        return error instanceof CoreWSError && Date.now() - since < PATIENCE ? 'failed' : 'faulty';
+        return error instanceof CoreWSError && now - since < PATIENCE ? 'failed' : 'faulty';
       }
     }
     const isAwaited = this.settle(row, { error });

@@ -275,11 +275,11 @@ export class CorePackageFrames {
           break;
         case 'link':
           // A package can't open anything by itself, and one tap opens one page.
-          if (/^(https?|mailto|tel):/i.test(event.url) && isTapped !== false && Date.now() > nextLink) {
+          if (/^(https?|mailto|tel):/i.test(event.url) && isTapped !== false && performance.now() > nextLink) {
             nextLink = Infinity;
             void this.zone
               .run(() => view.options.openLink(this.ownAddress(view, event.url), !!isTapped))
-              .finally(() => (nextLink = Date.now() + LINK_PAUSE_MS));
+              .finally(() => (nextLink = performance.now() + LINK_PAUSE_MS));
           }
           break;
         case 'failed':

@@ -15,6 +15,8 @@ export interface CoreLoadingHandle {
   dismiss(): void;
   /** The user didn't want to wait, and expects no new page any more. */
   isLeft?: boolean;
+  /** For before something opens: ends silently with an error when the user has gone on. */
+  throwIfLeft(): void;
 }
 
 /** What a page's content area offers for scrolling. */
@@ -185,6 +187,11 @@ export class CoreDomUtilsProvider {
     const way = { text: this.translate.instant('core.dontwait'), leave: () => void (handle.isLeft = true) };
     const handle: CoreLoadingHandle = {
       dismiss: this.dialogs.wait(message, text === 'core.sending' ? undefined : way),
+      throwIfLeft: () => {
+        if (handle.isLeft) {
+          throw new CoreCanceledError();
+        }
+      },
     };
 
     return handle;

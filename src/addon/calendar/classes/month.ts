@@ -67,8 +67,8 @@ export function weeksOf(
   month: number,
   events: AddonCalendarEventRecord[],
   locale: string,
-  rule = weekRuleOf(locale),
-  now = dayjs(),
+  rule: AddonCalendarWeekRule,
+  now: dayjs.Dayjs,
 ): AddonCalendarWeekRecord[] {
   const first = dayjs(new Date(year, month - 1, 1));
   const labels = new Intl.DateTimeFormat(locale, { dateStyle: 'full' });

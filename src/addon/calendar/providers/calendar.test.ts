@@ -12,7 +12,7 @@ import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { AddonCalendarModule } from '../calendar.module';
 import type { AddonCalendarEventRecord } from '../classes/events';
 import { toSubmitData } from '../classes/form';
-import { weeksOf } from '../classes/month';
+import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarOfflineProvider } from './offline';
@@ -158,7 +158,7 @@ test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Berlin'])(
       expect(await timesIn(10, zone)).toEqual(['31 23:30']);
       expect(await timesIn(11, zone)).toEqual(['31 23:30']);
       const daysWith = async (year: number, month: number): Promise<number[]> =>
-        weeksOf(year, month, await eventsIn(month), 'en')
+        weeksOf(year, month, await eventsIn(month), 'en', weekRuleOf('en'), dayjs())
           .flatMap(({ days }) => days)
           .filter(({ filteredEvents }) => filteredEvents.some(({ name }) => name === zone))
           .map(({ mday }) => mday);

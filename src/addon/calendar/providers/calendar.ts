@@ -167,7 +167,7 @@ export class AddonCalendarProvider {
       return waiting;
     }
     // It may have reached the site since.
-    const eventid = (eventId && (await this.sentEvents.getRealId(eventId, siteId))) || this.newId();
+    const eventid = (eventId && (await this.sentEvents.getRealId(eventId, siteId))) || (await this.newId(siteId));
     const original = eventid > 0 ? await this.readEvent(eventid, siteId, preSets) : undefined;
     const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone;
     const data = toFormData(original ?? { timestart: 0 });
@@ -400,8 +400,9 @@ export class AddonCalendarProvider {
     }
   }
 
-  private newId(): number {
-    this.lastNewId = Math.min(-Date.now(), this.lastNewId - 1);
+  private async newId(siteId: string): Promise<number> {
+    const now = (await this.sites.getSite(siteId)).now();
+    this.lastNewId = Math.min(-now, this.lastNewId - 1);
 
     return this.lastNewId;
   }

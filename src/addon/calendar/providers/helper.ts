@@ -11,7 +11,8 @@ type Categories = Record<number, CoreCourseCategoryRecord>;
 
 /** The events between two times, with what it takes to filter and write them. */
 export interface AddonCalendarPeriod extends AddonCalendarEvents {
-  categories: Categories;
+  /** By their ids, once they are here: only the filter by course asks for them, and nobody waits for that. */
+  categories?: Categories;
   /** Name of the format of their times. */
   timeFormat: string;
 }
@@ -34,12 +35,15 @@ export class AddonCalendarHelperProvider {
       this.calendar.getEvents(from, to, siteId, preSets, withUnsent),
       this.calendar.getTimeFormat(siteId, preSets),
     ]);
-    const categories = found.events.some(({ categoryid }) => categoryid)
-      ? // The filter goes on without them.
-        await this.courses.getCategories(0, true, siteId, preSets).catch(() => [])
-      : [];
+    const period: AddonCalendarPeriod = { ...found, timeFormat };
+    if (found.events.some(({ categoryid }) => categoryid)) {
+      this.courses.getCategories(0, true, siteId, preSets).then(
+        (categories) => (period.categories = Object.fromEntries(categories.map((one) => [one.id, one]))),
+        () => undefined,
+      );
+    }
 
-    return { ...found, timeFormat, categories: Object.fromEntries(categories.map((one) => [one.id, one])) };
+    return period;
   }
 
   /**

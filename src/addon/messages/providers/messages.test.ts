@@ -46,6 +46,16 @@ const textsFor = async (reader: string, other: string): Promise<string[]> =>
     ({ text }) => text,
   );
 
+test('an unsent message stands in its conversation also after that was starred', async () => {
+  const place = { userid: idOf('omar') };
+  const { id } = (await messages.getConversation(place, siteId))!;
+  site.faults.set('core_message_send_message', { kind: 'drop' });
+  await messages.sendMessage(place, 'Later', siteId);
+  await messages.setFavourite(id, true, siteId);
+
+  expect(await messages.getUnsent(siteId)).toMatchObject([{ work: { conversation: { id, isfavourite: true } } }]);
+});
+
 test.each(['drop', 'lost'] as const)(
   'messages arrive once and in order when a connection breaks (%s)',
   async (kind) => {

@@ -21,7 +21,13 @@ import type {
   AddonMessagesPreferencesRecord,
   AddonMessagesSection,
 } from '../server';
-import { AddonMessagesOfflineProvider, type AddonMessagesSentMessage, toWork } from './offline';
+import {
+  type AddonMessagesOfflineMessage,
+  AddonMessagesOfflineProvider,
+  type AddonMessagesSentMessage,
+  placeOf,
+  toWork,
+} from './offline';
 
 export interface AddonMessagesMemberChange {
   userId: number;
@@ -168,6 +174,20 @@ export class AddonMessagesProvider {
     }
 
     return conversation;
+  }
+
+  /** All messages that the site doesn't have, with their conversations as they are now: one may have been starred since. */
+  async getUnsent(siteId: string): Promise<AddonMessagesOfflineMessage[]> {
+    const items = await this.offline.getItems(undefined, siteId);
+
+    return Promise.all(
+      items.map(async (item) => {
+        const place = placeOf(item.work);
+        const known = await this.getConversation(place, siteId, { lastKnown: true }).catch(() => undefined);
+
+        return known ? { ...item, work: { ...item.work, conversation: known } } : item;
+      }),
+    );
   }
 
   async getMembers(

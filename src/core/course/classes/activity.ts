@@ -31,7 +31,7 @@ export interface CoreCourseActivity extends Partial<CoreCourseModuleHandler>, Co
  */
 export function activityFeature(activity: CoreCourseActivity): CoreFeature {
   const { component, download, pages, handlers, offline, packageResults, providers, start, ...handler } = activity;
-  const { name, modName } = handler;
+  const { name, modName, getIconSrc = () => moduleIcon(modName) } = handler;
   const page = `${name}IndexPage`;
 
   return {
@@ -50,9 +50,9 @@ export function activityFeature(activity: CoreCourseActivity): CoreFeature {
     },
     handlers: {
       CoreCourseModuleDelegate: {
-        getIconSrc: () => moduleIcon(modName),
+        getIconSrc,
         getData: (module) => ({
-          icon: moduleIcon(modName),
+          icon: getIconSrc() ?? moduleIcon(modName),
           title: module.name,
           class: `core-mod-${modName}`,
           action: (_event, navCtrl, record, courseId, params) =>

@@ -41,7 +41,15 @@ export class CoreCourseDownloadModuleMainFileDirective {
     try {
       const courseId = Number(this.courseId);
       const module = this.module ?? (await this.course.getModule(Number(this.moduleId), courseId));
-      await this.helper.downloadModuleAndOpenFile(module, courseId, this.component, this.componentId, this.files);
+      await this.helper.downloadModuleAndOpenFile(
+        module,
+        courseId,
+        this.component,
+        this.componentId,
+        this.files,
+        undefined,
+        loading.throwIfLeft,
+      );
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {

@@ -358,7 +358,11 @@ export class CoreCourseHelperProvider {
     });
   }
 
-  /** Opens the file that a module consists of, from its stored copy where there is a current one. */
+  /**
+   * Opens the file that a module consists of, from its stored copy where there is a current one.
+   *
+   * @param mayOpen Throws when the user has gone on meanwhile.
+   */
   async downloadModuleAndOpenFile(
     module: CoreCourseModuleRecord,
     courseId: number,
@@ -366,6 +370,7 @@ export class CoreCourseHelperProvider {
     componentId?: string | number,
     files?: CoreCourseModuleContentRecord[],
     siteId = this.sites.getCurrentSiteId(),
+    mayOpen?: () => void,
   ): Promise<void> {
     const status = await this.prefetchDelegate.getModuleStatus(module, courseId, siteId);
     if (!files?.length) {
@@ -390,7 +395,8 @@ export class CoreCourseHelperProvider {
       const all = files?.length ? files : module.contents!;
       await this.filepool.downloadFiles(siteId, all, component, componentId ?? module.id).catch(() => undefined);
     }
-    await this.fileHelper.downloadAndOpenFile(file, component, componentId ?? module.id, undefined, undefined, siteId);
+    const owner = componentId ?? module.id;
+    await this.fileHelper.downloadAndOpenFile(file, component, owner, undefined, undefined, siteId, mayOpen);
   }
 
   /**

@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { CoreNetworkError, CoreWSError } from '@classes/errors';
+import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavController } from '@providers/nav/nav-controller';
@@ -113,6 +113,40 @@ describe('the credentials page of a build with one site', () => {
     page.ionViewDidLeave();
     await page.login(event);
     expect(offer).toHaveBeenCalledTimes(2);
+  });
+});
+
+describe("whoever doesn't want to wait for the site", () => {
+  const left = {
+    isLeft: true,
+    dismiss: vi.fn(),
+    throwIfLeft: () => {
+      throw new CoreCanceledError();
+    },
+  };
+
+  it.each([
+    ['to add an account', () => new CoreLoginCredentialsPage()],
+    ['to sign in again', () => new CoreLoginReconnectPage()],
+  ])('is not taken away by a late login %s', async (_, create) => {
+    open({ siteUrl: 'https://one.example.org', username: 'mina' });
+    dialogs['showModalLoading'].mockReturnValue(left);
+    const go = vi.spyOn(services.get(CoreLoginHelperProvider), 'goToSiteInitialPage').mockResolvedValue();
+    vi.spyOn(sites, 'getUserToken').mockResolvedValue({ siteUrl: 'https://one.example.org', token: 't' });
+    vi.spyOn(sites, 'newSite').mockImplementation(async (_url, _token, _private, mayOpen) => {
+      await mayOpen?.('id', {} as never);
+
+      return 'id';
+    });
+    vi.spyOn(sites, 'updateSiteToken').mockResolvedValue();
+    vi.spyOn(sites, 'updateSiteInfoByUrl').mockResolvedValue();
+    const page = inServices<CoreLoginCredentialsPage | CoreLoginReconnectPage>(services, create);
+    vi.spyOn(sites, 'checkSite').mockResolvedValue({ siteUrl: '', code: 1, service: '', config: {} } as never);
+    page.credForm.patchValue({ username: 'mina', password: 'practice' } as never);
+
+    await page.login(event);
+    expect(sites.getUserToken).toHaveBeenCalledOnce();
+    expect([go.mock.calls, setRoot.mock.calls, dialogs['showErrorModalDefault'].mock.calls]).toEqual([[], [], []]);
   });
 });
 

@@ -191,6 +191,9 @@ export class CoreLoginHelperProvider {
         await this.sites.logout(next);
         await this.sites.loadSite(siteId);
       }
+      if (loading.isLeft) {
+        return;
+      }
       const site = this.sites.getCurrentSite();
       if (site?.isLoggedOut()) {
         const reconnect = { ...(await this.getReconnectParams(site)), pageName, pageParams, urlToOpen };
@@ -199,6 +202,9 @@ export class CoreLoginHelperProvider {
         await this.goToSiteInitialPage(undefined, pageName, pageParams, undefined, urlToOpen);
       }
     } catch (error) {
+      if (loading.isLeft) {
+        return;
+      }
       this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);
       await this.sites.logout();
       await this.navigator.setRoot('CoreLoginSitesPage', {}, { force: true });

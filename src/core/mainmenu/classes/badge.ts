@@ -53,7 +53,11 @@ export abstract class CoreMainMenuBadge {
     if (entry) {
       entry.badge = undefined;
     }
-    void this.update(siteId, { onNewer: () => void this.update(siteId) }).then(() => this.check(siteId));
+    // Where the device knows nothing yet, the site has just been asked.
+    let isStored = false;
+    void this.update(siteId, { lastKnown: true, onStored: () => (isStored = true) }).then(() =>
+      isStored ? this.check(siteId) : undefined,
+    );
   }
 
   /** A failure changes nothing: the next check comes soon. */

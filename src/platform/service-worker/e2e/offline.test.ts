@@ -79,12 +79,13 @@ test('the stored build opens at once, the newer one at the next start, and an op
     const second = await context.newPage();
     await second.goto(address);
     const isReady = async (): Promise<boolean> => {
-      const { installing, waiting, active } = (await navigator.serviceWorker.getRegistration())!;
+      // In this order: the new one may begin between the two.
       const isStored = (await caches.keys()).includes('application-newnewnewnewnewn');
+      const { installing, waiting, active } = (await navigator.serviceWorker.getRegistration())!;
 
       return isStored && !installing && !waiting && active?.state === 'activated';
     };
-    await expect.poll(() => second.evaluate(isReady)).toBe(true);
+    await expect.poll(() => second.evaluate(isReady), { timeout: 40000 }).toBe(true);
 
     const texts = (opened: Page): Promise<string> =>
       opened.evaluate(

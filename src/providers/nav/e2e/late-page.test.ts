@@ -27,3 +27,32 @@ test('a page that arrives when the session has ended leaves no step behind', asy
   await expect(app.getByPlaceholder('Site address')).toHaveCount(0);
   await expect.poll(() => app.evaluate(() => history.state.coreStep)).toBe(0);
 });
+
+test('a page opens once there is a connection, though its scripts could not be loaded before', async ({
+  app,
+  signInByHand,
+}) => {
+  await signInByHand();
+  const course = app.getByRole('article').getByRole('button', { name: 'Cell biology', exact: true }).first();
+  await expect(course).toBeVisible();
+
+  await app.context().setOffline(true);
+  await course.click();
+  await expect(app.getByText("This page can't be opened now")).toBeVisible();
+  await app.getByRole('button', { name: 'OK' }).click();
+  await app.context().setOffline(false);
+
+  const failed = new Set<string>();
+  await app.route('**/*.js', async (route) => {
+    const url = route.request().url();
+    if (failed.has(url)) {
+      await route.continue();
+    } else {
+      failed.add(url);
+      await route.abort('connectionreset');
+    }
+  });
+  await course.click();
+  await expect(app.getByText('Week 1: what is a cell?').first()).toBeVisible();
+  expect(failed.size).toBeGreaterThan(0);
+});

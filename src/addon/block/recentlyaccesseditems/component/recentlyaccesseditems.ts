@@ -42,7 +42,7 @@ export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseCompo
     const loading = this.domUtils.showModalLoading();
 
     try {
-      if (!(await this.contentLinks.handleLink(viewurl, undefined, this.nav))) {
+      if (!(await this.contentLinks.handleLink(viewurl, undefined, this.nav)) && !loading.isLeft) {
         await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(viewurl);
       }
     } finally {

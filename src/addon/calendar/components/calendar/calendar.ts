@@ -104,7 +104,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     void this.content.load();
   }
 
-  /** The host changes the filter in place, and another day may have begun since. */
+  /** The host changes the filter in place, categories come later, and another day may have begun since. */
   ngDoCheck(): void {
     if (this.seen && this.seen !== this.describeState()) {
       this.layOut();
@@ -188,6 +188,6 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   }
 
   private describeState(): string {
-    return JSON.stringify([this.filter, this.today.format('L')]);
+    return JSON.stringify([this.filter, !!this.period?.categories, this.today.format('L')]);
   }
 }

@@ -65,7 +65,7 @@ export class AddonCalendarEventListComponent implements DoCheck {
 
   ngDoCheck(): void {
     // "Tomorrow" becomes "Today" while the page is open.
-    const seen = JSON.stringify([this.filter, new Date(this.time.now()).toDateString()]);
+    const seen = JSON.stringify([this.filter, !!this.period?.categories, new Date(this.time.now()).toDateString()]);
     if (seen !== this.seen || this.period !== this.seenPeriod) {
       this.seen = seen;
       this.seenPeriod = this.period;

@@ -22,7 +22,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { type AddonMessagesListedConversation, withUnsent } from '../../classes/unsent';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
 import { AddonMessagesProvider } from '../../providers/messages';
-import { type AddonMessagesOfflineMessage, AddonMessagesOfflineProvider, placeOf } from '../../providers/offline';
+import type { AddonMessagesOfflineMessage } from '../../providers/offline';
 import type { AddonMessagesConversationRecord, AddonMessagesCountsRecord, AddonMessagesSection } from '../../server';
 
 declare module '@classes/pages' {
@@ -75,7 +75,6 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
 
   private readonly messages = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
-  private readonly offline = inject(AddonMessagesOfflineProvider);
   private readonly users = inject(CoreUserProvider);
 
   readonly typeGroup = AddonMessagesProvider.MESSAGE_CONVERSATION_TYPE_GROUP;
@@ -99,7 +98,7 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     fetch: async ({ siteId, preSets }) => {
       const [counts, items] = await Promise.all([
         this.messages.getCounts(siteId, preSets),
-        this.offline.getItems(undefined, siteId).then((unsent) => this.findConversations(unsent, siteId)),
+        this.messages.getUnsent(siteId),
       ]);
 
       return { ...counts, items, people: await this.findPeople(items, siteId) };
@@ -231,22 +230,6 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
       const others = this.sections.filter((other) => other !== section).flatMap(({ list }) => list.items);
       section.rows = withUnsent(section.name, section.list.items, others, items, people);
     }
-  }
-
-  /** Puts a conversation into its section of today: it may have been starred since the user has written there. */
-  private findConversations(
-    items: AddonMessagesOfflineMessage[],
-    siteId: string,
-  ): Promise<AddonMessagesOfflineMessage[]> {
-    return Promise.all(
-      items.map(async (item) => {
-        const known = await this.messages
-          .getConversation(placeOf(item.work), siteId, { lastKnown: true })
-          .catch(() => undefined);
-
-        return known ? { ...item, work: { ...item.work, conversation: known } } : item;
-      }),
-    );
   }
 
   /** Whom the unsent messages are for. Without a connection only those are known who were seen before. */

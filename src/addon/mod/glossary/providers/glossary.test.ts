@@ -65,7 +65,7 @@ test('a downloaded glossary has the same orders without a connection', async () 
   const glossaries = services.get(AddonModGlossaryProvider);
   const answer = await glossaries.getGlossary(place.id, siteId);
   const list = async (mode: AddonModGlossaryMode, query = '') =>
-    (await glossaries.getEntries(answer, mode, query, 0, 50, siteId)).entries.map(
+    (await glossaries.getEntries(answer.glossary, mode, query, 0, 50, siteId)).entries.map(
       ({ concept, heading }) => `${heading ?? ''}: ${concept}`,
     );
   const wishes: [AddonModGlossaryMode, string?][] = [

@@ -40,7 +40,7 @@ export class AddonModGlossaryProvider {
   }
 
   async getEntries(
-    { glossary, categories }: AddonModGlossaryAnswer,
+    { id, cmid }: Pick<AddonModGlossaryRecord, 'id' | 'cmid'>,
     mode: AddonModGlossaryMode,
     query: string,
     from: number,
@@ -52,18 +52,31 @@ export class AddonModGlossaryProvider {
     const ask = (): Promise<{ entries: AddonModGlossaryListedEntry[]; total: number }> =>
       site.read(
         'mod_glossary_get_entries',
-        { glossaryid: glossary.id, mode, query, lang: this.translate.language, from, count },
+        { glossaryid: id, mode, query, lang: this.translate.language, from, count },
         preSets,
       );
+    let problem: unknown;
     if (this.app.isOnline() && !site.isSilent) {
-      return ask();
+      try {
+        return await ask();
+      } catch (error) {
+        if (isRefusal(error)) {
+          throw error;
+        }
+        problem = error;
+      }
     }
     // What was downloaded is there in any order. Pages that were seen by chance are not.
-    const all = await this.getStoredEntries(glossary.id, site.getId());
+    const all = await this.getStoredEntries(id, site.getId());
     if (!all) {
+      if (problem) {
+        throw problem;
+      }
+
       return ask();
     }
-    const entries = await this.arrange(all, mode, query, categories, glossary.cmid, site.getId());
+    const categories = mode === 'category' ? await this.getAllCategories(cmid, site.getId(), preSets) : [];
+    const entries = await this.arrange(all, mode, query, categories, cmid, site.getId());
 
     return { entries: entries.slice(from, from + count), total: entries.length };
   }

@@ -36,12 +36,12 @@ beforeEach(() => {
   vi.spyOn(services.get(CoreSitesProvider), 'getCurrentSite').mockReturnValue(site as never);
 
   page = inServices(services, () => new CoreCoursesCoursePreviewPage());
-  Object.assign(page, {
+  Object.assign(page.access, {
     enrolUrl: 'https://learn.example.org/enrol?id=7',
     paypalReturnUrl: RETURN,
     courseUrl: COURSE,
-    dataLoaded: true,
   });
+  page.dataLoaded = true;
   vi.spyOn(page, 'refreshData').mockResolvedValue();
 });
 
@@ -81,5 +81,5 @@ test("an answer from before the enrolment doesn't offer it again", async () => {
   answer([]);
   await loaded;
 
-  expect([page.isEnrolled, page.selfEnrolInstances, page.dataLoaded]).toEqual([true, [], false]);
+  expect([page.access.isEnrolled, page.access.selfEnrolInstances, page.dataLoaded]).toEqual([true, [], false]);
 });

@@ -44,8 +44,16 @@ const ENROLMENT_LIMIT = 20000;
 const ENROLMENT_INTERVAL = 1500;
 
 /** What the user may do with the course. */
-type CourseAccess = Pick<CoreCoursesCoursePreviewPage, 'isEnrolled' | 'canAccessCourse'> &
-  Partial<CoreCoursesCoursePreviewPage>;
+interface CourseAccess {
+  isEnrolled: boolean;
+  canAccessCourse: boolean;
+  selfEnrolInstances: CoreCourseEnrolmentMethodRecord[];
+  paypalEnabled: boolean;
+  enrolUrl?: string;
+  paypalReturnUrl?: string;
+  courseUrl?: string;
+  guestInstanceId?: number;
+}
 
 /** Presents one course, and the ways into it. */
 @Component({
@@ -100,22 +108,14 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
   /** The buttons that need a connection follow it. */
   isOnline = this.app.isOnline();
-  isEnrolled = false;
   /** While this page was open: the way in then stands where the way to join stood. */
   hasJoined = false;
-  canAccessCourse = true;
-  selfEnrolInstances: CoreCourseEnrolmentMethodRecord[] = [];
-  paypalEnabled = false;
-  enrolUrl?: string;
-  paypalReturnUrl?: string;
-  courseUrl?: string;
-  guestInstanceId?: number;
-  isGuestEnabled = false;
+  access: CourseAccess = { isEnrolled: false, canAccessCourse: true, selfEnrolInstances: [], paypalEnabled: false };
   currentInstanceId?: number;
   dataLoaded = false;
   imageFailed = false;
 
-  readonly content = new CoreLoader<{ record: CoreCourseRecord; access: CourseAccess }>({
+  readonly content = new CoreLoader<{ record: CoreCourseRecord; access: Partial<CourseAccess> }>({
     fetch: async (load) => {
       const [record, access] = await Promise.all([
         this.courses.getCourse(this.course.id, load.siteId, load.preSets),
@@ -130,9 +130,9 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       Object.assign(this.course, record);
       // A site may take a moment to know of an enrolment.
       if (!this.isJoining) {
-        Object.assign(this, access);
+        this.access = { ...this.access, ...access };
       }
-      this.course.isEnrolled = this.isEnrolled;
+      this.course.isEnrolled = this.access.isEnrolled;
     },
     errorMessage: 'core.courses.errorloadcourse',
   });
@@ -166,7 +166,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   }
 
   async openCourse(): Promise<void> {
-    if (this.canAccessCourse && !this.avoidOpenCourse && !this.opening) {
+    if (this.access.canAccessCourse && !this.avoidOpenCourse && !this.opening) {
       this.opening = true;
       await this.formats.openCourse(this.nav, this.course).finally(() => (this.opening = false));
     }
@@ -202,7 +202,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
     try {
       await this.courses.selfEnrol(this.course.id, password, instanceId);
       this.isJoining = true;
-      this.isEnrolled = true;
+      this.access.isEnrolled = true;
       this.dataLoaded = false;
       void this.finishEnrolment();
     } catch (error) {
@@ -220,7 +220,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   async paypalEnrol(): Promise<void> {
     const browser = await this.sites
       .getCurrentSite()
-      ?.openInAppWithAutoLogin(this.enrolUrl!)
+      ?.openInAppWithAutoLogin(this.access.enrolUrl!)
       .catch(() => undefined);
     if (!browser) {
       return;
@@ -233,9 +233,9 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       this.reload();
     };
     const checkAddress = ({ url }: { url: string }): void => {
-      if (this.paypalReturnUrl && url.includes(this.paypalReturnUrl)) {
+      if (this.access.paypalReturnUrl && url.includes(this.access.paypalReturnUrl)) {
         hasPaid = true;
-      } else if (hasPaid && this.courseUrl && url.includes(this.courseUrl)) {
+      } else if (hasPaid && this.access.courseUrl && url.includes(this.access.courseUrl)) {
         closed();
         browser.close();
       }
@@ -256,7 +256,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
 
   /** The tab that a browser has opened for the payment can't be watched, and nobody should pay twice. */
   cameBack(): void {
-    if (this.isPayingElsewhere && !this.isEnrolled) {
+    if (this.isPayingElsewhere && !this.access.isEnrolled) {
       this.reload();
     }
   }
@@ -274,12 +274,13 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       this.courses.invalidateCourse(id, siteId),
       this.courses.invalidateCourseEnrolmentMethods(id, siteId),
       this.courseOptions.clearAndInvalidateCoursesOptions(id),
-      this.guestInstanceId && this.courses.invalidateCourseGuestEnrolmentInfo(this.guestInstanceId, siteId),
+      this.access.guestInstanceId &&
+        this.courses.invalidateCourseGuestEnrolmentInfo(this.access.guestInstanceId, siteId),
     ]);
   }
 
   /** Whether the user may enter the course, and how to enrol where not. */
-  private async getAccess({ siteId, preSets }: CoreLoad): Promise<CourseAccess> {
+  private async getAccess({ siteId, preSets }: CoreLoad): Promise<Partial<CourseAccess>> {
     const { id } = this.course;
     if (await this.isInUserCourses(siteId, preSets)) {
       return { isEnrolled: true, canAccessCourse: true };
@@ -301,7 +302,6 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
       paypalReturnUrl: paypal?.returnurl,
       courseUrl: paypal?.courseurl,
       guestInstanceId,
-      isGuestEnabled,
     };
   }
 
@@ -323,7 +323,7 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private async finishEnrolment(): Promise<void> {
     if (await this.waitForEnrolled(true)) {
       // The way in is open, and the rest may take its time.
-      this.canAccessCourse = this.hasJoined = true;
+      this.access.canAccessCourse = this.hasJoined = true;
       this.dataLoaded = true;
       void this.announcer.goTo(() => this.way()?.nativeElement);
     }

@@ -134,6 +134,8 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
 
   async ngOnInit(): Promise<void> {
     this.readSite();
+    // Hardly any dashboard does without them. The first time they would only be asked for once its blocks are known.
+    this.courses.getUserCourses(undefined, { lastKnown: true }).catch(() => undefined);
     // A tab can only be chosen once it is known which of them there are, whatever has failed.
     await Promise.allSettled([this.loadSiteHome(), this.loadDashboardContent()]);
 

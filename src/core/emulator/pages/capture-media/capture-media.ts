@@ -149,7 +149,8 @@ export class CoreEmulatorCaptureMediaPage implements OnInit, OnDestroy {
     if (mediaBlob) {
       const type = mediaBlob.type.replace(/;.*/, '');
       const extension = this.mimetypeUtils.getExtensionsOfMimetype(type)[0] ?? type.replace(/.*\//, '');
-      const time = new Date(this.timeUtils.timestamp() * 1000 - new Date().getTimezoneOffset() * 60000);
+      const now = this.timeUtils.now();
+      const time = new Date(now - new Date(now).getTimezoneOffset() * 60000);
       const stamp = time.toISOString().slice(0, 19).replace('T', ' ').replace(/:/g, '.');
 
       await this.dismissWithData(

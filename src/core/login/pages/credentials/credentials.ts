@@ -196,10 +196,15 @@ export class CoreLoginCredentialsPage implements OnInit {
     const loading = this.domUtils.showModalLoading();
     try {
       const token = await this.sites.getUserToken(siteUrl, username, password);
-      this.siteId = await this.sites.newSite(token.siteUrl, token.token, token.privateToken);
+      this.siteId = await this.sites.newSite(token.siteUrl, token.token, token.privateToken, async () =>
+        loading.throwIfLeft(),
+      );
       this.credForm.setValue({ username: '', password: '' });
       await this.loginHelper.goToSiteInitialPage(undefined, undefined, undefined, undefined, this.urlToOpen);
     } catch (error) {
+      if (loading.isLeft) {
+        return;
+      }
       this.loginHelper.treatUserTokenError(siteUrl, error, username, password);
       if ((error as { loggedout?: boolean })?.loggedout) {
         await this.navigator.setRoot('CoreLoginSitesPage');

@@ -19,7 +19,7 @@ import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreLoginType } from '@providers/site-checker';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreDomUtilsProvider, type CoreLoadingHandle } from '@providers/utils/dom';
 
 import { CoreLoginIdentityProvidersComponent } from '../../components/identity-providers/identity-providers';
 import { CoreLoginSiteTitleComponent } from '../../components/site-title/site-title';
@@ -148,8 +148,11 @@ export class CoreLoginReconnectPage implements OnInit {
     try {
       const { token, privateToken } = await this.sites.getUserToken(siteUrl, username, password);
       await this.sites.updateSiteToken(this.infoSiteUrl, username, token, privateToken);
-      await this.openSite(password);
+      await this.openSite(password, loading);
     } catch (error) {
+      if (loading.isLeft) {
+        return;
+      }
       this.loginHelper.treatUserTokenError(siteUrl, error, username, password);
       if ((error as { loggedout?: boolean })?.loggedout) {
         await this.cancel();
@@ -217,14 +220,19 @@ export class CoreLoginReconnectPage implements OnInit {
   }
 
   /** The account has its new token by now, so what the site refuses here ends in the list of accounts. */
-  private async openSite(password: string): Promise<void> {
+  /** Whoever didn't want to wait stays where they are, and is signed in again all the same. */
+  private async openSite(password: string, loading: CoreLoadingHandle): Promise<void> {
     try {
       await this.updateSiteInfo();
+      loading.throwIfLeft();
       this.credForm.reset();
       await (this.modal
         ? this.modal.dismiss()
         : this.loginHelper.goToSiteInitialPage(this.nav, this.pageName, this.pageParams, undefined, this.urlToOpen));
     } catch (error) {
+      if (loading.isLeft) {
+        return;
+      }
       if ((error as { loggedout?: boolean })?.loggedout) {
         this.loginHelper.treatUserTokenError(this.siteUrl, error, this.username, password);
       } else {

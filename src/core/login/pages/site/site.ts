@@ -18,7 +18,7 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreDomUtilsProvider, type CoreLoadingHandle } from '@providers/utils/dom';
 
 import { CoreLoginHelperProvider } from '../../providers/helper';
 
@@ -97,7 +97,7 @@ export class CoreLoginSitePage {
     const loading = this.domUtils.showModalLoading();
     try {
       const demo = this.sites.getDemoSiteData(url);
-      await (demo ? this.openDemoSite(demo) : this.checkSite(url));
+      await (demo ? this.openDemoSite(demo, loading) : this.checkSite(url, loading));
     } finally {
       loading.dismiss();
     }
@@ -114,10 +114,10 @@ export class CoreLoginSitePage {
     });
   }
 
-  private async openDemoSite({ url, username, password }: CoreDemoSite): Promise<void> {
+  private async openDemoSite({ url, username, password }: CoreDemoSite, loading: CoreLoadingHandle): Promise<void> {
     try {
       const { siteUrl, token, privateToken } = await this.sites.getUserToken(url, username, password);
-      await this.sites.newSite(siteUrl, token, privateToken);
+      await this.sites.newSite(siteUrl, token, privateToken, async () => loading.throwIfLeft());
       await this.loginHelper.goToSiteInitialPage();
     } catch (error) {
       this.loginHelper.treatUserTokenError(url, error, username, password);
@@ -127,12 +127,15 @@ export class CoreLoginSitePage {
     }
   }
 
-  private async checkSite(url: string): Promise<void> {
+  private async checkSite(url: string, loading: CoreLoadingHandle): Promise<void> {
     let result;
     try {
       result = await this.sites.checkSite(url);
+      loading.throwIfLeft();
     } catch (error) {
-      this.showLoginIssue(url, error);
+      if (!loading.isLeft) {
+        this.showLoginIssue(url, error);
+      }
 
       return;
     }

@@ -100,7 +100,7 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
     const loading = this.domUtils.showModalLoading();
 
     try {
-      if (!(await this.contentLinks.handleLink(url, undefined, this.nav))) {
+      if (!(await this.contentLinks.handleLink(url, undefined, this.nav)) && !loading.isLeft) {
         await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(url);
       }
     } finally {

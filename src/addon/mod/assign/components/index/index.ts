@@ -145,6 +145,10 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
   }
 
   private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+    if (!this.assign) {
+      // Most users see their own submission below it. Its component then finds the answer on the way, or here.
+      this.assignments.getSubmissionStatus(this.getSyncId(), undefined, siteId).catch(() => undefined);
+    }
     const assign = await this.assignments.getAssignment(this.courseId, this.module.id, siteId, preSets);
     if (!assign.canviewallsubmissions) {
       return { assign, group: 0, participants: [] };

@@ -39,13 +39,33 @@ import { AddonModAssignGradeComponent } from '../grade/grade';
 import { AddonModAssignSubmissionPluginComponent } from '../submission-plugin/submission-plugin';
 import { AddonModAssignGrading } from './grading';
 
+/** What the site and the device know of a submission, as the screen shows it. */
 interface Content {
   assign: AddonModAssignAssignRecord;
   status: AddonModAssignSubmissionStatusRecord;
+  /** The user's own submission, while the site doesn't have it. */
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
   gradeItem?: CoreOfflineItem<AddonModAssignGradeWork>;
   unsupportedEditPlugins: string[];
   isPreviousAttemptEmpty: boolean;
+  userSubmission?: AddonModAssignSubmissionRecord;
+  lastAttempt?: AddonModAssignLastAttemptRecord;
+  feedback?: AddonModAssignFeedbackRecord;
+  submissionPlugins: AddonModAssignPluginRecord[];
+  user?: CoreUserSummaryRecord;
+  membersToSubmit: (CoreUserSummaryRecord | number)[];
+  blindMarking: boolean;
+  isSubmittedForGrading: boolean;
+  canEdit: boolean;
+  canSubmit: boolean;
+  submissionStatement: string;
+  showErrorStatementEdit: boolean;
+  showErrorStatementSubmit: boolean;
+  submissionStatus: { text: string; color: string };
+  /** `key` is that of a text. */
+  gradingStatus: { key: string; color: string };
+  workflowStatusTranslationId: string;
+  attempts: { current: number; total?: number | string };
 }
 
 /** In milliseconds: the time that remains is told in minutes. */
@@ -84,38 +104,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   readonly statusNew = AddonModAssignProvider.SUBMISSION_STATUS_NEW;
   readonly statusReopened = AddonModAssignProvider.SUBMISSION_STATUS_REOPENED;
-  readonly unlimitedAttempts = AddonModAssignProvider.UNLIMITED_ATTEMPTS;
 
-  assign?: AddonModAssignAssignRecord;
-  userSubmission?: AddonModAssignSubmissionRecord;
-  lastAttempt?: AddonModAssignLastAttemptRecord;
-  feedback?: AddonModAssignFeedbackRecord;
-  submissionPlugins: AddonModAssignPluginRecord[] = [];
-  user?: CoreUserSummaryRecord;
-  membersToSubmit: (CoreUserSummaryRecord | number)[] = [];
-  /** The user's own submission, while the site doesn't have it. */
-  item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
-
-  blindMarking = false;
-  isSubmittedForGrading = false;
-  canEdit = false;
-  canSubmit = false;
-  isPreviousAttemptEmpty = true;
-  unsupportedEditPlugins: string[] = [];
-  showErrorStatementEdit = false;
-  showErrorStatementSubmit = false;
-  submissionStatement = '';
   readonly submitModel = { submissionStatement: false };
-  statusTranslated = '';
-  statusColor = '';
-  gradingStatusTranslationId = '';
-  gradingColor = '';
   timeRemaining = '';
   timeRemainingClass = '';
   fromDate = '';
-  currentAttempt = 0;
-  maxAttemptsText = '';
-  workflowStatusTranslationId = '';
 
   readonly grading = inject(AddonModAssignGrading);
   private readonly assignments = inject(AddonModAssignProvider);
@@ -128,20 +121,34 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
-  private readonly clock = setInterval(() => this.assign && this.describeDates(this.assign, this.lastAttempt), MINUTE);
+  private readonly clock = setInterval(() => this.shown && this.describeDates(this.shown), MINUTE);
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
     invalidate: async (siteId) => {
+      const { assign } = this;
       await Promise.all([
         this.assignments.invalidateAssignments(this.courseId, siteId),
-        this.assign && this.assignments.invalidateSubmissionStatus(this.assign.id, siteId),
+        assign && this.assignments.invalidateSubmissionStatus(assign.id, siteId),
       ]);
     },
-    show: (content) => this.show(content),
+    show: (content) => {
+      const { assign, status, gradeItem } = content;
+      this.describeDates(content);
+      void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
+    },
     reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
+
+  /** Nothing until it is loaded. */
+  get shown(): Content | undefined {
+    return this.content.value;
+  }
+
+  get assign(): AddonModAssignAssignRecord | undefined {
+    return this.shown?.assign;
+  }
 
   get isOwn(): boolean {
     return !this.submitId || this.submitId === this.site.getUserId();
@@ -156,23 +163,18 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return this.showGrade ? 1 : 0;
   }
 
-  get attempts(): { current: number; total?: number | string } {
-    const { maxattempts } = this.assign ?? {};
-
-    return {
-      current: this.currentAttempt,
-      total: maxattempts === this.unlimitedAttempts ? this.maxAttemptsText : maxattempts,
-    };
-  }
-
   /** Handed in by its owner, and the site doesn't know yet. */
   get isSubmittedHere(): boolean {
-    return !!this.item?.work.submitted && !this.item.isRefused;
+    const { item } = this.shown ?? {};
+
+    return !!item?.work.submitted && !item.isRefused;
   }
 
   /** What waits takes the place of what the site has. */
   get isReplaced(): boolean {
-    return !!this.item?.work.plugindata && !this.item.isRefused;
+    const { item } = this.shown ?? {};
+
+    return !!item?.work.plugindata && !item.isRefused;
   }
 
   ngOnInit(): void {
@@ -203,21 +205,21 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   /** The new attempt stays a draft until the user has looked at it. */
   async copyPrevious(): Promise<void> {
-    const { assign, userSubmission } = this;
-    const previous = this.content.value?.status.previousattempt;
+    const { assign, userSubmission, status } = this.shown!;
     const loading = this.domUtils.showModalLoading();
     try {
       await this.offline.sendSubmission(
         {
-          assignid: assign!.id,
+          assignid: assign.id,
           courseid: this.courseId,
           timemodified: userSubmission!.timemodified,
           submitted: false,
           accepted: false,
         },
         this.content.siteId,
-        await this.helper.copyPreviousAttempt(assign!, previous!),
+        await this.helper.copyPreviousAttempt(assign, status.previousattempt!),
       );
+      loading.throwIfLeft();
       this.goToEdit();
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
@@ -227,8 +229,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
   }
 
   async submitForGrading(acceptStatement: boolean): Promise<void> {
-    const { assign, userSubmission } = this;
-    if (this.submissionStatement && !acceptStatement) {
+    const { assign, userSubmission, submissionStatement } = this.shown!;
+    if (submissionStatement && !acceptStatement) {
       this.domUtils.showErrorModal('addon.mod_assign.acceptsubmissionstatement', true);
 
       return;
@@ -245,10 +247,10 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     const loading = this.domUtils.showModalLoading('core.sending', true);
     try {
       const { siteId } = this.content;
-      await this.assignments.submitForGrading(assign!, userSubmission?.timemodified ?? 0, acceptStatement, siteId);
+      await this.assignments.submitForGrading(assign, userSubmission?.timemodified ?? 0, acceptStatement, siteId);
       this.events.trigger(
         AddonModAssignProvider.SUBMITTED_FOR_GRADING_EVENT,
-        { assignmentId: assign!.id, submissionId: userSubmission?.id, userId: this.site.getUserId() },
+        { assignmentId: assign.id, submissionId: userSubmission?.id, userId: this.site.getUserId() },
         siteId,
       );
     } catch (error) {
@@ -270,32 +272,43 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       this.isOwn ? [] : this.offline.getGrades(assign.id, siteId),
     ]);
 
+    const gradeItem = grades.find(({ work }) => work.userid === this.submitId);
+    const [unsupportedEditPlugins, isPreviousAttemptEmpty] = await Promise.all([
+      this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
+      this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
+    ]);
+
     return {
       assign,
       status,
       item,
-      gradeItem: grades.find(({ work }) => work.userid === this.submitId),
-      unsupportedEditPlugins: await this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
-      isPreviousAttemptEmpty: await this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
+      gradeItem,
+      unsupportedEditPlugins,
+      isPreviousAttemptEmpty,
+      ...this.describe(assign, status, item),
     };
   }
 
-  private show(content: Content): void {
-    const { assign, status, item, gradeItem, unsupportedEditPlugins, isPreviousAttemptEmpty } = content;
-    const { submission, lastattempt, feedback, user, memberstosubmit = [] } = status;
+  private describe(
+    assign: AddonModAssignAssignRecord,
+    { submission, lastattempt, feedback, user, memberstosubmit = [] }: AddonModAssignSubmissionStatusRecord,
+    item?: CoreOfflineItem<AddonModAssignSubmissionWork>,
+  ) {
     const waiting = item && !item.isRefused ? item.work : undefined;
-    const state = submission?.status;
+    const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
     // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.
     const isTextRefused = !!item?.isRefused && !!item.work.plugindata;
     const isDraftHere = !!assign.submissiondrafts && !!waiting && !waiting.submitted;
-    const hasStatement = !!assign.requiresubmissionstatement && !!assign.submissionstatement;
-    const lacksStatement = !!assign.requiresubmissionstatement && !assign.submissionstatement;
+    const needsStatement = !!assign.requiresubmissionstatement;
+    const statement = (needsStatement && assign.submissionstatement) || '';
+    const lacksStatement = needsStatement && !statement;
+    const gradingStatus = this.helper.describeGradingStatus(
+      submission ? lastattempt?.gradingstatus : '',
+      this.isGrading && isSubmitted,
+    );
+    const { maxattempts } = assign;
 
-    Object.assign(this, {
-      assign,
-      item,
-      unsupportedEditPlugins,
-      isPreviousAttemptEmpty,
+    return {
       userSubmission: submission,
       lastAttempt: lastattempt,
       feedback,
@@ -303,45 +316,34 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       user: this.isOwn ? undefined : user,
       membersToSubmit: memberstosubmit,
       blindMarking: !this.isOwn && !user,
-      isSubmittedForGrading: state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED,
+      isSubmittedForGrading: isSubmitted,
       // What waits on the device can always be reached: the site decides when it gets it.
       canEdit: this.isOwn && (!!lastattempt?.canedit || !!item),
       canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
-      submissionStatement: hasStatement ? assign.submissionstatement : '',
+      submissionStatement: statement,
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,
       showErrorStatementSubmit: lacksStatement && !!assign.submissiondrafts,
-      currentAttempt: submission ? (submission.attemptnumber ?? 0) + 1 : 0,
-      maxAttemptsText: this.translate.instant('addon.mod_assign.unlimitedattempts'),
-    } satisfies Partial<AddonModAssignSubmissionComponent>);
-    this.describeStates(state, submission, lastattempt);
-    this.describeDates(assign, lastattempt);
-    void this.grading.show(assign, this.submitId ?? this.site.getUserId(), user, status, gradeItem);
+      submissionStatus: this.helper.describeSubmissionStatus(submission?.status),
+      gradingStatus,
+      workflowStatusTranslationId: gradingStatus.key.includes('markingworkflowstate') ? gradingStatus.key : '',
+      attempts: {
+        current: submission ? (submission.attemptnumber ?? 0) + 1 : 0,
+        total:
+          maxattempts === AddonModAssignProvider.UNLIMITED_ATTEMPTS
+            ? this.translate.instant('addon.mod_assign.unlimitedattempts')
+            : maxattempts,
+      },
+    };
   }
 
-  private describeStates(
-    state: string | undefined,
-    submission: AddonModAssignSubmissionRecord | undefined,
-    lastAttempt: AddonModAssignLastAttemptRecord | undefined,
-  ): void {
-    const { text, color } = this.helper.describeSubmissionStatus(state);
-    const isDue = this.isGrading && state === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
-    const grading = this.helper.describeGradingStatus(submission ? lastAttempt?.gradingstatus : '', isDue);
-    this.statusTranslated = text;
-    this.statusColor = color;
-    this.gradingStatusTranslationId = grading.key;
-    this.gradingColor = grading.color;
-    this.workflowStatusTranslationId = grading.key.includes('markingworkflowstate') ? grading.key : '';
-  }
-
-  private describeDates(assign: AddonModAssignAssignRecord, lastAttempt?: AddonModAssignLastAttemptRecord): void {
+  private describeDates({ assign, lastAttempt, userSubmission, isSubmittedForGrading }: Content): void {
     const { allowsubmissionsfromdate = 0, duedate = 0 } = assign;
-    const isSubmitted = this.isSubmittedForGrading;
+    const now = this.time.timestamp();
     const due = Math.max(duedate, lastAttempt?.extensionduedate ?? 0);
-    const handedIn = isSubmitted ? this.userSubmission!.timemodified : 0;
-    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn, this.time.timestamp());
+    const handedIn = isSubmittedForGrading ? userSubmission!.timemodified : 0;
+    const remaining = this.helper.describeTimeRemaining(duedate && due, handedIn, now);
     this.timeRemaining = remaining.text;
     this.timeRemainingClass = remaining.class;
-    this.fromDate =
-      allowsubmissionsfromdate > this.time.timestamp() ? this.time.formatDate(allowsubmissionsfromdate * 1000) : '';
+    this.fromDate = allowsubmissionsfromdate > now ? this.time.formatDate(allowsubmissionsfromdate * 1000) : '';
   }
 }

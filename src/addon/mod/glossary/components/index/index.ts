@@ -79,14 +79,16 @@ export class AddonModGlossaryIndexComponent
   readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice>({
     by: { mode: 'letter', query: '' },
     fetch: async ({ siteId, preSets, from, count, by: { mode, query } }) => {
-      const answer = await this.glossaries.getGlossary(this.module.id, siteId, preSets);
+      const { id: cmid, instance } = this.module;
+      const id = instance!;
       // Nothing has been looked for yet.
       const isIdle = mode === 'search' && !query;
-      const [{ entries, total }, unsent] = await Promise.all([
+      const [answer, { entries, total }, unsent] = await Promise.all([
+        this.glossaries.getGlossary(cmid, siteId, preSets),
         isIdle
           ? { entries: [], total: 0 }
-          : this.glossaries.getEntries(answer, mode, query, from, count, siteId, preSets),
-        this.offline.getItems(answer.glossary.id, siteId),
+          : this.glossaries.getEntries({ id, cmid }, mode, query, from, count, siteId, preSets),
+        this.offline.getItems(id, siteId),
       ]);
 
       return { items: entries, canLoadMore: from + entries.length < total, total, answer, unsent };

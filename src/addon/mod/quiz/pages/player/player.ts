@@ -332,7 +332,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     const loading = this.reloadNavigaton ? this.domUtils.showModalLoading() : undefined;
     await this.loadNavigation().catch(() => undefined);
     loading?.dismiss();
-    await this.helper.openNavigation(this);
+    if (!loading?.isLeft) {
+      await this.helper.openNavigation(this);
+    }
   }
 
   showConnectionError(event: Event): void {

@@ -74,9 +74,6 @@ export class AddonModWorkshopIndexComponent
   readonly component = AddonModWorkshopProvider.COMPONENT;
   readonly workshopPhases = AddonModWorkshopProvider;
 
-  workshop?: AddonModWorkshopRecord;
-  access: AddonModWorkshopAccessRecord = {};
-  phases: AddonModWorkshopPhaseRecord[] = [];
   submission?: AddonModWorkshopSubmissionRecord;
   assessments: AddonModWorkshopAssessmentRecord[] = [];
   /** What the site won't take, wherever it was written: its row may be gone. */
@@ -132,6 +129,18 @@ export class AddonModWorkshopIndexComponent
       void this.content.reload(true);
     }
   };
+
+  get workshop(): AddonModWorkshopRecord | undefined {
+    return this.content.value?.place.workshop;
+  }
+
+  get access(): AddonModWorkshopAccessRecord {
+    return this.content.value?.place.access ?? {};
+  }
+
+  get phases(): AddonModWorkshopPhaseRecord[] {
+    return this.content.value?.place.phases ?? [];
+  }
 
   get phase(): AddonModWorkshopPhaseRecord | undefined {
     return this.phases.find(({ code }) => String(code) === String(this.workshop?.phase));
@@ -224,9 +233,8 @@ export class AddonModWorkshopIndexComponent
   }
 
   private show({ place, assessments, items }: Content): void {
-    const { workshop, access, phases } = place;
+    const { workshop, access } = place;
     const { PHASE_SUBMISSION, PHASE_CLOSED } = AddonModWorkshopProvider;
-    Object.assign(this, { workshop, access, phases });
     this.submission = this.helper.getOwnSubmission(place, items);
     this.assessments = this.helper.addUnsent(assessments, items);
     this.refused = items.filter(({ isRefused }) => isRefused);
