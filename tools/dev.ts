@@ -25,15 +25,24 @@ const builder = spawn(
 );
 builder.on('exit', (code) => process.exit(code ?? 1));
 
-watch(join(ROOT, 'src'), { recursive: true }, (_event, path) => {
-  if (path && /[\\/]lang[\\/][\w-]+\.json$/.test(path)) {
-    try {
-      makeTexts(join(DEV, 'assets')).forEach((problem) => console.error(problem));
-    } catch {
-      // Half of a file has been written: there will be another change.
+/** Many editors put a new file in the place of the old one. Only a new watch sees what happens to that. */
+function followTexts(): void {
+  const watcher = watch(join(ROOT, 'src'), { recursive: true }, (_event, path) => {
+    if (path && /[\\/]lang[\\/][\w-]+\.json$/.test(path)) {
+      watcher.close();
+      setTimeout(() => {
+        followTexts();
+        try {
+          makeTexts(join(DEV, 'assets')).forEach((problem) => console.error(problem));
+        } catch {
+          // Half of a file has been written: there will be another change.
+        }
+      }, INTERVAL_MS);
     }
-  }
-});
+  });
+}
+
+followTexts();
 
 let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {

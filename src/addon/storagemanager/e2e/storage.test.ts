@@ -1,7 +1,7 @@
 import { expectAccessible } from '../../../testing/accessibility';
 import { expect, test } from '../../../testing/e2e';
 
-test('what a course and an account take up is shown and deleted, and then nothing counts as downloaded', async ({
+test('what a course and an account take up is shown and deleted, and then nothing counts as downloaded or opens offline', async ({
   app,
   context,
   openCourse,
@@ -33,6 +33,10 @@ test('what a course and an account take up is shown and deleted, and then nothin
   await expect(storage.getByText('What is a cell?', { exact: true })).toBeHidden();
   await app.goBack();
   await expect(course.getByText('On this device')).toHaveCount(0);
+  // The course itself is still there.
+  await course.getByRole('button', { name: 'What is a cell?' }).click();
+  await expect(app.getByText('You need a connection to the internet for this.')).toBeVisible();
+  await app.goBack();
   await context.setOffline(false);
 
   await app.getByRole('tab', { name: 'More' }).click();

@@ -287,9 +287,11 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     });
     // From here on nothing of it counts as stored any more, whatever keeps the rest from being deleted.
     await this.course.courseIsIncomplete(courseId, CoreConstants.NOT_DOWNLOADED, id);
-    for (const { module, handler } of stored) {
-      await this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id);
-    }
+    await this.utils.allPromises(
+      stored.map(({ module, handler }) =>
+        this.filepool.storePackageStatus(id, CoreConstants.NOT_DOWNLOADED, handler.component, module.id),
+      ),
+    );
     await site.deleteFromWsCache(answersOf(modules));
 
     await this.utils.allPromises(

@@ -1,4 +1,4 @@
-import { Component, type OnInit, inject } from '@angular/core';
+import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -16,6 +16,7 @@ import type { CoreCourseModuleRecord } from '@core/course/server';
 import type { CoreCourseRecord } from '@core/courses/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -27,6 +28,9 @@ declare module '@classes/pages' {
     AddonStorageManagerCourseStoragePage: { course: CoreCourseRecord };
   }
 }
+
+/** In milliseconds. */
+const MEASURE_DELAY = 1000;
 
 type StoredModule = CoreCourseModuleRecord & { totalSize: number };
 
@@ -67,7 +71,7 @@ interface CourseStorage {
   templateUrl: 'course-storage.html',
   styleUrl: 'course-storage.scss',
 })
-export class AddonStorageManagerCourseStoragePage implements OnInit {
+export class AddonStorageManagerCourseStoragePage implements OnInit, OnDestroy {
   readonly course: CoreCourseRecord = inject(CoreNavParams<'AddonStorageManagerCourseStoragePage'>).get('course');
 
   private readonly courseProvider = inject(CoreCourseProvider);
@@ -100,8 +104,21 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
     errorMessage: 'core.course.errorloadcontents',
   });
 
+  /** Something may be on its way to the device while the page is open. */
+  private readonly observer = inject(CoreEventsProvider).on(
+    CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
+    () => this.measureLater(),
+    this.storage.siteId,
+  );
+  private timer?: ReturnType<typeof setTimeout>;
+
   ngOnInit(): void {
     void this.storage.load();
+  }
+
+  ngOnDestroy(): void {
+    this.observer.off();
+    clearTimeout(this.timer);
   }
 
   get totalSize(): number {
@@ -122,6 +139,14 @@ export class AddonStorageManagerCourseStoragePage implements OnInit {
 
   async deleteForModule(module: StoredModule): Promise<void> {
     await this.deleteModules([module], module.totalSize);
+  }
+
+  /** A course has hundreds of activities: not for each of them. */
+  private measureLater(): void {
+    this.timer ??= setTimeout(() => {
+      this.timer = undefined;
+      void this.storage.reload();
+    }, MEASURE_DELAY);
   }
 
   private async deleteModules(
