@@ -83,6 +83,8 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   readonly form = new CoreForm<AddonModWorkshopAssessmentEvaluationWork>({
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
+    describe: (path, theirs) =>
+      path === 'gradinggradeover' ? this.evaluationGrades.find(({ value }) => value === theirs)?.label : undefined,
   });
 
   readonly content = new CoreLoader<Content>({
