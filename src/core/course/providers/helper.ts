@@ -409,7 +409,7 @@ export class CoreCourseHelperProvider {
     modules: CoreCourseModuleRecord[],
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    const begun = await this.underWay.getNames(siteId, modules).catch(() => []);
+    const begun = await this.underWay.getNames(siteId, modules);
     await this.domUtils.showConfirm(
       [
         this.translate.instant('core.course.confirmremovefiles', { $a: size }),

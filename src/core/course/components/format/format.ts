@@ -261,8 +261,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   /** Deletes what is stored of the section, or of all sections. */
   async removeFiles(section: CoreCourseSectionRecord): Promise<void> {
     try {
-      await this.helper.confirmRemoveFiles(this.downloadedSize, this.modulesOf(section));
-      await this.prefetchDelegate.removeModulesFiles(this.modulesOf(section), this.course.id);
+      const modules = this.modulesOf(section);
+      await this.helper.confirmRemoveFiles(this.downloadedSize, modules, this.siteId);
+      await this.prefetchDelegate.removeModulesFiles(modules, this.course.id, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
     } finally {
