@@ -45,6 +45,11 @@ export function differences(one: unknown, other: unknown, path: string[] = []): 
   return Object.assign({}, ...Object.keys(other).map((name) => differences(one[name], other[name], [...path, name])));
 }
 
+/** What stands at one place. */
+export function valueAt(value: unknown, path: string): unknown {
+  return path.split('.').reduce((part: any, name) => part?.[name], value);
+}
+
 /** A copy in which something else stands at one place. */
 export function replaceAt<T>(value: T, path: string, part: unknown): T {
   const [name, ...rest] = path.split('.');

@@ -43,3 +43,15 @@ export async function expectRead(page: Page, name: string): Promise<void> {
     )
     .toBeGreaterThan(0);
 }
+
+/** Tells how long the page's own thread has worked so far, in seconds: a busy machine doesn't draw that out. */
+export async function watchWork(page: Page): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+
+    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
+  };
+}

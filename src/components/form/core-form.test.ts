@@ -2,10 +2,11 @@
 import { Injectable, type Injector, inject, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
-import type { CoreOfflineSending } from '@providers/offline/queue';
+import { CoreOfflineQueue, type CoreOfflineSending } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
@@ -133,7 +134,12 @@ test('fifty criteria on one page after the other: errors at their fields, a draf
   form.value.answers[12].remark = '';
   await form.save();
   expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
+  form.value.answers[3].remark = 'Good';
+  form.notice();
+  expect(form.problem).toMatchObject({ fields: { 'answers.12.remark': 'Say why.' } });
   form.value.answers[12].remark = 'Too long';
+  form.notice();
+  expect(form.problem?.fields).toEqual({});
   await Promise.all([form.save(), form.save()]);
   expect(taken.map(({ page, answers }) => [page, answers[12].remark])).toEqual([[1, 'Too long']]);
   expect(form.value).toMatchObject({ page: 2, answers: { 12: { remark: 'Fine' } } });
@@ -207,4 +213,35 @@ test('two people change one record, each file finds its field, and what was read
   await form.save();
   expect(world.plan.title).toBe('Quartet');
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+});
+
+test('a form that stays open says what became of what it saved, and tries again to keep a text', async () => {
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+  await form.begin({ value: { id: 3, ...world.plan }, isOnSite: true });
+  const app = services.get(CoreAppProvider);
+  const sendAll = () => services.get(CoreOfflineQueue).sendAll(form.siteId);
+
+  for (const [title, refusal] of [
+    ['On a train', undefined],
+    ['Much too loud', 'Not in this house'],
+  ]) {
+    app.isOnline = () => false;
+    form.value.title = title!;
+    await form.save();
+    expect(form).toMatchObject({ isWaiting: true, isChanged: false, problem: undefined });
+    app.isOnline = () => true;
+    if (refusal) {
+      site.faults.set('test_save_plan', { kind: 'error', errorcode: 'x', message: refusal, final: true });
+    }
+    await sendAll();
+    await vi.waitFor(() =>
+      expect(form).toMatchObject({ isWaiting: !!refusal, problem: refusal && { message: refusal } }),
+    );
+  }
+
+  const record = form['record']!;
+  const write = vi.spyOn(record, 'write').mockRejectedValueOnce(new Error('The disk is full'));
+  form.value.title = 'A bit softer';
+  form.notice();
+  await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2), { timeout: 5000 });
 });

@@ -2,8 +2,9 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import type { CoreWSError } from '@classes/errors';
-import { isSame, mergeVersions, replaceAt } from '@classes/versions';
+import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
+import { CoreEventsProvider } from '@providers/events';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
@@ -18,6 +19,8 @@ import { type CoreFormContent, CoreFormRecord, type CoreFormStart, flatten } fro
 
 /** How far what is kept may lag behind what is typed, in milliseconds. */
 const LAG = 150;
+/** After the device couldn't keep it, in milliseconds. */
+const NEXT_TRY = 2000;
 
 export interface CoreFormOptions<Work extends object, Answer = any> extends Partial<CoreFormStart<Work>> {
   offline: { inForm(first: Work, about?: unknown, siteId?: string): CoreOfflineFormAccess<any> };
@@ -75,6 +78,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** As it was kept last, or is being kept. */
   private kept = '';
   private isKept = true;
+  /** The fields with which something is wrong, and what stood in them. */
+  private faulty?: { fields: Record<string, string>; value: Work };
   /** The user may change it: it isn't saved, and nothing else has taken its place. */
   private isActive = false;
   /** It is stored, and the site may answer. */
@@ -100,6 +105,16 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     };
     const guard = (): Promise<boolean> => this.mayLeave();
+    const queueChanges = inject(CoreEventsProvider).on(
+      CoreOfflineQueue.CHANGED,
+      () => {
+        // What the page still shows as waiting may have been sent or refused behind it.
+        if (this.isWaiting) {
+          void this.look();
+        }
+      },
+      this.siteId,
+    );
     const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.resume() : write()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
@@ -111,6 +126,7 @@ export class CoreForm<Work extends object, Answer = any> {
       document.removeEventListener('visibilitychange', write);
       removeEventListener('beforeunload', ask);
       changes?.unsubscribe();
+      queueChanges.off();
       this.visibility?.guards.delete(guard);
       this.isGone = true;
       void this.leave();
@@ -124,7 +140,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** It was saved, and the site doesn't have it. */
   get isWaiting(): boolean {
-    return !!this.record?.item?.isSaved;
+    return !!this.record?.waiting;
   }
 
   get isChanged(): boolean {
@@ -187,11 +203,15 @@ export class CoreForm<Work extends object, Answer = any> {
   notice(): void {
     if (this.isActive && !this.isSaving) {
       const now = this.state();
+      if (this.problem?.fields !== this.faulty?.fields) {
+        this.faulty = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
+      }
       if (now !== this.kept) {
+        this.forgetMended();
         this.kept = now;
         this.isKept = false;
         this.hold();
-        this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.write(), LAG)));
+        this.writeIn(LAG);
       }
     }
   }
@@ -263,8 +283,10 @@ export class CoreForm<Work extends object, Answer = any> {
 
   describeTheirs(path: string): string {
     const theirs = this.problem?.theirs?.[path];
+    const text =
+      typeof theirs === 'boolean' ? this.translate.instant(theirs ? 'core.yes' : 'core.no') : String(theirs ?? '');
 
-    return this.options.describe?.(path, theirs) ?? toPlainText(String(theirs ?? ''));
+    return this.options.describe?.(path, theirs) ?? toPlainText(text);
   }
 
   /** Gives up what was never saved. */
@@ -284,7 +306,7 @@ export class CoreForm<Work extends object, Answer = any> {
       await this.confirmRemoval();
       this.isActive = false;
       this.isKept = true;
-      if (!(await this.queue.remove(this.record!.item!))) {
+      if (!(await this.queue.remove(this.record!.waiting!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       if (this.modal || !this.options.saved) {
@@ -301,7 +323,9 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Says what is lost with it. Rejects when the user keeps it. */
   confirmRemoval(): Promise<void> {
-    return this.queue.confirmDiscard(this.record!.item!);
+    const { waiting, item } = this.record!;
+
+    return this.queue.confirmDiscard((waiting ?? item)!);
   }
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
@@ -357,7 +381,8 @@ export class CoreForm<Work extends object, Answer = any> {
     const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
     this.isSending = false;
     if (!this.options.isQuiet) {
-      this.domUtils.showToast(answer === undefined ? 'core.form.onitsway' : 'core.form.sent', true, 3000, '', false);
+      const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
+      this.domUtils.showToast(text, true, 3000, '', false);
     }
     await this.finish(answer);
   }
@@ -377,6 +402,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.isRecovered = false;
       this.problem = undefined;
       this.isActive = true;
+      await this.look();
     }
   }
 
@@ -409,7 +435,12 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     const content = { work: structuredClone(this.value), files: this.allFiles() };
     const copies = await record.write(content).catch(() => undefined);
-    if (!copies || record !== this.record) {
+    if (record !== this.record) {
+      return;
+    }
+    if (!copies) {
+      this.writeIn(NEXT_TRY);
+
       return;
     }
     // What was typed meanwhile may not have been noticed yet.
@@ -440,6 +471,16 @@ export class CoreForm<Work extends object, Answer = any> {
       }
     }
     this.hold();
+  }
+
+  /** Says what has become of that which was saved. */
+  private async look(): Promise<void> {
+    const { record, beginnings } = this;
+    const before = record!.waiting?.problem;
+    const now = await record!.look();
+    if (beginnings === this.beginnings && this.isActive && !isSame(now?.problem, before)) {
+      this.takeProblem(now?.problem);
+    }
   }
 
   /** Closing loses nothing, so nobody is asked. */
@@ -480,8 +521,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const all = Object.entries(problem.theirs ?? {});
     const written = all.filter(([path, theirs]) => this.record!.acknowledge(path, theirs));
     const message = written.length < all.length ? this.translate.instant('core.form.seenchanged') : problem.message;
-    const isNone = !message && !problem.fields && !written.length;
-    this.problem = isNone ? undefined : { ...problem, message, theirs: Object.fromEntries(written) };
+    const fields = problem.fields && { ...problem.fields };
+    const isNone = !message && !fields && !written.length;
+    this.problem = isNone ? undefined : { ...problem, message, fields, theirs: Object.fromEntries(written) };
   }
 
   private show({ work, files }: CoreFormContent<Work>): void {
@@ -499,6 +541,25 @@ export class CoreForm<Work extends object, Answer = any> {
     const way = page ? { name: page.page, params: page.data, isModal: !!modal } : undefined;
 
     return new CoreFormRecord(start, access, way, working);
+  }
+
+  /** What was wrong with a field says nothing of its new contents. */
+  private forgetMended(): void {
+    const { fields = {}, value } = this.faulty ?? {};
+    for (const path of Object.keys(fields)) {
+      const before = valueAt(value, path);
+      const now = valueAt(this.value, path);
+      // Some stand elsewhere in the work than they are called.
+      if ((before ?? now) === undefined || !isSame(now, before)) {
+        delete fields[path];
+      }
+    }
+  }
+
+  private writeIn(delay: number): void {
+    if (!this.isGone) {
+      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.write(), delay)));
+    }
   }
 
   private stopTimer(): void {

@@ -1,5 +1,5 @@
 import type { CoreAttachment } from '@classes/attachment';
-import { differences, isSame, mergeVersions, replaceAt } from '@classes/versions';
+import { differences, isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import type { CoreOfflineBase, CoreOfflineDraft, CoreOfflineItem } from '@providers/offline/queue';
 
@@ -33,6 +33,8 @@ export interface CoreFormContent<Work> {
 export class CoreFormRecord<Work extends object> {
   /** As it was found, or saved last. */
   item?: CoreOfflineItem<Work>;
+  /** It was saved, and the site doesn't have it. */
+  waiting?: CoreOfflineItem<Work>;
   localId?: number;
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
   /** What the form shows when nothing in it is unsaved. */
@@ -62,11 +64,19 @@ export class CoreFormRecord<Work extends object> {
     return this.access.key === other.access.key && this.start.localId === other.start.localId;
   }
 
+  /** The queue may have sent it meanwhile. */
+  async look(): Promise<CoreOfflineItem<Work> | undefined> {
+    const item = await this.access.open(this.localId);
+
+    return (this.waiting = item?.isSaved && item.unreadable === undefined ? item : undefined);
+  }
+
   /** What the user has written before, here or by another way. */
   async read(): Promise<CoreFormContent<Work> | undefined> {
     await this.working.catch(() => undefined);
     const item = await this.access.open(this.localId ?? this.start.localId);
     this.item = item?.unreadable === undefined ? item : undefined;
+    this.waiting = this.item?.isSaved ? this.item : undefined;
     this.localId = this.item?.localId;
     this.base = this.item?.base ?? this.base;
 
@@ -175,7 +185,7 @@ export class CoreFormRecord<Work extends object> {
   acknowledge(path: string, theirs: unknown): boolean {
     const { base } = this;
     const isSeen = !!base?.seen && path in base.seen;
-    const before = isSeen ? base.seen![path] : path.split('.').reduce((part: any, name) => part?.[name], base?.work);
+    const before = isSeen ? base.seen![path] : valueAt(base?.work, path);
     if (!isSame(before, theirs)) {
       this.outdated.set(path, before);
     }

@@ -1,10 +1,12 @@
 import { KeyValuePipe } from '@angular/common';
-import { Component, Input } from '@angular/core';
+import { Component, ElementRef, Input, inject } from '@angular/core';
 
+import { type Flag, flag } from '@classes/flag';
 import { CoreTranslatePipe } from '@pipes/translate';
 
 import { CoreIconComponent } from '../icon/icon';
 import type { CoreForm } from './core-form';
+import { findField, labelOf } from './field';
 
 /** Says how a `CoreForm` stands: begun another time, refused, or changed by somebody else, with the ways on. */
 @Component({
@@ -35,12 +37,21 @@ import type { CoreForm } from './core-form';
         </span>
       </p>
     }
+    @if (form.isWaiting && !form.isRecovered && !form.problem && !ownWaiting) {
+      <p class="core-waits"><core-icon name="time" />{{ 'core.notsent' | translate }}</p>
+    }
     @for (theirs of form.problem?.theirs | keyvalue; track theirs.key) {
       <div class="core-warning-card">
         <core-icon name="people" />
         <div>
           {{ 'core.form.theirs' | translate }}
-          <blockquote dir="auto">{{ form.describeTheirs(theirs.key) }}</blockquote>
+          <blockquote dir="auto">
+            @if (nameOf(theirs.key); as name) {
+              <strong>{{ name }}</strong>
+              <br />
+            }
+            {{ form.describeTheirs(theirs.key) }}
+          </blockquote>
           <button type="button" class="core-text-button" (click)="form.takeTheirs(theirs.key)">
             {{ 'core.form.take' | translate }}
           </button>
@@ -53,8 +64,19 @@ import type { CoreForm } from './core-form';
 })
 export class CoreFormStateComponent {
   @Input({ required: true }) form!: CoreForm<any>;
+  /** The screen says itself that it wasn't sent yet. */
+  @Input({ transform: flag }) ownWaiting: Flag = false;
+
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected get hasTheirs(): boolean {
     return !!Object.keys(this.form.problem?.theirs ?? {}).length;
+  }
+
+  /** Several fields may have been changed. Where the form isn't around this, the fields stand beside it. */
+  protected nameOf(path: string): string {
+    const field = findField(this.element.closest('form') ?? this.element.parentElement!, path);
+
+    return field ? labelOf(field) : '';
   }
 }

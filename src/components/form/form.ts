@@ -5,9 +5,8 @@ import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 
 import type { CoreForm } from './core-form';
+import { INPUTS, findField } from './field';
 import { CoreFormStateComponent } from './form-state';
-
-const INPUTS = 'input, select, textarea, [contenteditable]';
 
 /** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
 @Component({
@@ -34,7 +33,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private marked?: Record<string, string>;
-  private invalid: HTMLElement[] = [];
+  private marks: { path: string; control: HTMLElement; text: HTMLElement }[] = [];
   /** Problems of fields that aren't drawn yet, as in a template that comes later. */
   private unmarked: [path: string, text: string][] = [];
 
@@ -47,12 +46,11 @@ export class CoreFormComponent implements DoCheck, OnInit {
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;
-      this.element.querySelectorAll('.core-field-problem').forEach((old) => old.remove());
-      this.invalid.forEach((control) =>
-        ['aria-invalid', 'aria-describedby', 'aria-description'].forEach((name) => control.removeAttribute(name)),
-      );
-      this.invalid = [];
+      this.unmark(this.marks);
       this.unmarked = Object.entries(fields ?? {}).filter(([, text]) => text);
+    } else if (this.marks.length) {
+      // The user has changed what was wrong.
+      this.unmark(this.marks.filter(({ path }) => !fields?.[path]));
     }
     if (this.unmarked.length) {
       // From the last one on: the first has the focus in the end.
@@ -70,7 +68,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
   }
 
   private mark(path: string, text: string): boolean {
-    const field = this.findField(path);
+    const field = findField(this.element, path);
     if (field) {
       const problem = document.createElement('p');
       problem.className = 'core-field-problem core-refused';
@@ -84,17 +82,17 @@ export class CoreFormComponent implements DoCheck, OnInit {
       control.setAttribute('aria-invalid', 'true');
       control.setAttribute(inner ? 'aria-description' : 'aria-describedby', inner ? text : problem.id);
       control.focus();
-      this.invalid.push(control);
+      this.marks.push({ path, control, text: problem });
     }
 
     return !!field;
   }
 
-  /** A field is called like its place in the work, or like the last part of that. */
-  private findField(path: string): HTMLElement | undefined {
-    const fields = [...this.element.querySelectorAll<HTMLElement>('[name]')];
-    const nameOf = (field: HTMLElement): string => field.getAttribute('name') || '-';
-
-    return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
+  private unmark(old: CoreFormComponent['marks']): void {
+    old.forEach(({ control, text }) => {
+      text.remove();
+      ['aria-invalid', 'aria-describedby', 'aria-description'].forEach((name) => control.removeAttribute(name));
+    });
+    this.marks = this.marks.filter((mark) => !old.includes(mark));
   }
 }

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
+import { watchWork } from '../../testing/application';
 import { expect, test } from '../../testing/e2e';
 
 const COURSE = 4;
@@ -102,10 +103,11 @@ test('a text of a megabyte with 200 pictures leaves the screen to the user', asy
   await show(app, site, signIn, `<div>${paragraph.repeat(5000)}${pictures}</div><p>The end</p>`);
 
   await expect(app.getByRole('button', { name: 'Show more' })).toBeVisible();
-  const start = Date.now();
+  const measure = await watchWork(app);
+  const before = await measure();
   await app.getByRole('button', { name: 'Back' }).click();
   await expect(app.getByPlaceholder('Search')).toBeVisible();
-  expect(Date.now() - start).toBeLessThan(2000);
+  expect((await measure()) - before).toBeLessThan(2);
 });
 
 test('the pictures of a text that was read once show without a connection, and the rest says what is missing', async ({

@@ -1,3 +1,4 @@
+import { watchWork } from '../../testing/application';
 import { expect, galleryTest as test } from '../../testing/e2e';
 
 test('a list loads each page once, waits for the user after an error, and can be searched', async ({ app, open }) => {
@@ -48,16 +49,15 @@ test('ten thousand rows open at once and follow the user to the end', async ({ a
 
   // The second time, without the loading of the page's code and without its movement.
   await app.emulateMedia({ reducedMotion: 'reduce' });
-  const time = await button.evaluate(async (element: HTMLElement) => {
-    const start = performance.now();
+  const measure = await watchWork(app);
+  const before = await measure();
+  await button.evaluate(async (element: HTMLElement) => {
     element.click();
     while (!document.querySelector('page-gallery-long-list ion-item')?.getClientRects().length) {
       await new Promise(requestAnimationFrame);
     }
-
-    return performance.now() - start;
   });
-  expect(time).toBeLessThan(500);
+  expect((await measure()) - before).toBeLessThan(0.5);
 
   const list = app.locator('page-gallery-long-list ion-item');
   await app

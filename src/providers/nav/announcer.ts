@@ -74,8 +74,9 @@ export class CoreAnnouncer {
         }
         const target = find();
         // A dialog that closes gives the focus back to where it was.
-        if (target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading')) {
-          return focusOn(target, !isRescue);
+        const isReady = target && canTakeFocus(target) && !isCovered(target) && !document.querySelector('ion-loading');
+        if (isReady && focusOn(target, !isRescue)) {
+          return;
         }
       }
     });
@@ -108,17 +109,32 @@ function canTakeFocus(element: HTMLElement): boolean {
   return element.getClientRects().length > 0 && !element.closest(':disabled, [inert]');
 }
 
-function focusOn(target: HTMLElement, scrolls: boolean): void {
-  target.focus({ preventScroll: true });
-  if (!target.matches(':focus-within')) {
+/** @returns False while it can't be reached, such as before its page has come into sight. */
+function focusOn(target: HTMLElement, scrolls: boolean): boolean {
+  if (!takesFocus(target)) {
+    if (target.hasAttribute('tabindex')) {
+      return false;
+    }
     // The tab key passes by a heading or a row.
     target.tabIndex = -1;
+    if (!takesFocus(target)) {
+      target.removeAttribute('tabindex');
+
+      return false;
+    }
     target.addEventListener('blur', () => target.removeAttribute('tabindex'), { once: true });
-    target.focus({ preventScroll: true });
   }
   if (scrolls) {
     target.scrollIntoView({ block: 'nearest' });
   }
+
+  return true;
+}
+
+function takesFocus(element: HTMLElement): boolean {
+  element.focus({ preventScroll: true });
+
+  return element.contains((element.getRootNode() as Document | ShadowRoot).activeElement);
 }
 
 /** What lies outside of an open dialog is hidden from readers of the screen. */

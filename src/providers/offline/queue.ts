@@ -184,6 +184,11 @@ export class CoreOfflineQueue {
     return this.run(siteId, component, JSON.stringify(syncId));
   }
 
+  /** What to tell whoever has saved something that the site hasn't got at once: a translation key. */
+  get waitingText(): string {
+    return this.app.isOnline() ? 'core.form.onitsway' : 'core.datastoredoffline';
+  }
+
   /** `SENT` will follow. */
   isSending(siteId: string, component: string, syncId: number | string): boolean {
     return this.running.has(runKey(siteId, component, JSON.stringify(syncId)));

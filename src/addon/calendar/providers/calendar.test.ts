@@ -16,6 +16,7 @@ import { weekRuleOf, weeksOf } from '../classes/month';
 import type { AddonCalendarSubmitEventData } from '../server';
 import { AddonCalendarProvider } from './calendar';
 import { AddonCalendarOfflineProvider } from './offline';
+import { AddonCalendarSentEvents } from './sent-events';
 import { AddonCalendarSyncProvider } from './sync';
 
 let site: PracticeSite;
@@ -127,6 +128,20 @@ test('a series keeps its time of day across summer time, and is changed and dele
   expect(await calendar.deleteEvent(event.id, true)).toBe(true);
   site.faults.set('core_calendar_get_month', { kind: 'lost' });
   expect([...(await timesIn(3, 'Choir')), ...(await timesIn(4, 'Choir'))]).toEqual([]);
+});
+
+test('an event that reaches the site in the moment in which it is deleted goes there too', async () => {
+  site.faults.set('core_calendar_save_event', { kind: 'drop' });
+  const { event } = await calendar.submitEvent(undefined, form('Swim', '2030-09-01 10:00'));
+  site.faults.clear();
+  vi.spyOn(services.get(AddonCalendarSentEvents), 'getRealId').mockImplementationOnce(async (id) => {
+    await services.get(AddonCalendarSyncProvider).sync(id);
+
+    return id;
+  });
+  await calendar.deleteEvent(event.id);
+  const { events } = await site.callAs('mina', 'core_calendar_get_month', { year: 2030, month: 9 });
+  expect(events).toEqual([]);
 });
 
 test('an event deleted without a connection can be restored, and a deletion is sent once', async () => {

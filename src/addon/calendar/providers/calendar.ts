@@ -257,6 +257,9 @@ export class AddonCalendarProvider {
       }
       // It has reached the site in this moment.
       id = await this.sentEvents.getRealId(eventId, siteId);
+      if (id < 0) {
+        return true;
+      }
     }
     const original = await this.getStoredEvent(id, siteId);
 

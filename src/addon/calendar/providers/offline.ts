@@ -58,11 +58,12 @@ export class AddonCalendarOfflineProvider extends CoreOfflineBaseProvider<
   /**
    * Forgets what was done with an event. What is on its way to the site is taken back there.
    *
-   * @returns False when the site had some of it before.
+   * @returns False when the site had some of it before, or all of it.
    */
   async deleteEvent(eventId: number, siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
-    let isForgotten = true;
-    for (const item of await this.getItems(eventId, siteId)) {
+    const items = await this.getItems(eventId, siteId);
+    let isForgotten = items.length > 0;
+    for (const item of items) {
       isForgotten = (await this.remove(item)) && isForgotten;
     }
     if (eventId < 0) {

@@ -45,7 +45,8 @@ export class AddonModFeedbackPrefetchHandler extends CoreCourseModuleBasePrefetc
     const { access } = await this.feedbacks.getFeedback(id, siteId, JUST_READ);
     if (access.canviewanalysis) {
       const { groups } = await this.groups.getActivityGroupInfo(id, siteId, preSets);
-      await this.feedbacks.getAnalysis(id, groups[0]?.id ?? 0, siteId, preSets);
+      const groupIds = groups.length ? groups.map((group) => group.id) : [0];
+      await Promise.all(groupIds.map((groupId) => this.feedbacks.getAnalysis(id, groupId, siteId, preSets)));
     }
   }
 }

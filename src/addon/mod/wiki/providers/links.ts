@@ -5,7 +5,7 @@ import type { CoreContentLinksAction } from '@providers/content-links/delegate';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreSitesProvider } from '@providers/sites';
 
-import type { AddonModWikiPlace } from '../server';
+import type { AddonModWikiPageRecord, AddonModWikiPlace } from '../server';
 import { AddonModWikiProvider } from './wiki';
 
 /** Opens addresses of wikis: pages, their editors, and those of pages that nobody has written yet. */
@@ -22,10 +22,22 @@ export class AddonModWikiLinksProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreContentLinksAction[]> {
     if (path === '/wiki/create') {
-      const place = await this.locate(
-        { wikiid: Number(params['wikiid']), groupid: Number(params['groupid']), userid: Number(params['userid']) },
-        siteId,
-      );
+      const subwiki = {
+        wikiid: Number(params['wikiid']),
+        groupid: Number(params['groupid']),
+        userid: Number(params['userid']),
+      };
+      const [place, pages] = await Promise.all([
+        this.locate(subwiki, siteId),
+        this.wikis.getPages(subwiki, siteId).catch((): AddonModWikiPageRecord[] => []),
+      ]);
+      const written = pages.find(({ title }) => title === params['title']);
+      if (written) {
+        // Somebody was quicker than the text with this link.
+        const page = { pageId: written.id, pageTitle: written.title };
+
+        return [this.helper.pageAction('AddonModWikiIndexPage', { ...place, ...page })];
+      }
 
       return [this.helper.pageAction('AddonModWikiEditPage', { ...place, pageTitle: params['title'] })];
     }

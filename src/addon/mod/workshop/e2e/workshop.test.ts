@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
+import { watchWork } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { signInByHand } from '../../../../testing/sessions';
 import type { PracticeWorkshop } from '../practice/workshops';
@@ -277,14 +278,7 @@ test('a submission is written, changed, deleted and restored offline, and one th
 });
 
 test('typing among 50 criteria costs at most twice as much as among five', async ({ app, openCourse }) => {
-  const session = await app.context().newCDPSession(app);
-  // A busy machine doesn't change how long the page's own thread has worked.
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const measure = async (): Promise<number> => {
-    const { metrics } = await session.send('Performance.getMetrics');
-
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
-  };
+  const measure = await watchWork(app);
   const costs: number[] = [];
   await openCourse(COURSE);
   for (const count of [5, 50]) {

@@ -15,6 +15,7 @@ import { CoreForm } from '@components/form/core-form';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAppProvider } from '@providers/app';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -65,6 +66,7 @@ export class AddonModGlossaryEditPage {
   readonly glossary = this.params.glossary;
   readonly component = AddonModGlossaryProvider.COMPONENT;
 
+  private readonly app = inject(CoreAppProvider);
   private readonly glossaries = inject(AddonModGlossaryProvider);
   private readonly offline = inject(AddonModGlossaryOfflineProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -118,7 +120,7 @@ export class AddonModGlossaryEditPage {
     await this.form.save();
   }
 
-  /** Whoever has no connection learns it now, not when the text is sent. */
+  /** Whoever has no connection learns it now, not when the text is sent. Otherwise the site knows better what is left. */
   private async isConceptUsed(concept: string): Promise<boolean> {
     const { siteId } = this.form;
     const isSame = (other: string): boolean => other.trim().toLowerCase() === concept.trim().toLowerCase();
@@ -127,7 +129,8 @@ export class AddonModGlossaryEditPage {
     return (
       items.some(
         ({ localId, work, isRefused }) => localId !== this.params.entry?.localId && !isRefused && isSame(work.concept),
-      ) || this.glossaries.isConceptUsed(this.glossary.id, concept, siteId)
+      ) ||
+      (!this.app.isOnline() && (await this.glossaries.isConceptUsed(this.glossary.id, concept, siteId)))
     );
   }
 }

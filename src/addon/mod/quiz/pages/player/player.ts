@@ -34,6 +34,7 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -123,6 +124,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   readonly pressed = new Set<number>();
 
   private readonly announcer = inject(CoreAnnouncer);
+  private readonly offlineQueue = inject(CoreOfflineQueue);
   private readonly app = inject(CoreAppProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -357,7 +359,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       { quizId: this.quizId, attemptId: this.attempt!.id, synced },
       this.siteId,
     );
-    this.announcer.say(synced ? 'core.form.sent' : 'core.form.onitsway', true);
+    this.announcer.say(synced ? 'core.form.sent' : this.offlineQueue.waitingText, true);
     if (synced) {
       this.leave();
     }

@@ -83,6 +83,8 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   readonly form = new CoreForm<AddonModWorkshopAssessmentEvaluationWork>({
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
+    describe: (path, theirs) =>
+      path === 'gradinggradeover' ? this.evaluationGrades.find(({ value }) => value === theirs)?.label : undefined,
   });
 
   readonly content = new CoreLoader<Content>({
@@ -117,7 +119,9 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   }
 
   private show({ place: { workshop, access }, assessment }: Content): void {
-    Object.assign(this, { workshop, access, assessment });
+    this.workshop = workshop;
+    this.access = access;
+    this.assessment = assessment;
     const { PHASE_ASSESSMENT, PHASE_CLOSED } = AddonModWorkshopProvider;
     this.evaluating =
       (!!access.canallocate || !!access.canoverridegrades) &&

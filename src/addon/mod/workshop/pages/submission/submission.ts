@@ -130,6 +130,8 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
   readonly evaluation = new CoreForm<AddonModWorkshopSubmissionEvaluationWork>({
     offline: this.offline,
     saved: () => this.leaveUnless(!!this.assessmentForm?.hasChanged),
+    describe: (path, theirs) =>
+      path === 'gradeover' ? this.gradeOptions.find(({ value }) => value === theirs)?.label : undefined,
   });
 
   readonly content: CoreLoader<Content> = new CoreLoader<Content>({
