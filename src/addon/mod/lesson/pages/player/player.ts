@@ -161,9 +161,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         this.offline.getItems(this.lessonId, siteId),
         this.memory.get(this.lessonId, siteId),
       ]);
-      const started = access.retakes.map(({ timestart }) => timestart * 1000);
-      // A device whose clock was set back gives nobody more time.
-      this.clock.notBefore(Math.max(0, ...started, ...items.map(({ time }) => time)));
 
       return {
         access,
