@@ -38,6 +38,7 @@ import type { AddonCompetencyModuleRecord } from '../../server';
       min-height: 44px;
     }
     core-format-text {
+      text-align: -webkit-match-parent;
       text-align: match-parent;
     }
     img {
