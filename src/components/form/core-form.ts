@@ -554,6 +554,10 @@ export class CoreForm<Work extends object, Answer = any> {
         delete fields[path];
       }
     }
+    const { message, theirs = {} } = this.problem ?? {};
+    if (!message && ![fields, theirs].some((all) => Object.keys(all).length)) {
+      this.problem = undefined;
+    }
   }
 
   private writeIn(delay: number): void {

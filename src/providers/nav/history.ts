@@ -139,7 +139,8 @@ export class CoreHistoryProvider {
     step.leaving = true;
     try {
       if (!(await step.undo())) {
-        return false;
+        // A dialog may have been closing already, by the escape key or by itself: the user means what was before it.
+        return !this.steps.includes(step) && (await this.undoLast());
       }
       this.remove(step);
 
