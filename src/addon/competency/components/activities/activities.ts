@@ -38,7 +38,7 @@ import type { AddonCompetencyModuleRecord } from '../../server';
       min-height: 44px;
     }
     core-format-text {
-      text-align: match-parent;
+      text-align: var(--core-start);
     }
     img {
       flex: none;
