@@ -123,7 +123,7 @@ test.each(TYPES)('the package in a text of a %s counts before the download, and 
 });
 
 test('packages on the page of a course come with the whole course', async () => {
-  const { id, course } = site.world.getModules('page').at(-1)!;
+  const { course } = site.world.getModules('page').at(-1)!;
   const label = site.world.addModule(course, 1, { modname: 'label', name: 'A film' });
   const { src, markup } = createPackage(label);
   label.description = markup;
@@ -134,5 +134,4 @@ test('packages on the page of a course come with the whole course', async () => 
   await services.get(CoreCourseHelperProvider).confirmAndPrefetchSection(section, modules, course, false, siteId);
   expect(ask.mock.lastCall![0].size).toBeGreaterThan(SIZE);
   await expectToPlayOffline(src);
-  expect(id).not.toBe(label.id);
 });

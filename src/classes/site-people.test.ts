@@ -35,6 +35,10 @@ test.each([
   expect(tell).not.toHaveBeenCalled();
 });
 
+test.each([true, 'Done', null])('an answer without records, such as %s, is taken as it is', async (answer) => {
+  await expect(people.follow(answer, 1)).resolves.toBeUndefined();
+});
+
 test('who is first named without a picture has not changed when it comes', async () => {
   await people.follow(
     [{ userid: 5, userfullname: ines.fullname }, ines, { userid: 5, userfullname: ines.fullname }],

@@ -152,18 +152,22 @@ function toRow({ id, fullname, profileimageurl }: CoreSitePerson): CoreSitePerso
   return { id, fullname, profileimageurl };
 }
 
+function isRecord(value: unknown): value is Fields {
+  return !!value && typeof value === 'object';
+}
+
 function mentionsIn(answer: unknown): Mention[] {
   const mentions: Mention[] = [];
   // However deep a site nests its records.
-  const parts = [answer];
+  const parts = [answer].filter(isRecord);
   while (parts.length) {
-    const part = parts.pop() as Fields;
-    for (const value of Object.values(part ?? {})) {
-      if (value && typeof value === 'object') {
+    const part = parts.pop()!;
+    for (const value of Object.values(part)) {
+      if (isRecord(value)) {
         parts.push(value);
       }
     }
-    const mention = part && mentionOf(part);
+    const mention = mentionOf(part);
     if (mention) {
       mentions.push(mention);
     }

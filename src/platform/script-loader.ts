@@ -11,11 +11,11 @@ const PAUSES_MS = [300, 1500];
 
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
-const loads = new Map<string, Promise<unknown>>();
+const loads = new Map<string, Promise<void>>();
 const needs: Promise<ScriptNeeds | undefined> = isAtHand()
   ? Promise.resolve(undefined)
-  : load(NEEDS).then(
-      (answer) => answer as ScriptNeeds,
+  : fetchFile(NEEDS).then(
+      (content) => JSON.parse(new TextDecoder().decode(content)),
       () => undefined,
     );
 
@@ -36,10 +36,11 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
 }
 
 /** Leaves the script in the browser's cache, where `import()` finds it. */
-function load(name: string): Promise<unknown> {
+function load(name: string): Promise<void> {
   let loading = loads.get(name);
   if (!loading) {
-    loading = tryToLoad(name);
+    // Only that it has come is remembered: the page needn't hold all scripts a second time.
+    loading = fetchFile(name).then(() => undefined);
     loads.set(name, loading);
     loading.catch(() => loads.delete(name));
   }
@@ -47,7 +48,7 @@ function load(name: string): Promise<unknown> {
   return loading;
 }
 
-async function tryToLoad(name: string): Promise<unknown> {
+async function fetchFile(name: string): Promise<ArrayBuffer> {
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(new URL(name, document.baseURI));
@@ -55,7 +56,7 @@ async function tryToLoad(name: string): Promise<unknown> {
         throw new Error(`${name}: ${response.status}`);
       }
 
-      return await (name.endsWith('.json') ? response.json() : response.arrayBuffer());
+      return await response.arrayBuffer();
     } catch (error) {
       if (attempt === PAUSES_MS.length) {
         throw error;

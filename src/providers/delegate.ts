@@ -99,17 +99,25 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
     const site = this.sites.getCurrentSite()!;
 
     this.updating = (async () => {
-      const check = (handler: Handler): Promise<boolean> => this.checkEnabled(handler, site);
+      // Most can always be used, and with fifty plugins each question would delay the first screen.
+      const refused = new Set<Handler>();
+      const ask = (handlers: Handler[]): Promise<unknown> =>
+        Promise.all(
+          handlers
+            .filter((handler) => handler.isEnabled)
+            .map(async (handler) => (await this.checkEnabled(handler, site)) || refused.add(handler)),
+        );
       const own = siteId ? [...this.handlers.values()] : [];
-      const ownAnswers = own.map(check);
+      const asked = ask(own);
       const ofSite = siteId ? ((await this.siteHandlers.getHandlers(siteId, this.delegateName)) as Handler[]) : [];
-      // A site may replace what the application has itself.
-      const candidates = [...own, ...ofSite];
-      const answers = await Promise.all([...ownAnswers, ...ofSite.map(check)]);
+      await Promise.all([asked, ask(ofSite)]);
 
       if (evaluation === this.evaluation) {
+        // A site may replace what the application has itself.
         this.enabled = new Map(
-          candidates.filter((_, index) => answers[index]).map((handler) => [this.keyOf(handler), handler]),
+          [...own, ...ofSite]
+            .filter((handler) => !refused.has(handler))
+            .map((handler) => [this.keyOf(handler), handler]),
         );
         this.enabledSiteId = siteId;
         this.enabledHandlersChanged();

@@ -371,6 +371,14 @@ describe('CoreFilepoolProvider', () => {
     expect(await file.getFolderSize(`sites/${siteId}`)).toBe('page 0'.length);
   }, 30000);
 
+  it('leaves no file behind that belongs only to owners who are deleted together', async () => {
+    const url = addFile('map.txt', 'A map');
+    const owners = [1, 2, 3];
+    await Promise.all(owners.map((id) => pool.downloadFile(siteId, url, 'mod_page', id)));
+    await Promise.all(owners.map((id) => pool.removeFilesByComponent(siteId, 'mod_page', id)));
+    expect(await state(url)).toBe(NOT_DOWNLOADED);
+  });
+
   it('tells that little space is left', async () => {
     (services.get(WebFiles) as MemoryFiles).disk.space = 200 * MEGABYTE;
     const { showToast } = services.get(CoreDomUtilsProvider) as unknown as ReturnType<typeof fakeDomUtils>;

@@ -303,17 +303,10 @@ export class CoreFilepoolProvider {
         .filter((part) => part.component === link.component && part.componentId === link.componentId)
         .map(({ fileId }) => fileId),
     );
-    const owned = await pool.records.getOwned(link);
-    let failure: unknown;
-    // Whatever ends the application in between, what is still there is known and can be deleted.
-    for (let from = 0; from < owned.length; from += DELETED_TOGETHER) {
-      const files = await pool.records.getUnshared(owned.slice(from, from + DELETED_TOGETHER), link);
-      await this.removeFiles(pool, files, [link]).catch((error) => (failure = error));
-    }
-    if (failure) {
-      throw failure;
-    }
+    const shared = await this.removeUnshared(pool, await pool.records.getOwned(link), link);
     await pool.records.unlink(link);
+    // Their other owners may have been deleted at the same time.
+    await this.removeUnshared(pool, shared, link);
   }
 
   /** Deletes every stored file of the site. */
@@ -515,6 +508,32 @@ export class CoreFilepoolProvider {
       await this.setPackagePreviousStatus(siteId, component, componentId);
       throw signal.aborted ? new CoreCanceledError() : error;
     }
+  }
+
+  /**
+   * Deletes what only this owner uses. Whatever ends the application in between, what is still there is known and can be
+   * deleted.
+   *
+   * @returns What others use too.
+   */
+  private async removeUnshared(
+    pool: Pool,
+    files: CoreFilepoolFileRecord[],
+    link: CoreFileLink,
+  ): Promise<CoreFilepoolFileRecord[]> {
+    const shared: CoreFilepoolFileRecord[] = [];
+    let failure: unknown;
+    for (let from = 0; from < files.length; from += DELETED_TOGETHER) {
+      const some = files.slice(from, from + DELETED_TOGETHER);
+      const unshared = await pool.records.getUnshared(some, link);
+      shared.push(...some.filter((file) => !unshared.includes(file)));
+      await this.removeFiles(pool, unshared, [link]).catch((error) => (failure = error));
+    }
+    if (failure) {
+      throw failure;
+    }
+
+    return shared;
   }
 
   /** @param links Of what can't be deleted: it is still there and goes on belonging to them. */

@@ -478,10 +478,8 @@ export class CoreForm<Work extends object, Answer = any> {
     const { record, beginnings } = this;
     const before = record!.waiting?.problem;
     const now = await record!.look();
-    if (beginnings === this.beginnings && this.isActive) {
-      if (!isSame(now?.problem, before)) {
-        this.takeProblem(now?.problem);
-      }
+    if (beginnings === this.beginnings && this.isActive && !isSame(now?.problem, before)) {
+      this.takeProblem(now?.problem);
     }
   }
 

@@ -1,11 +1,13 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { CoreCanceledError } from '@classes/errors';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../testing/services';
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreSitesProvider } from '../sites';
+import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreContentLinksDelegate } from './delegate';
 import { CoreContentLinksHelperProvider } from './helper';
 
@@ -72,6 +74,20 @@ describe('links to a site', () => {
   ])('does nothing for %s', async (_, url) => {
     expect(await helper.handleLink(url(), undefined, nav)).toBe(false);
     expect(push).not.toHaveBeenCalled();
+  });
+
+  it('takes nobody away who has gone on while the site was asked what a link leads to', async () => {
+    const throwIfLeft = (): void => {
+      throw new CoreCanceledError();
+    };
+    const dialogs = services.get(CoreDomUtilsProvider);
+    vi.spyOn(dialogs, 'showModalLoading').mockReturnValue({ dismiss: vi.fn(), throwIfLeft });
+    const browse = vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'openInBrowserWithAutoLoginIfSameSite');
+    for (const type of ['page', 'other']) {
+      await helper.openTapped(`${site.url}/mod/${type}/view.php?id=7`, nav);
+    }
+    expect(push).not.toHaveBeenCalled();
+    expect(browse).not.toHaveBeenCalled();
   });
 
   it('asks before it leaves the account for one on another site', async () => {

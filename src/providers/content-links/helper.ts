@@ -24,10 +24,19 @@ export class CoreContentLinksHelperProvider {
   /**
    * Resolves with whether the application took the address over. When it did not, nothing has happened, and the caller
    * chooses what to do instead.
+   *
+   * @param mayOpen Throws when the user has gone on meanwhile: some addresses say only with the site's help what they lead
+   * to.
    */
-  async handleLink(url: string, username?: string, navCtrl?: CoreNavController): Promise<boolean> {
+  async handleLink(
+    url: string,
+    username?: string,
+    navCtrl?: CoreNavController,
+    mayOpen?: () => void,
+  ): Promise<boolean> {
     const siteId = this.sites.getCurrentSiteId();
     const [first] = await this.delegate.getActionsFor(url, undefined, username);
+    mayOpen?.();
     if (first) {
       await first.action(siteId, navCtrl ?? this.navigator.getRoot().getInner());
 
@@ -40,6 +49,21 @@ export class CoreContentLinksHelperProvider {
     await this.navigator.getRoot().push('CoreContentLinksChooseSitePage', { url });
 
     return true;
+  }
+
+  /** Opens an address that the user has tapped in a list. What no feature knows opens in the browser. */
+  async openTapped(url: string, navCtrl?: CoreNavController): Promise<void> {
+    const site = this.sites.getCurrentSite();
+    const loading = this.domUtils.showModalLoading();
+    try {
+      if (!(await this.handleLink(url, undefined, navCtrl, loading.throwIfLeft))) {
+        await site?.openInBrowserWithAutoLoginIfSameSite(url);
+      }
+    } catch (error) {
+      this.domUtils.showErrorModal(error);
+    } finally {
+      loading.dismiss();
+    }
   }
 
   /**

@@ -15,8 +15,8 @@ export class CorePackageStatuses {
   private readonly sites = inject(CoreSitesProvider);
   private readonly zone = inject(NgZone);
   /**
-   * When the downloads that are under way have begun, on the site's clock. Nobody downloads a package any more that was being downloaded when
-   * the application was closed.
+   * When the downloads that are under way have begun, on the site's clock. Nobody downloads a package any more that was
+   * being downloaded when the application was closed.
    */
   private readonly downloading = new Map<string, number>();
 
@@ -40,6 +40,10 @@ export class CorePackageStatuses {
   /** The connection has ended a download before it was whole: it goes on later, and until then shows what it was. */
   async interrupt(siteId: string, link: CoreFileLink): Promise<void> {
     const old = await this.get(siteId, link);
+    if (old?.status === CoreConstants.DOWNLOADING) {
+      // It is under way for somebody else, and counts as interrupted by itself when the application ends.
+      return;
+    }
     const db = (await this.sites.getSite(siteId)).getDb();
     await db.insertRecord(PACKAGES_TABLE.name, {
       ...old,

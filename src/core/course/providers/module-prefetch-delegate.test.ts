@@ -272,6 +272,23 @@ test('a section goes on as a whole when the application is closed in the middle 
   await vi.waitFor(async () => expect(await countInterrupted()).toBe(pages.length));
 });
 
+test('an activity that is being downloaded when its section is tapped does not seem to be for ever', async () => {
+  const [page] = modules.filter(({ modname }) => modname === 'page');
+  let fail!: (error: Error) => void;
+  download.mockReturnValue(new Promise((_, reject) => (fail = reject)));
+  const single = delegate.prefetchModule(page, COURSE).catch(() => undefined);
+  await vi.waitFor(() => expect(download).toHaveBeenCalled());
+  const interrupt = vi.spyOn(services.get(CoreFilepoolProvider), 'interruptPackage');
+  const section = services
+    .get(CoreCourseHelperProvider)
+    .confirmAndPrefetchSection({ id: 1, name: '', modules: [page] }, [page], COURSE)
+    .catch(() => undefined);
+  await vi.waitFor(() => expect(interrupt).toHaveResolved());
+  fail(new CoreError('The site is tired'));
+  await Promise.all([single, section]);
+  expect(await delegate.getModuleStatus(page, COURSE)).toBe('notdownloaded');
+});
+
 test('what is on the device is looked up again when another tab may have changed it, or the account has gone', async () => {
   const sites = services.get(CoreSitesProvider);
   const [page] = modules.filter(({ modname }) => modname === 'page');

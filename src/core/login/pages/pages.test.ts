@@ -1,12 +1,15 @@
 import type { Injector } from '@angular/core';
+import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConfigConstants } from '@configconstants';
 import { CoreAppProvider } from '@providers/app';
+import { CoreInitDelegate } from '@providers/init';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreRestartProvider } from '@providers/restart';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -147,6 +150,20 @@ describe("whoever doesn't want to wait for the site", () => {
     await page.login(event);
     expect(sites.getUserToken).toHaveBeenCalledOnce();
     expect([go.mock.calls, setRoot.mock.calls, dialogs['showErrorModalDefault'].mock.calls]).toEqual([[], [], []]);
+  });
+
+  it('finds the accounts when the application has begun anew for one of them', async () => {
+    services.get(SplashScreen).hide = () => undefined;
+    vi.spyOn(services.get(CoreInitDelegate), 'ready').mockResolvedValue();
+    vi.spyOn(services.get(CoreRestartProvider), 'takeNextStep').mockResolvedValue({ siteId: 'late' });
+    vi.spyOn(sites, 'getSite').mockResolvedValue({} as never);
+    const load = vi.spyOn(sites, 'loadSite').mockResolvedValue();
+    dialogs['showModalLoading'].mockReturnValue(left);
+
+    await inServices(services, () => new CoreLoginInitPage()).ngOnInit();
+    // Another account may be open by then, and only one can be.
+    expect(load).not.toHaveBeenCalled();
+    expect(setRoot.mock.calls).toEqual([['CoreLoginSitesPage']]);
   });
 });
 

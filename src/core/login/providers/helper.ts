@@ -167,43 +167,48 @@ export class CoreLoginHelperProvider {
    *
    * @param urlToOpen An address of the site to open there.
    */
-  redirect<N extends CorePageName>(
+  async redirect<N extends CorePageName>(
     page: N | '',
     params: NoInfer<CorePageParams[N]>,
     siteId: string,
     urlToOpen?: string,
   ): Promise<void> {
-    return this.goOn({ siteId, pageName: page || undefined, pageParams: params, urlToOpen });
+    await this.goOn({ siteId, pageName: page || undefined, pageParams: params, urlToOpen });
   }
 
-  /** The same for a page whose name is known at run time only. */
-  async goOn(next: CoreNextStep & { siteId: string }): Promise<void> {
+  /**
+   * The same for a page whose name is known at run time only.
+   *
+   * @returns False when the user stays where they are: something would be lost there, or they didn't want to wait.
+   */
+  async goOn(next: CoreNextStep & { siteId: string }): Promise<boolean> {
     const { siteId, pageParams, urlToOpen } = next;
     const pageName = next.pageName as CorePageName | undefined;
     // The page that is open may hold something that the user would lose.
     if (this.app.isMainMenuOpen() && !(await this.navigator.canLeave())) {
-      return;
+      return false;
     }
     const loading = this.domUtils.showModalLoading();
 
     try {
       if (siteId !== this.sites.getCurrentSiteId()) {
         await this.sites.logout(next);
+        await this.sites.getSite(siteId);
+        // Whoever didn't wait for that may have opened another account, whose session must not end now.
+        loading.throwIfLeft();
         await this.sites.loadSite(siteId);
-      }
-      if (loading.isLeft) {
-        return;
       }
       const site = this.sites.getCurrentSite();
       if (site?.isLoggedOut()) {
         const reconnect = { ...(await this.getReconnectParams(site)), pageName, pageParams, urlToOpen };
+        loading.throwIfLeft();
         await this.navigator.setRoot('CoreLoginReconnectPage', reconnect, { force: true });
       } else {
         await this.goToSiteInitialPage(undefined, pageName, pageParams, undefined, urlToOpen);
       }
     } catch (error) {
       if (loading.isLeft) {
-        return;
+        return false;
       }
       this.domUtils.showErrorModalDefault(error, 'core.login.errorloadsite', true);
       await this.sites.logout();
@@ -211,6 +216,8 @@ export class CoreLoginHelperProvider {
     } finally {
       loading.dismiss();
     }
+
+    return true;
   }
 
   /** Builds the pages of the current site anew, unless an open one holds work that the user would rather keep. */

@@ -8,8 +8,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonBlockRecentlyAccessedItemsProvider } from '../providers/recentlyaccesseditems';
 import type { AddonBlockRecentlyAccessedItemRecord } from '../server';
@@ -31,22 +29,12 @@ export class AddonBlockRecentlyAccessedItemsComponent extends CoreBlockBaseCompo
   });
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly nav = inject(CoreNavController, { optional: true }) ?? undefined;
   private readonly provider = inject(AddonBlockRecentlyAccessedItemsProvider);
-  private readonly sites = inject(CoreSitesProvider);
 
   async action(event: Event, { viewurl }: AddonBlockRecentlyAccessedItemRecord): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    const loading = this.domUtils.showModalLoading();
-
-    try {
-      if (!(await this.contentLinks.handleLink(viewurl, undefined, this.nav)) && !loading.isLeft) {
-        await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(viewurl);
-      }
-    } finally {
-      loading.dismiss();
-    }
+    await this.contentLinks.openTapped(viewurl, this.nav);
   }
 }

@@ -108,6 +108,8 @@ export class AddonModLessonSitting {
     this.isComplete = left ? before.length === left.from : !!known;
     this.steps = [...before, ...(left?.steps ?? [])];
     this.finish = left?.finish ?? known?.retake.finish;
+    // Its time doesn't run again when the device's clock was set back.
+    this.site.clock.notBefore(this.steps.at(-1)?.time ?? this.start.timestart * 1000);
 
     return this.settle(isStored || left ? undefined : known);
   }

@@ -104,6 +104,20 @@ test('an attempt ends with its time, also over an answer that was taken out agai
   expect(retake.steps).toHaveLength(2);
 });
 
+test('a clock that is set back while the application is closed gives no more time', async () => {
+  const name = 'Two minutes on lights';
+  await services.get(AddonModLessonProvider).download(moduleNamed(name).instance, siteId, { getFromCache: false });
+  const { sitting } = await open(name);
+  isOnline = false;
+  await sitting.turn(answerTo(sitting.place.page!));
+  const { clock } = services.get(CoreSitesProvider).getCurrentSite()!;
+  const lastStep = clock.now();
+  // As after a start with the wrong time.
+  clock.error += 3600000;
+  await open(name);
+  expect(clock.now()).toBeGreaterThan(lastStep - 1000);
+});
+
 test('whoever is asked for markup may answer with it', () => {
   const helper = services.get(AddonModLessonHelperProvider);
   const question = helper.getQuestion({ id: 1, type: 'shortanswer', title: '', contents: '', answers: [] });

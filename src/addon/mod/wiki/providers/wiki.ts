@@ -50,8 +50,8 @@ export class AddonModWikiProvider {
     const ids: number[] = [];
     for (const { id, version } of wanted) {
       const known = await site.getStoredAnswer('mod_wiki_get_page_contents', { pageid: id! });
-      if (known?.page.version === version) {
-        pages.push(known!.page);
+      if (known && known.page.version === version) {
+        pages.push(known.page);
       } else {
         ids.push(id!);
       }

@@ -156,6 +156,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
 
   /** The user can start it again. */
   private stop(): void {
+    this.connection?.unsubscribe();
     this.frame?.destroy();
     this.release?.();
     this.release = undefined;

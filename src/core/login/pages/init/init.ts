@@ -44,9 +44,8 @@ export class CoreLoginInitPage implements OnInit, OnDestroy {
     this.splashScreen.hide();
     await this.init.ready();
     const next = await this.nextStep;
-    if (next?.siteId) {
-      await this.loginHelper.goOn({ ...next, siteId: next.siteId });
-    } else {
+    // There is nothing to see here for whoever doesn't want to wait for an account.
+    if (!next?.siteId || !(await this.loginHelper.goOn({ ...next, siteId: next.siteId }))) {
       await this.loadPage();
     }
   }

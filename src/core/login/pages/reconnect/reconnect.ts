@@ -219,8 +219,10 @@ export class CoreLoginReconnectPage implements OnInit {
     );
   }
 
-  /** The account has its new token by now, so what the site refuses here ends in the list of accounts. */
-  /** Whoever didn't want to wait stays where they are, and is signed in again all the same. */
+  /**
+   * The account has its new token by now, so what the site refuses here ends in the list of accounts. Whoever didn't want
+   * to wait stays where they are, and is signed in again all the same.
+   */
   private async openSite(password: string, loading: CoreLoadingHandle): Promise<void> {
     try {
       await this.updateSiteInfo();

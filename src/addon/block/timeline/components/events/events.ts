@@ -10,8 +10,6 @@ import { CoreCourseComponentsModule } from '.@core/course/components/components.
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { CoreUtilsProvider } from '@providers/utils/utils';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -56,9 +54,7 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
 
   private readonly contentLinks = inject(CoreContentLinksHelperProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
-  private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly nav = inject(CoreNavController, { optional: true }) ?? undefined;
-  private readonly sites = inject(CoreSitesProvider);
   private readonly utils = inject(CoreUtilsProvider);
 
   protected get withCourse(): boolean {
@@ -97,15 +93,7 @@ export class AddonBlockTimelineEventsComponent implements OnChanges {
   async action(event: Event, url: string): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    const loading = this.domUtils.showModalLoading();
-
-    try {
-      if (!(await this.contentLinks.handleLink(url, undefined, this.nav)) && !loading.isLeft) {
-        await this.sites.getCurrentSite()?.openInBrowserWithAutoLoginIfSameSite(url);
-      }
-    } finally {
-      loading.dismiss();
-    }
+    await this.contentLinks.openTapped(url, this.nav);
   }
 }
 

@@ -126,8 +126,12 @@ export class AddonModAssignGrading implements OnDestroy {
     const typed = isFirst ? {} : this.changes;
     const isTyping = !isFirst && this.isTouched;
     const noGrade = this.translate.instant('addon.mod_assign.nograde');
-    Object.assign(this, { assign, userId, item, feedback: status.feedback, grading: status.grading });
-    Object.assign(this, describeGrading(status, locale, noGrade));
+    this.assign = assign;
+    this.userId = userId;
+    this.item = item;
+    this.feedback = status.feedback;
+    this.grading = status.grading;
+    ({ grade: this.grade, gradeInfo: this.gradeInfo } = describeGrading(status, locale, noGrade));
     this.username = user?.fullname ?? `${this.translate.instant('addon.mod_assign.hiddenuser')} ${userId}`;
     this.known = entriesOf(this.grade, this.gradeInfo);
     if (item && status.grading) {

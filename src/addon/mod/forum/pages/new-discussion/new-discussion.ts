@@ -200,7 +200,10 @@ export class AddonModForumNewDiscussionPage implements OnInit {
   }
 
   private show({ forum, access, groups, showGroups }: Content): void {
-    Object.assign(this, { forum, accessInfo: access, showGroups, groups: showGroups ? groups : [] });
+    this.forum = forum;
+    this.accessInfo = access;
+    this.showGroups = showGroups;
+    this.groups = showGroups ? groups : [];
     const { groupids } = this.form.value;
     if (!groupids.every((group) => groups.some(({ id }) => id === group))) {
       // Everybody is only chosen by the user.

@@ -119,7 +119,9 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   }
 
   private show({ place: { workshop, access }, assessment }: Content): void {
-    Object.assign(this, { workshop, access, assessment });
+    this.workshop = workshop;
+    this.access = access;
+    this.assessment = assessment;
     const { PHASE_ASSESSMENT, PHASE_CLOSED } = AddonModWorkshopProvider;
     this.evaluating =
       (!!access.canallocate || !!access.canoverridegrades) &&
