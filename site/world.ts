@@ -56,6 +56,8 @@ export interface PracticeModule {
   completion?: number;
   /** Automatic completion waits for more than a look at the activity, such as a grade. */
   needsMoreThanView?: boolean;
+  /** When a user has done it without another word, such as by the end of a time limit, in seconds; 0 for not yet. */
+  doneAt?(userId: number): number;
   indent?: number;
   /** 0: no groups, 1: separate groups, 2: visible groups. */
   groupmode?: 0 | 1 | 2;
@@ -252,8 +254,11 @@ export class PracticeWorld {
   }
 
   /** Nothing for an activity whose completion is not tracked. */
-  getCompletion(userId: number, { id, completion }: PracticeModule): PracticeCompletion | undefined {
-    return completion ? (this.completions.get(`${userId}:${id}`) ?? { state: 0, time: 0 }) : undefined;
+  getCompletion(userId: number, { id, completion, doneAt }: PracticeModule): PracticeCompletion | undefined {
+    const known = this.completions.get(`${userId}:${id}`);
+    const time = (completion === 2 && !known && doneAt?.(userId)) || 0;
+
+    return completion ? (known ?? { state: time ? 1 : 0, time }) : undefined;
   }
 
   setCompletion(userId: number, moduleId: number, state: number, overrideby?: number): void {

@@ -24,6 +24,8 @@ import java.util.UUID;
 public class SharedFiles extends CordovaPlugin {
     /** Less has to stay free on the device, in bytes. */
     private static final long RESERVE = 100L * 1024 * 1024;
+    /** A file is called so until all of it is there: the application looks into the inbox meanwhile. */
+    private static final String ARRIVING = ".arriving";
 
     private CallbackContext listener;
     /** What nobody has heard of yet: empty, or what has kept files from arriving. */
@@ -72,9 +74,16 @@ public class SharedFiles extends CordovaPlugin {
             try {
                 for (Uri address : addresses) {
                     // Some may have the same name.
-                    File copy = new File(new File(inbox, UUID.randomUUID().toString()), findName(address));
+                    File copy = new File(new File(inbox, UUID.randomUUID().toString()), ARRIVING);
                     copies.add(copy);
                     copy(address, copy);
+                }
+                for (int index = 0; index < copies.size(); index++) {
+                    File whole = new File(copies.get(index).getParentFile(), findName(addresses.get(index)));
+                    if (!copies.get(index).renameTo(whole)) {
+                        throw new IOException("A file could not be named");
+                    }
+                    copies.set(index, whole);
                 }
             } catch (Exception error) {
                 problem = inbox.getUsableSpace() < RESERVE ? "space" : "other";

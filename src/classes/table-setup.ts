@@ -30,25 +30,44 @@ export async function setUpTables(
     schemas.map(({ name }) => name),
   );
   const definitions = new Map(stored.map(({ name, sql }) => [name, definitionIn(sql)]));
+  const plans = schemas.map((schema) => {
+    const sql = access.createSql(schema);
+    const definition = definitions.get(schema.name);
+    const indexes = sql ? indexesOf(schema).filter(({ name }) => !definitions.has(name)) : [];
+
+    return {
+      schema,
+      isOld: !!sql && !!definition && definition !== definitionIn(sql),
+      missing: [...(sql && !definition ? [sql] : []), ...indexes.map((index) => index.sql)],
+    };
+  });
+  // A new account lacks all of them, and each transaction takes as long as their statements together.
+  const together = plans.flatMap(({ isOld, missing }) => (isOld ? [] : missing));
+  const areMade = await run(together, access).then(
+    () => true,
+    () => false,
+  );
   // A table that fails must not take the others with it.
   const results = await Promise.allSettled(
-    schemas.map(async (schema) => {
-      const sql = access.createSql(schema);
-      const definition = definitions.get(schema.name);
-
-      if (sql && !definition) {
-        await access.batch([[sql]]);
-      } else if (sql && definition !== definitionIn(sql)) {
+    plans.map(async ({ schema, isOld, missing }) => {
+      if (isOld) {
         await addColumns(schema, access);
       }
-      const missing = indexesOf(schema).filter(({ name }) => !definitions.has(name));
-      if (sql && missing.length) {
-        await access.batch(missing.map((index) => [index.sql]));
+      if (isOld || !areMade) {
+        for (const statement of missing) {
+          await run([statement], access);
+        }
       }
     }),
   );
 
   return new Map(schemas.map((schema, index) => [schema, results[index]]));
+}
+
+async function run(statements: string[], { batch }: Access): Promise<void> {
+  if (statements.length) {
+    await batch(statements.map((sql) => [sql]));
+  }
 }
 
 export function columnSql(column: CoreDbColumnSchema): string {

@@ -5,6 +5,7 @@ import { CoreChronoComponent } from './chrono/chrono';
 import { CoreCloseButtonComponent } from './close-button/close-button';
 import { CoreContextMenuComponent } from './context-menu/context-menu';
 import { CoreContextMenuItemComponent } from './context-menu/context-menu-item';
+import { CoreDateFieldComponent } from './date-field/date-field';
 import { CoreDownloadRefreshComponent } from './download-refresh/download-refresh';
 import { CoreDynamicComponent } from './dynamic-component/dynamic-component';
 import { CoreEmptyBoxComponent } from './empty-box/empty-box';
@@ -50,6 +51,7 @@ export const CoreComponentsModule = [
   CoreCloseButtonComponent,
   CoreContextMenuComponent,
   CoreContextMenuItemComponent,
+  CoreDateFieldComponent,
   CoreDownloadRefreshComponent,
   CoreDynamicComponent,
   CoreEmptyBoxComponent,

@@ -76,6 +76,8 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
   private count = 0;
   /** The row that the user reads, with its place on the screen, or the end of the list after a jump there. */
   private place?: Place<T> | 'end';
+  /** How far the list was scrolled there. */
+  private endTop = 0;
   /** To be gone to once the page is on the screen. */
   private wanted?: T;
   private watching = false;
@@ -203,8 +205,13 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     const hasMore = this.first + this.rows.length < this.count;
     this.undoShift();
     const isAtEnd = scroller.scrollTop + scroller.clientHeight > scroller.scrollHeight - 2;
-    if (!(this.place === 'end' && isAtEnd)) {
+    // A row that has just got its text, or a taller foot of the page, moves the end away from those who stay there.
+    const staysAtEnd = this.place === 'end' && (isAtEnd || scroller.scrollTop > this.endTop - 2);
+    if (!staysAtEnd) {
       this.place = isAtEnd && (hasMore || this.coreVirtualForFromEnd) ? 'end' : this.findPlace();
+    }
+    if (isAtEnd) {
+      this.endTop = scroller.scrollTop;
     }
 
     if ((this.first && start > top - near) || (hasMore && end < top + height + near)) {
@@ -259,6 +266,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
     const { place } = this;
     if (place === 'end') {
       this.scroller!.scrollTop = this.scroller!.scrollHeight;
+      this.endTop = this.scroller!.scrollTop;
     } else if (place && this.rows.includes(place.row)) {
       const moved = this.edgeOf(place.row) - place.edge;
       if (Math.abs(moved) >= 1) {

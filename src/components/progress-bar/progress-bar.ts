@@ -17,7 +17,7 @@ import { CoreTranslatePipe } from '@pipes/translate';
     >
       <div class="core-progress-fill" [style.width.%]="percentage"></div>
     </div>
-    <span class="core-progress-text" aria-hidden="true">{{ text || percentage + '%' }}</span>`,
+    <bdi class="core-progress-text" aria-hidden="true">{{ text || percentage + '%' }}</bdi>`,
   styleUrl: 'progress-bar.scss',
 })
 export class CoreProgressBarComponent {

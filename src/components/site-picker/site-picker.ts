@@ -1,4 +1,4 @@
-import { Component, EventEmitter, Input, type OnInit, Output, inject } from '@angular/core';
+import { Component, EventEmitter, Input, type OnChanges, type OnInit, Output, inject } from '@angular/core';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { IonSelectOption } from '@ionic/angular/ion-select-option';
@@ -19,8 +19,8 @@ interface SiteChoice {
   imports: [CoreTranslatePipe, IonItem, IonSelect, IonSelectOption],
   templateUrl: 'site-picker.html',
 })
-export class CoreSitePickerComponent implements OnInit {
-  /** The account chosen at first; the current one when not given. */
+export class CoreSitePickerComponent implements OnChanges, OnInit {
+  /** The account chosen at first, which may be found out later; the current one when not given. */
   @Input() initialSite?: string | null;
   @Output() readonly siteSelected = new EventEmitter<string>();
 
@@ -31,8 +31,12 @@ export class CoreSitePickerComponent implements OnInit {
   private readonly sitesProvider = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
 
+  ngOnChanges(): void {
+    this.selectedSite = this.initialSite || this.selectedSite;
+  }
+
   async ngOnInit(): Promise<void> {
-    this.selectedSite = this.initialSite || this.sitesProvider.getCurrentSiteId();
+    this.selectedSite ||= this.sitesProvider.getCurrentSiteId();
     const entries = await this.sitesProvider.getSortedSites();
 
     this.sites = await Promise.all(

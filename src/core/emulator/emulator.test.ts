@@ -8,6 +8,7 @@ import { createServices } from '../../testing/services';
 import { BadgeMock } from './providers/badge';
 import { GlobalizationMock } from './providers/globalization';
 import { InAppBrowserMock } from './providers/in-app-browser';
+import { NetworkMock } from './providers/network';
 import { PushMock } from './providers/push';
 
 /** The application in a browser, or in a desktop shell that offers what is given. */
@@ -40,6 +41,29 @@ it.each([
 
   expect(DEVICE_SERVICES).toHaveLength(20);
   expect(standIns).toHaveLength(count);
+});
+
+it('takes another kind of connection for a new one, but not another speed', () => {
+  const window = new EventTarget();
+  const connection = Object.assign(new EventTarget(), { type: 'cellular' });
+  vi.stubGlobal('window', window);
+  vi.stubGlobal('navigator', { onLine: true, connection });
+  const connected = vi.fn();
+  new NetworkMock().onConnect().subscribe(connected);
+  const change = (type: string): void => {
+    connection.type = type;
+    connection.dispatchEvent(new Event('change'));
+  };
+
+  change('cellular');
+  expect(connected).not.toHaveBeenCalled();
+  change('wifi');
+  expect(connected).toHaveBeenCalledTimes(1);
+  // A connection that comes back is told of once.
+  change('none');
+  change('wifi');
+  window.dispatchEvent(new Event('online'));
+  expect(connected).toHaveBeenCalledTimes(2);
 });
 
 describe('the number on the icon', () => {

@@ -143,8 +143,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
       await this.showMarkup(formatted, isCurrent);
     }
     if (isCurrent()) {
-      // Pictures and numbers alone stand where the page begins.
-      this.element.dir = /\p{L}/u.test(this.element.textContent ?? '') ? 'auto' : '';
+      this.element.dir = this.findDirection();
     }
     if (!options.clean) {
       await this.handleElement(filters, isCurrent);
@@ -152,6 +151,13 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
     if (isCurrent() && this.afterRender.observed) {
       this.zone.run(() => this.afterRender.emit());
     }
+  }
+
+  /** Pictures alone, and tables of numbers, follow the page. "17 / 20" has an order of its own in every language. */
+  private findDirection(): string {
+    const text = this.element.textContent ?? '';
+
+    return /\p{L}/u.test(text) ? 'auto' : /\d/.test(text) && !this.element.querySelector('table') ? 'ltr' : '';
   }
 
   /** Formulas, for one, are typeset where they stand. The text is there already, in case that fails. */

@@ -21,3 +21,28 @@ test('a message is sent with the enter key, and one of several lines by its butt
   await app.getByRole('button', { name: 'Send' }).click();
   await expect(app.getByRole('listitem')).toHaveCount(5);
 });
+
+test('whoever is at the end of a conversation stays there when a row or the foot of the page grows', async ({
+  app,
+  open,
+}) => {
+  await open('Conversation');
+  const field = app.getByRole('textbox', { name: 'New message' });
+  for (let line = 1; line <= 15; line++) {
+    await field.fill(`Line ${line}`);
+    await app.keyboard.press('Enter');
+  }
+  const last = app.getByRole('listitem').last();
+  await expect(last).toContainText('Line 15');
+  await expect(last).toBeInViewport({ ratio: 1 });
+
+  // The list hears of its scrolling before it hears that a text has come.
+  await last.evaluate((row) => {
+    row.style.paddingTop = '200px';
+    const scroller = row.closest('ion-content')!.shadowRoot!.querySelector('.inner-scroll')!;
+    scroller.dispatchEvent(new Event('scroll'));
+  });
+  await expect(last).toBeInViewport({ ratio: 1 });
+  await field.fill('One\nTwo\nThree\nFour');
+  await expect(last).toBeInViewport({ ratio: 1 });
+});

@@ -14,7 +14,7 @@ import { GALLERY_PARTS, GalleryPartComponent } from '../gallery-page';
     </ion-header>
     <ion-content>
       <gallery-part name="Written by somebody">
-        <div class="core-warning-card"><core-icon name="time" />This page has work that has not been sent yet.</div>
+        <div class="core-warning-card"><core-icon name="time" />Some of your work here has not been sent yet.</div>
         <article class="core-entry">
           <header>
             <span core-user-avatar [user]="{ userid: 4, userfullname: 'Omar Haddad' }"></span>

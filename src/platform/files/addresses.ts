@@ -4,10 +4,17 @@ export const STORED_PREFIX = 'stored/';
 export const STORAGE_FOLDER = 'files';
 /** What other programs share into the application waits here, a folder for each file, until it belongs to an account. */
 export const INBOX_FOLDER = 'inbox';
+/** A file in the inbox is called so until all of it is there. No name that comes from outside begins with a dot. */
+export const ARRIVING = '.arriving';
 /** Nobody asks any more for what has waited so long there, in milliseconds. */
 export const INBOX_LIFETIME = 24 * 3600000;
 /** Left behind when the web view is closed while it writes a file. */
 export const UNFINISHED_WRITE = /\.crswap$/;
+
+/** TypeScript doesn't know yet that files can be moved. */
+export type MovableHandle = FileSystemFileHandle & {
+  move(folder: FileSystemDirectoryHandle, name: string): Promise<void>;
+};
 
 /** A name that files of the same name from elsewhere don't have: "notes.pdf" becomes "notes_0a1b2c3d4e5f.pdf". */
 export function uniqueName(name: string, hash: string): string {

@@ -2,7 +2,7 @@ import { Injectable } from '@angular/core';
 
 import { CoreFileErrorCode } from '@classes/errors';
 
-import { STORAGE_FOLDER, UNFINISHED_WRITE } from './addresses';
+import { type MovableHandle, STORAGE_FOLDER, UNFINISHED_WRITE } from './addresses';
 import { FileSystemError } from './file-error';
 import type { WriteAnswer, WriteRequest } from './protocol';
 
@@ -284,8 +284,6 @@ export class WebFiles {
     }
   }
 }
-
-type MovableHandle = FileSystemFileHandle & { move(folder: FileSystemDirectoryHandle, name: string): Promise<void> };
 
 export async function inParallel<T>(items: T[], work: (item: T) => Promise<unknown>, limit = PARALLEL): Promise<void> {
   let next = 0;

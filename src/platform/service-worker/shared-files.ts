@@ -1,4 +1,4 @@
-import { INBOX_FOLDER, INBOX_LIFETIME, STORAGE_FOLDER } from '../files/addresses';
+import { ARRIVING, INBOX_FOLDER, INBOX_LIFETIME, type MovableHandle, STORAGE_FOLDER } from '../files/addresses';
 
 /** Below the application's address: where the system sends what its user shares. */
 export const SHARE_PATH = 'share';
@@ -29,10 +29,16 @@ async function keep(files: File[]): Promise<void> {
   const folders = files.map(() => crypto.randomUUID());
 
   try {
+    const arrived: (() => Promise<void>)[] = [];
     for (const [index, file] of files.entries()) {
       const folder = await inbox.getDirectoryHandle(folders[index], { create: true });
-      const handle = await folder.getFileHandle(cleanName(file.name), { create: true });
+      const handle = (await folder.getFileHandle(ARRIVING, { create: true })) as MovableHandle;
       await file.stream().pipeTo(await handle.createWritable());
+      arrived.push(() => handle.move(folder, cleanName(file.name)));
+    }
+    // The application may be open meanwhile, and its user must not take half a film for the whole.
+    for (const show of arrived) {
+      await show();
     }
   } catch (error) {
     await Promise.allSettled(folders.map((folder) => inbox.removeEntry(folder, { recursive: true })));
@@ -48,7 +54,8 @@ async function tidy(inbox: FileSystemDirectoryHandle): Promise<number> {
     for await (const entry of (folder as FileSystemDirectoryHandle).values()) {
       files.push(await (entry as FileSystemFileHandle).getFile());
     }
-    if (files.some(({ lastModified }) => Date.now() - lastModified < INBOX_LIFETIME)) {
+    // In an empty folder something may be about to arrive.
+    if (!files.length || files.some(({ lastModified }) => Date.now() - lastModified < INBOX_LIFETIME)) {
       size += files.reduce((sum, file) => sum + file.size, 0);
     } else {
       await inbox.removeEntry(folder.name, { recursive: true });

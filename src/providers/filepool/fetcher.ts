@@ -29,6 +29,8 @@ export interface FileRequest {
   maxSize?: number;
   /** Waits for the connection to come back, however long it takes. */
   patient: boolean;
+  /** The web view shows it meanwhile, from the same address. */
+  isShown?: boolean;
   signal: AbortSignal;
   onProgress(progress: CoreDownloadProgress): void;
 }
@@ -95,7 +97,7 @@ export class CoreFileFetcher {
       const part = await this.findPart(request.partPath);
 
       try {
-        return await this.attempt(request, part);
+        return await this.attempt(request, part, !attempts);
       } catch (error) {
         if (request.signal.aborted) {
           throw new CoreCanceledError();
@@ -141,7 +143,7 @@ export class CoreFileFetcher {
     return tag ? { size, tag } : { size: 0, tag };
   }
 
-  private async attempt(request: FileRequest, part: Part): Promise<FetchedFile | undefined> {
+  private async attempt(request: FileRequest, part: Part, isFirst: boolean): Promise<FetchedFile | undefined> {
     const silence = new AbortController();
     let timer = setTimeout(() => silence.abort(), SILENCE_MS);
     const signOfLife = (): void => {
@@ -156,6 +158,9 @@ export class CoreFileFetcher {
           : request.storedTag
             ? { 'If-None-Match': request.storedTag }
             : {},
+        // Asks the site whether the browser's copy is right, so a picture comes once for the screen and for here. What a
+        // site answers to that may not be for our eyes; then it is fetched alone.
+        cache: request.isShown && isFirst && !part.size && !request.storedTag ? 'no-cache' : 'no-store',
         signal: AbortSignal.any([request.signal, silence.signal]),
       });
       if (response.status === 304) {

@@ -12,6 +12,7 @@ import { nameInUrl } from './identity';
 import { CoreFilePools, partsFolder, poolFolder } from './pools';
 import type { DownloadJob } from './queue';
 import type { CoreFilepoolFileRecord, QueuedDownload } from './types';
+import { DOWNLOAD_PRIORITY } from './wanted-files';
 
 /** Nobody goes on with a download that broke off so long ago, in milliseconds. */
 const OLD_PART = 7 * 24 * 3600000;
@@ -47,6 +48,7 @@ export class CoreSingleDownload {
         storedTag: isThere && !download.force ? old.tag : undefined,
         maxSize: download.maxsize,
         patient: job.isBackground,
+        isShown: download.priority === DOWNLOAD_PRIORITY.byTheWay,
         signal: controller.signal,
         onProgress,
       });

@@ -1,4 +1,4 @@
-import { Injectable, inject } from '@angular/core';
+import { Injectable, NgZone, inject } from '@angular/core';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 
@@ -42,6 +42,7 @@ export class CorePackageResults {
   private readonly features = inject(CoreFeaturesProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackageResults');
   private readonly sites = inject(CoreSitesProvider);
+  private readonly zone = inject(NgZone);
   private readonly ready = this.db.createTableFromSchema(RESULTS_TABLE);
   private delivering: Promise<void> = Promise.resolve();
 
@@ -80,7 +81,8 @@ export class CorePackageResults {
     if ((await this.sites.getSitesIds()).includes(siteId)) {
       const taker = await this.features.getPackageResultsTaker(name);
       const { context, result } = JSON.parse(data);
-      await taker.take(result, context, siteId);
+      // Frames speak outside of the zone, and screens show what has come.
+      await this.zone.run(() => taker.take(result, context, siteId));
     }
     await this.db.deleteRecords(RESULTS_TABLE.name, { id });
   }

@@ -72,7 +72,7 @@ test('an event that was written and changed offline stands in the calendar at on
   await expect(app.getByLabel('Name', { exact: true })).toHaveValue('Buy strings');
   await app.getByLabel('Name', { exact: true }).fill('Buy two strings');
   await app.getByRole('button', { name: 'Save' }).click();
-  await expect(day.getByText('This day has work that has not been sent yet.')).toBeVisible();
+  await expect(day.getByText('Some of your work here has not been sent yet.')).toBeVisible();
 
   await context.setOffline(false);
   const event = day.locator('ion-item', { hasText: 'Buy two strings' });

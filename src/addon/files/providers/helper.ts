@@ -30,6 +30,7 @@ export class AddonFilesHelperProvider {
     filesInfo?: AddonFilesPrivateInfoRecord,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
+    const toText = (bytes: number, decimals?: number): string => this.textUtils.bytesToSize(bytes, decimals);
     try {
       const site = await this.sites.getSite(siteId);
       const chosen = await this.uploaderHelper.chooseFile(-1, [], false, undefined, site);
@@ -38,11 +39,13 @@ export class AddonFilesHelperProvider {
         const quota = site.getInfo()?.userquota ?? 0;
         const free = Math.max(0, quota - (filesInfo?.filesize ?? 0));
         if (quota && size > free) {
+          // Two sizes that are nearly the same must not read the same.
+          const decimals = [1, 2, 3, 4, 5].find((count) => toText(size, count) !== toText(free, count));
           throw new CoreError(
             this.translate.instant('addon.files.errorquota', {
               file: chosen.name,
-              size: this.textUtils.bytesToSize(size),
-              free: this.textUtils.bytesToSize(free),
+              size: toText(size, decimals),
+              free: toText(free, decimals),
             }),
           );
         }

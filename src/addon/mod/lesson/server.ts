@@ -241,6 +241,8 @@ export interface AddonModLessonEnd extends AddonModLessonPoints, AddonModLessonF
   essays: number;
   /** What came after the end of the time, and doesn't count. */
   late: number;
+  /** When the lesson closed, in seconds, if that has ended the attempt. */
+  closed?: number;
   /** Up to that of the lesson; nothing without grades. */
   grade?: number;
   progress: number;

@@ -31,6 +31,8 @@ test('what a course and an account take up is shown and deleted, and then nothin
   await expect(question).toContainText("can't be downloaded again until");
   await question.getByRole('button', { name: 'Delete' }).click();
   await expect(storage.getByText('What is a cell?', { exact: true })).toBeHidden();
+  // Whoever uses the keyboard goes on where the button was.
+  await expect(storage.locator('.core-storage-sum :focus')).toBeVisible();
   await app.goBack();
   await expect(course.getByText('On this device')).toHaveCount(0);
   // The course itself is still there.

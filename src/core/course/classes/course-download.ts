@@ -26,6 +26,8 @@ export class CoreCourseDownload {
     downloadSucceeded: false,
   };
   isDownloading = false;
+  /** Its size is being found out, which may take long, or the user is being asked. */
+  isPreparing = false;
 
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly course = inject(CoreCourseProvider);
@@ -41,7 +43,6 @@ export class CoreCourseDownload {
     this.siteId,
   );
   private courseId = 0;
-  private asking = false;
   private destroyed = false;
 
   /** How many activities are done; nothing while none is downloaded. */
@@ -60,10 +61,10 @@ export class CoreCourseDownload {
   }
 
   async start(course: CoreCourseRecord): Promise<void> {
-    if (this.asking || this.data.prefetchCourseIcon === 'spinner') {
+    if (this.data.prefetchCourseIcon === 'spinner') {
       return;
     }
-    this.asking = true;
+    this.prepare();
     try {
       await this.courseHelper.confirmAndPrefetchCourse(course, undefined, true, this.siteId);
     } catch (error) {
@@ -71,11 +72,18 @@ export class CoreCourseDownload {
         this.domUtils.showErrorModalDefault(error, 'core.courses.errordownload', true);
       }
     } finally {
-      this.asking = false;
+      await this.follow(this.courseId);
     }
   }
 
+  /** The user has asked for the download, and sees so at once. `follow` ends it. */
+  prepare(): void {
+    this.isPreparing = true;
+    this.data.prefetchCourseIcon = 'spinner';
+  }
+
   update(status: string): void {
+    this.isPreparing = false;
     const { icon, title } = this.courseHelper.getCourseStatusIconAndTitleFromStatus(status);
     this.isDownloading = status === CoreConstants.DOWNLOADING;
     this.data.prefetchCourseIcon = icon;

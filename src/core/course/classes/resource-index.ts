@@ -59,6 +59,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   prefetchText = '';
   /** What the activity occupies on the device, ready to be read; empty when that is nothing. */
   size = '';
+  /** Something is on the device. Texts alone occupy nothing that is counted. */
+  isStored = false;
 
   /** The page refreshes when it is pulled down. */
   readonly canBePulled: boolean = false;
@@ -107,7 +109,7 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** Whether the menu offers to delete what is stored. */
   get showsRemoveFiles(): boolean {
-    return !!this.size;
+    return this.isStored;
   }
 
   /** Whether the activity does without an item of the menu: "displayRefresh", "displaySize" and the like. */
@@ -174,6 +176,8 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   /** Downloads the activity, or its newest version. */
   async prefetch(done?: unknown): Promise<void> {
+    // Its size may take long to find out.
+    this.prefetchStatusIcon = 'spinner';
     const status = await this.prefetchDelegate
       .getModuleStatus(this.module, this.courseId, this.siteId)
       .catch(() => undefined);
@@ -240,5 +244,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId, this.siteId).catch(() => 0),
     );
     this.size = size > 0 ? this.textUtils.bytesToSize(size) : '';
+    this.isStored = size > 0 || status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
   }
 }

@@ -402,17 +402,19 @@ export class CoreCourseHelperProvider {
   /**
    * Asks before something is deleted that was downloaded.
    *
-   * @param size Ready to be read.
+   * @param size Ready to be read; empty for texts, which take up nothing that is counted.
    */
   async confirmRemoveFiles(
     size: string,
     modules: CoreCourseModuleRecord[],
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
-    const begun = await this.underWay.getNames(siteId, modules).catch(() => []);
+    const begun = await this.underWay.getNames(siteId, modules);
     await this.domUtils.showConfirm(
       [
-        this.translate.instant('core.course.confirmremovefiles', { $a: size }),
+        this.translate.instant(size ? 'core.course.confirmremovefiles' : 'core.course.confirmremovedownload', {
+          $a: size,
+        }),
         begun.length && this.translate.instant('core.course.removefilesunderway', { $a: begun.join(', ') }),
         !this.app.isOnline() && this.translate.instant('core.course.removefilesoffline'),
       ]

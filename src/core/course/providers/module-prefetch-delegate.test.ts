@@ -2,6 +2,7 @@ import type { Injector } from '@angular/core';
 import { type Mock, afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
+import type { CoreCourseRecord } from '@core/courses/server';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -12,6 +13,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
 
 import { createServices, inServices, useKeysAsTexts } from '../../../testing/services';
+import { CoreCourseDownload } from '../classes/course-download';
 import { CoreCourseModuleBasePrefetchHandler } from '../classes/module-prefetch-handler';
 import { CoreCourseModule } from '../course.module';
 import type { CoreCourseModuleRecord, CoreCourseSectionRecord } from '../server';
@@ -65,7 +67,11 @@ test('a section is fetched once however often it is tapped, and what cannot be d
   const section = { id: 1, name: '', modules };
   const pages = modules.filter(({ modname }) => modname === 'page');
   expect(pages.length).toBeLessThan(modules.length);
-  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'notdownloaded', total: pages.length });
+  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({
+    status: 'notdownloaded',
+    total: pages.length,
+    stored: 0,
+  });
 
   await Promise.all([
     helper.confirmAndPrefetchSection(section, modules, COURSE),
@@ -74,7 +80,11 @@ test('a section is fetched once however often it is tapped, and what cannot be d
   ]);
   expect(download).toHaveBeenCalledTimes(pages.length);
   expect(section).toMatchObject({ count: pages.length, total: pages.length, isDownloading: false });
-  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({ status: 'downloaded', total: pages.length });
+  expect(await delegate.getModulesStatus(modules, COURSE)).toEqual({
+    status: 'downloaded',
+    total: pages.length,
+    stored: pages.length,
+  });
 });
 
 test('what stands on the page of the course itself comes along, such as a picture in a label', async () => {
@@ -103,6 +113,22 @@ test('a screen that is refreshed while a section is downloaded goes on showing t
   goOn();
   await running;
   expect(refreshed).toMatchObject({ isDownloading: false, count: download.mock.calls.length });
+});
+
+test('whoever downloads a course sees at once that something happens, and nothing of it after declining', async () => {
+  const ofCourse = inServices(services, () => new CoreCourseDownload());
+  await ofCourse.follow(COURSE);
+  const before = { ...ofCourse.data };
+  let decline!: () => void;
+  vi.spyOn(services.get(CoreCourseHelperProvider), 'confirmAndPrefetchCourse').mockReturnValue(
+    new Promise((_, reject) => (decline = () => reject(new CoreCanceledError()))),
+  );
+  const started = ofCourse.start({ id: COURSE } as CoreCourseRecord);
+  expect(ofCourse.data.prefetchCourseIcon).toBe('spinner');
+  decline();
+  await started;
+  expect(ofCourse).toMatchObject({ data: before, isPreparing: false });
+  ofCourse.destroy();
 });
 
 test('one failure leaves the others downloaded, is told by name, and a second try fetches only what is missing', async () => {

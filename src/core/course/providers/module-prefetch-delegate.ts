@@ -78,6 +78,8 @@ export interface CoreCourseModulesStatus {
   status: CoreDownloadStatus;
   /** How many of them can be downloaded. */
   total: number;
+  /** How many of them are on the device. */
+  stored: number;
 }
 
 export interface CoreCourseModuleStatusChange {
@@ -165,6 +167,8 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return {
       status: order.find((status) => statuses.includes(status)) ?? CoreConstants.NOT_DOWNLOADABLE,
       total: statuses.filter((status) => status !== CoreConstants.NOT_DOWNLOADABLE).length,
+      stored: statuses.filter((status) => status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED)
+        .length,
     };
   }
 

@@ -30,8 +30,12 @@ export class CoreCourseUnderWay {
   /** @param modules Only these. */
   async getNames(siteId: string, modules?: CoreCourseModuleRecord[]): Promise<string[]> {
     const handlers = this.features.makeHandlers('CoreCourseUnderWay');
-    const begun = (await Promise.all(handlers.map((handler) => handler.getUnderWay(siteId)))).flat();
+    // One that can't tell doesn't hide what others know.
+    const begun = await Promise.all(handlers.map((handler) => handler.getUnderWay(siteId).catch(() => [])));
 
-    return begun.filter(({ cmid }) => !modules || modules.some(({ id }) => id === cmid)).map(({ name }) => name);
+    return begun
+      .flat()
+      .filter(({ cmid }) => !modules || modules.some(({ id }) => id === cmid))
+      .map(({ name }) => name);
   }
 }

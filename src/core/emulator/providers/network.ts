@@ -1,11 +1,13 @@
 import { Injectable } from '@angular/core';
 import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
-import { type Observable, fromEvent, map, merge } from 'rxjs';
+import { EMPTY, type Observable, filter, fromEvent, map, merge } from 'rxjs';
 
-interface BrowserConnection {
+interface BrowserConnection extends EventTarget {
   /** Only some browsers tell, mostly those on phones. */
   type?: string;
 }
+
+type BrowserNavigator = Navigator & { connection?: BrowserConnection };
 
 const TYPES: Record<string, Connection> = {
   cellular: Connection.CELL,
@@ -23,8 +25,22 @@ export class NetworkMock extends Network {
     Object.defineProperty(this, 'type', { get: () => this.findType() });
   }
 
+  /** As on a device, another kind of connection counts as a new one: what waits for Wi-Fi can go on then. */
   override onConnect(): Observable<Event> {
-    return fromEvent(window, 'online');
+    const { connection } = navigator as BrowserNavigator;
+    let type = connection?.type;
+    const isOther = (): boolean => {
+      const before = type;
+      type = connection!.type;
+
+      return type !== before && type !== 'none' && before !== 'none';
+    };
+
+    return merge(
+      fromEvent(window, 'online'),
+      // Browsers tell of a new speed in the same way, many times a minute.
+      connection ? fromEvent<Event>(connection, 'change').pipe(filter(isOther)) : EMPTY,
+    );
   }
 
   override onDisconnect(): Observable<Event> {
@@ -39,7 +55,7 @@ export class NetworkMock extends Network {
   }
 
   private findType(): Connection {
-    const { connection, onLine } = navigator as Navigator & { connection?: BrowserConnection };
+    const { connection, onLine } = navigator as BrowserNavigator;
 
     return onLine ? (TYPES[connection?.type ?? ''] ?? Connection.UNKNOWN) : Connection.NONE;
   }

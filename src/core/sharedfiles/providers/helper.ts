@@ -18,10 +18,16 @@ export class CoreSharedFilesHelperProvider {
    *
    * @param isInbox The file only waits for its account, and leaves its place.
    */
-  async storeSharedFileInSite({ name, fullPath }: FileEntry, siteId: string, isInbox = false): Promise<void> {
+  async storeSharedFileInSite(file: FileEntry, siteId: string, isInbox = false): Promise<void> {
+    const { name, fullPath } = file;
     const folder = this.sharedFiles.getFolder(siteId);
     const path = `${folder}/${await this.file.getUniqueNameInFolder(folder, name)}`;
-    await (isInbox ? this.file.moveFile(fullPath, path) : this.file.copyFile(fullPath, path));
+    if (isInbox) {
+      await this.file.moveFile(fullPath, path);
+      await this.sharedFiles.removeFromInbox([file]);
+    } else {
+      await this.file.copyFile(fullPath, path);
+    }
     this.events.trigger(CoreEventsProvider.FILE_SHARED, {}, siteId);
   }
 }

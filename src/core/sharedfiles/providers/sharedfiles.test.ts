@@ -76,6 +76,16 @@ test('only what the user has seen is discarded', async () => {
   expect((await shared.getInbox()).map(({ fullPath }) => fullPath)).toEqual([expect.stringContaining('b/Report.txt')]);
 });
 
+test('what is still arriving is neither offered nor disturbed', async () => {
+  const file = services.get(CoreFileProvider);
+  await file.createDir('inbox/a');
+  await arrive('b', '.arriving');
+  expect(await shared.getInbox()).toEqual([]);
+  await file.moveFile('inbox/b/.arriving', 'inbox/b/Film.mp4');
+  await file.writeFile('inbox/a/Report.txt', '');
+  expect((await shared.getInbox()).map(({ name }) => name).sort()).toEqual(['Film.mp4', 'Report.txt']);
+});
+
 test('a file that can not be stored goes on waiting, and one that nobody has asked for goes after a day', async () => {
   const file = services.get(CoreFileProvider);
   const entry = await arrive('a', 'Film.mp4');

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
-import { INBOX_FOLDER, INBOX_LIFETIME } from '@platform/files/addresses';
+import { ARRIVING, INBOX_FOLDER, INBOX_LIFETIME } from '@platform/files/addresses';
 import { CoreFileProvider, type CoreFileSystemEntry } from '@providers/file';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreMimetypeUtilsProvider } from '@providers/utils/mimetype';
@@ -53,11 +53,11 @@ export class CoreSharedFilesProvider {
     const files: FileEntry[] = [];
     for (const { fullPath } of await this.list(INBOX_FOLDER)) {
       const [file] = (await this.list(fullPath)) as FileEntry[];
-      const info = file && (await this.file.getFileInfo(file.fullPath));
-      if (info && Date.now() - info.timemodified < INBOX_LIFETIME) {
-        files.push(file);
-      } else {
+      const info = file && (await this.file.getFileInfo(file.fullPath).catch(() => undefined));
+      if (info && Date.now() - info.timemodified >= INBOX_LIFETIME) {
         await this.file.removeDir(fullPath).catch(() => undefined);
+      } else if (info && file.name !== ARRIVING) {
+        files.push(file);
       }
     }
 

@@ -10,16 +10,15 @@ import {
   inject,
 } from '@angular/core';
 
-import { CoreIconComponent } from '@components/icon/icon';
+import { CoreDateFieldComponent } from '@components/date-field/date-field';
 import { CoreFormatDatePipe } from '@pipes/format-date';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
-/** A field for a date with its time. The browser writes it in its own way, so that shows only while somebody types. */
+/** A field for a date with its time. */
 @Component({
   selector: 'addon-calendar-date-time',
-  imports: [CoreFormatDatePipe, CoreIconComponent],
+  imports: [CoreDateFieldComponent, CoreFormatDatePipe],
   templateUrl: 'date-time.html',
-  styleUrl: 'date-time.scss',
 })
 export class AddonCalendarDateTimeComponent implements AfterViewInit, OnChanges {
   /** In seconds, like the next two; nothing while the field is empty. */
@@ -50,14 +49,6 @@ export class AddonCalendarDateTimeComponent implements AfterViewInit, OnChanges 
   protected read(): void {
     this.time = this.typed;
     this.timeChange.emit(this.time);
-  }
-
-  protected open(): void {
-    try {
-      this.field!.nativeElement.showPicker();
-    } catch {
-      // Without one the date can be typed.
-    }
   }
 
   private get typed(): number | undefined {

@@ -38,7 +38,8 @@ import type { AddonCompetencyModuleRecord } from '../../server';
       min-height: 44px;
     }
     core-format-text {
-      text-align: var(--core-start);
+      text-align: -webkit-match-parent;
+      text-align: match-parent;
     }
     img {
       flex: none;

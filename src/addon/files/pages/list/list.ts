@@ -9,6 +9,7 @@ import { IonList } from '@ionic/angular/ion-list';
 import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
+import { CoreCanceledError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -153,10 +154,15 @@ export class AddonFilesListPage implements OnInit, OnDestroy {
     } else if (!this.app.isOnline()) {
       this.domUtils.showErrorModal('core.fileuploader.errormustbeonlinetoupload', true);
     } else {
-      await this.helper.uploadPrivateFile(this.listing.value?.info, this.listing.siteId).then(
-        () => this.listing.reload(true),
-        () => undefined,
-      );
+      try {
+        await this.helper.uploadPrivateFile(this.listing.value?.info, this.listing.siteId);
+      } catch (error) {
+        if (error instanceof CoreCanceledError) {
+          return;
+        }
+        // When there is no room, another device may have filled it.
+      }
+      await this.listing.reload(true);
     }
   }
 

@@ -180,6 +180,32 @@ test('who saves over the grade of a colleague is told first', async ({ app, site
   expect(known.comment).toBe('By Jonas');
 });
 
+test('a comment that is written while the grade is on its way is not taken for saved', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app);
+  await row(app, 'Novák').click();
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('19');
+  const { user } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
+  const release = site.hold('mod_assign_save_grade');
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  await app.getByRole('textbox', { name: 'Feedback comments' }).fill('Meanwhile');
+  await app.getByRole('button', { name: 'Done' }).click();
+  release();
+  const known = () => gradesAt(site.world).find((grade) => grade.user === user)!;
+  await expect.poll(() => known().grade).toBe(19);
+  await expect(review(app).getByText('Meanwhile')).toBeVisible();
+  expect(known().comment).not.toContain('Meanwhile');
+  await review(app).getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => known()).toMatchObject({ grade: 19, comment: expect.stringContaining('Meanwhile') });
+});
+
 test('whoever allows another attempt has changed nothing behind their own back', async ({ app, site, openCourse }) => {
   await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse(COURSE, 'ada');

@@ -80,7 +80,7 @@ test('what is written on a train survives a reload, can be changed, and goes out
   await expect
     .poll(() => submissionsAt(site.world).find(({ files }) => files.length)?.text)
     .toMatch(/(?=.*one sail)(?=.*no oars)(?=.*<img[^>]+cog\.svg)/s);
-  await expect(app.getByText('Not sent yet')).toBeHidden();
+  await expect(app.getByText('Not sent yet')).toHaveCount(0);
 });
 
 test('leaving what was written is asked about, leaving what was not changed isn’t', async ({ app, openCourse }) => {

@@ -24,17 +24,19 @@ import { AddonModDataFieldBaseComponent } from './field-base';
         </label>
       }
       <span [core-mark-required]="isRequired"></span>
-      <input
-        type="date"
-        class="core-input"
-        max="9999-12-31"
-        [attr.name]="control"
-        [attr.aria-label]="field.name"
-        [attr.aria-required]="isRequired || null"
-        [disabled]="mode === 'search' && !values[control + '_z']"
-        [ngModel]="text"
-        (ngModelChange)="text = $event"
-      />
+      <core-date-field [shown]="text && (toTime(day) | coreFormatDate: 'strftimedate')">
+        <input
+          type="date"
+          class="core-input"
+          max="9999-12-31"
+          [attr.name]="control"
+          [attr.aria-label]="field.name"
+          [attr.aria-required]="isRequired || null"
+          [disabled]="mode === 'search' && !values[control + '_z']"
+          [ngModel]="text"
+          (ngModelChange)="text = $event"
+        />
+      </core-date-field>
     }`,
 })
 export class AddonModDataFieldDateComponent extends AddonModDataFieldBaseComponent implements OnInit {
@@ -49,8 +51,12 @@ export class AddonModDataFieldDateComponent extends AddonModDataFieldBaseCompone
   protected readonly toTime = dayToTime;
   protected readonly hasDay = (content?: string): boolean => !!Number(content);
 
+  protected get day(): string {
+    return String(this.values[this.control] ?? '');
+  }
+
   protected get text(): string {
-    return dayToText(String(this.values[this.control] ?? ''));
+    return dayToText(this.day);
   }
 
   protected set text(text: string) {

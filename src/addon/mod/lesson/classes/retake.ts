@@ -156,8 +156,8 @@ export class AddonModLessonRetake {
   }
 
   getEnd(): AddonModLessonEnd {
-    const { contents, start, late, part, progress, isPreview, sum } = this;
-    const { grade, review } = contents.lesson;
+    const { contents, start, late, part, progress, isPreview, sum, endtime } = this;
+    const { grade, review, deadline } = contents.lesson;
     const finish = this.finished!;
 
     return {
@@ -166,6 +166,7 @@ export class AddonModLessonRetake {
       timetaken: finish.time - start.timestart,
       answered: this.answered.size,
       late,
+      closed: finish.isoutoftime && deadline && endtime === deadline ? deadline : undefined,
       grade: grade && !isPreview ? round(part * grade) : undefined,
       progress,
       reviewpageid: review && !isPreview ? contents.pages[0]?.id : undefined,

@@ -10,7 +10,7 @@ import type {
   AddonModLessonPage,
   AddonModLessonRecord,
 } from '../server';
-import { type PracticeLesson, type PracticeLessonPlace, lessonRecord } from './lessons';
+import { type PracticeLesson, type PracticeLessonPlace, endedByTime, lessonRecord } from './lessons';
 
 /** Jumps name pages by their titles. */
 interface Outcome extends Omit<AddonModLessonOutcome, 'jumpto'> {
@@ -62,7 +62,15 @@ export function addLesson(
     retakes: [],
   };
 
-  return world.addModule(id, 1, { modname: 'lesson', name, completion: 2, needsMoreThanView: true, data, ...more });
+  return world.addModule(id, 1, {
+    modname: 'lesson',
+    name,
+    completion: 2,
+    needsMoreThanView: true,
+    doneAt: (userId) => endedByTime(data, userId, world.time),
+    data,
+    ...more,
+  });
 }
 
 /** Somebody takes a lesson, and gets so many of its questions right. */

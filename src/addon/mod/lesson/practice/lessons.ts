@@ -302,6 +302,15 @@ export function changeSettings(
   }));
 }
 
+/** When the time has ended an attempt to which its user never came back, in seconds; 0 for none. */
+export function endedByTime({ retakes }: PracticeLesson, userId: number, now: number): number {
+  const ended = retakes.find(
+    ({ user, retake }) => user === userId && !retake.finished && retake.endtime > 0 && retake.endtime <= now,
+  );
+
+  return ended?.retake.endtime ?? 0;
+}
+
 /** Who takes a lesson at this moment. */
 export function takersOf(world: PracticeWorld, module: PracticeModule): PracticeUser[] {
   const { retakes } = module.data as PracticeLesson;

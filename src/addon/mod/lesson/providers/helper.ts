@@ -83,6 +83,7 @@ interface EolEntry<T = unknown> {
 export interface AddonModLessonEolData {
   offline?: EolEntry<boolean>;
   gradelesson?: EolEntry;
+  closed?: EolEntry;
   notenoughtimespent?: EolEntry;
   numberofpagesviewed?: EolEntry;
   youshouldview?: EolEntry;
@@ -407,6 +408,7 @@ export class AddonModLessonHelperProvider {
 
     return {
       ...common,
+      closed: end.closed ? say('closed', this.timeUtils.formatDate(end.closed * 1000)) : undefined,
       notenoughtimespent:
         lesson.mintime > end.timetaken
           ? say('notenoughtimespent', {

@@ -198,7 +198,8 @@ test('a lesson that was changed or closed meanwhile takes what was answered befo
   await services.get(CoreOfflineQueue).sendAll();
   const [{ retake }] = module.data.retakes.slice(-1);
   expect(retake.start.version).toBe(1);
-  expect(retake.getEnd()).toMatchObject({ late: 1, isoutoftime: true });
+  const { deadline: closed } = module.data.settings;
+  expect(retake.getEnd()).toMatchObject({ late: 1, isoutoftime: true, closed });
   expect(await services.get(AddonModLessonOfflineProvider).getItems(module.instance, siteId)).toEqual([]);
 });
 
@@ -320,6 +321,7 @@ test('reports count what has come to its end, and only for those who may see it'
     end: { isoutoftime: true },
   });
   expect(data.retakes[0].retake.finished).toBeUndefined();
+  expect(site.world.getCompletion(users.userid, moduleNamed('Two minutes on lights'))).toMatchObject({ state: 1 });
   // An assistant without a group sees nobody, and a learner only themselves.
   expect(await read(0, 'jonas')).toBeNull();
   // The screen doesn't offer a start that the site refuses.

@@ -45,13 +45,13 @@ test('a learner stops in the middle, goes on at that place, and finishes', async
   await expect(content.getByText('2 / 2')).toBeVisible();
   await content.getByLabel('The large wheel').check();
   await tap(content, 'Finish');
-  await expect.poll(() => trackOf(site, name, parts, 'score.raw')).toBe('100');
-
-  // What an entry says while it is closed is its own.
   const openToc = (): Promise<void> => tap(app, 'Table of contents');
   await openToc();
   const toc = app.locator('page-addon-mod-scorm-toc');
   await expect(toc.getByText('Score: 100')).toBeVisible();
+  await expect.poll(() => trackOf(site, name, parts, 'score.raw')).toBe('100');
+
+  // What an entry says while it is closed is its own.
   await toc.getByText('A drop of pond water').click();
   await expect(content.getByRole('heading', { name: 'A drop of pond water' })).toBeVisible();
   await openToc();

@@ -49,7 +49,7 @@ test('a first page is written without a connection, and one whose name is taken 
   await app.locator(EDITOR).last().click();
   await app.keyboard.type('Welcome.');
   await app.getByRole('button', { name: 'Save' }).click();
-  await expect(app.getByText('This page has work that has not been sent yet.')).toBeVisible();
+  await expect(app.getByText('Some of your work here has not been sent yet.')).toBeVisible();
   await expect(app.getByText('Welcome.')).toBeVisible();
 
   const { instance: wikiid, data } = site.world.getModules('wiki').find(({ name }) => name === 'Nothing yet')!;

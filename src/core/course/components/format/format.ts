@@ -107,6 +107,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   selectedSize = '';
   /** What is stored of what is shown, ready to be read. */
   downloadedSize = '';
+  /** Something of what is shown is stored. Texts alone take up nothing that is counted. */
+  isStored = false;
 
   private readonly content = inject(IonContent, { optional: true });
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -261,8 +263,9 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   /** Deletes what is stored of the section, or of all sections. */
   async removeFiles(section: CoreCourseSectionRecord): Promise<void> {
     try {
-      await this.helper.confirmRemoveFiles(this.downloadedSize, this.modulesOf(section));
-      await this.prefetchDelegate.removeModulesFiles(this.modulesOf(section), this.course.id);
+      const modules = this.modulesOf(section);
+      await this.helper.confirmRemoveFiles(this.downloadedSize, modules, this.siteId);
+      await this.prefetchDelegate.removeModulesFiles(modules, this.course.id, this.siteId);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordeletefile', true);
     } finally {
@@ -414,10 +417,13 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
   private async loadDownloadedSize(): Promise<void> {
     const section = this.selectedSection;
     if (section && this.downloadEnabled) {
-      const size = await this.prefetchDelegate
-        .getModulesDownloadedSize(this.modulesOf(section), this.course.id)
-        .catch(() => 0);
+      const modules = this.modulesOf(section);
+      const [size, { stored }] = await Promise.all([
+        this.prefetchDelegate.getModulesDownloadedSize(modules, this.course.id).catch(() => 0),
+        this.prefetchDelegate.getModulesStatus(modules, this.course.id).catch(() => ({ stored: 0 })),
+      ]);
       this.downloadedSize = size ? this.textUtils.bytesToSize(size) : '';
+      this.isStored = !!size || !!stored;
     }
   }
 }

@@ -201,11 +201,13 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
   /** @param done Closes the menu, which stays open to show the progress. */
   async prefetchCourse(done?: () => void): Promise<void> {
+    this.download.prepare();
     try {
       await this.helper.confirmAndPrefetchCourse(this.course, this.contents.value);
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {
+      void this.download.follow(this.course.id);
       done?.();
     }
   }

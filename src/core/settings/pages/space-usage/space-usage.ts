@@ -118,7 +118,7 @@ export class CoreSettingsSpaceUsagePage implements OnInit {
   }
 
   private async describeDeletion(siteId: string, sitename: string, size: number): Promise<string> {
-    const underWay = await this.underWay.getNames(siteId).catch(() => []);
+    const underWay = await this.underWay.getNames(siteId);
 
     return [
       this.translate.instant('core.settings.deletesitefiles', { sitename, size: this.textUtils.bytesToSize(size) }),

@@ -2,6 +2,7 @@ import { Injectable, type OnDestroy, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import { CoreError } from '@classes/errors';
+import { isSame } from '@classes/versions';
 import { CoreForm } from '@components/form/core-form';
 import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreEventsProvider } from '@providers/events';
@@ -53,9 +54,9 @@ export class AddonModAssignGrading implements OnDestroy {
   grade: AddonModAssignGradeFormData = describeGrading({}, 'en', '').grade;
   gradeInfo: AddonModAssignGradeInfoRecord = {};
   /** Keeps what was typed, and saves it. Its value has no fields of its own: they show numbers in the user's language. */
-  readonly form = new CoreForm<AddonModAssignGradeWork>({
+  readonly form = new CoreForm<AddonModAssignGradeWork, AddonModAssignSubmissionStatusRecord>({
     offline: inject(AddonModAssignOfflineProvider),
-    saved: (_answer, { values }) => this.saved(values),
+    saved: (answer, { values }) => this.saved(values, answer),
     asksBeforeLeaving: true,
   });
   /** The user has asked for it in the field itself. */
@@ -79,6 +80,8 @@ export class AddonModAssignGrading implements OnDestroy {
   /** What the fields show of it. */
   private typed?: AddonModAssignTypedGrade;
   private submitting: Promise<any> = Promise.resolve();
+  /** What the fields showed when it was saved. */
+  private sent = { entries: this.given, drafts: {} as AddonModAssignFeedbackDrafts };
 
   get canSave(): boolean {
     return !!this.grading?.cansave;
@@ -184,9 +187,13 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     const work = { ...this.describeWork(), values: this.getValues(), ...version };
     this.typed = undefined;
+    this.sent = { entries: entriesOf(this.grade, this.gradeInfo), drafts: this.openedFeedback };
     form.value = await this.offline.describeGrade(work, siteId);
     const isSaved = await form.save();
-    if (!isSaved) {
+    if (isSaved) {
+      // The user may have gone on meanwhile.
+      this.entered();
+    } else {
       // Whoever saves again has read what the site says, and means it.
       await this.assignments.invalidateSubmissionStatus(assign.id, siteId);
       this.version = versionOf(await this.assignments.getSubmissionStatus(assign.id, userId, siteId));
@@ -256,14 +263,21 @@ export class AddonModAssignGrading implements OnDestroy {
     return number;
   }
 
-  private saved({ addattempt }: AddonModAssignGradeValues): void {
-    const { assign, userId, siteId } = this;
-    this.given = entriesOf(this.grade, this.gradeInfo);
+  private saved({ addattempt }: AddonModAssignGradeValues, answer?: AddonModAssignSubmissionStatusRecord): void {
+    const { assign, userId, siteId, sent } = this;
+    this.given = sent.entries;
+    if (answer) {
+      this.version = this.latest = versionOf(answer);
+    }
     if (addattempt) {
       // The next grade is for the new attempt, which is no change of anybody else's.
       this.form.end();
     }
-    this.delegate.setDrafts(assign!, userId, {}, siteId);
+    const opened = Object.entries(this.openedFeedback).filter(([type, data]) => data !== sent.drafts[type]);
+    const left = opened.map(([type, data]) => [type, isSame(data, sent.drafts[type]) ? {} : data]);
+    this.delegate.setDrafts(assign!, userId, Object.fromEntries(left), siteId);
+    // What is left counts as written from now on.
+    this.typed = this.form.value.typed = undefined;
     this.events.trigger(AddonModAssignProvider.GRADED_EVENT, { assignmentId: assign!.id, userId }, siteId);
   }
 

@@ -63,7 +63,7 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
     const { assign, submission, plugin, userId } = this;
     const { [plugin.type]: before, ...others } = this.delegate.getDrafts(assign, userId);
     // What a colleague says from now on is not what the user has read.
-    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: before ?? {} });
+    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: { ...before } });
     const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
       assign,
       submission,

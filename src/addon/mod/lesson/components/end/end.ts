@@ -9,6 +9,7 @@ import type { AddonModLessonRecord } from '../../server';
 
 /** What is to be said when an attempt is over, in this order. */
 const LINES = [
+  'closed',
   'notenoughtimespent',
   'numberofpagesviewed',
   'youshouldview',
