@@ -56,16 +56,12 @@ export class CoreTranslateProvider {
     );
   }
 
-  /**
-   * The name of a thing, as it stands in the middle of a sentence.
-   *
-   * @param name Its key, or the name that a site gives it.
-   */
-  inSentence(name: string): string {
-    const text = this.instant(name);
+  /** The name of a thing, as it stands in the middle of a sentence. */
+  inSentence(key: string): string {
+    const name = this.instant(key);
 
-    // German nouns keep their capital, and so does "SCORM".
-    return this.language.startsWith('de') ? text : text.replace(/^\p{Lu}(?=\p{Ll})/u, (first) => first.toLowerCase());
+    // Nouns keep their capital.
+    return this.language.startsWith('de') ? name : name.toLowerCase();
   }
 }
 

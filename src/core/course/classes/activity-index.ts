@@ -24,7 +24,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   /** The site won't take some of the work. */
   hasRefused = false;
   syncIcon = 'sync';
-  /** The type's name in the user's language, within a sentence. */
+  /** The type's name in the user's language. */
   moduleName = '';
 
   override readonly canBePulled: boolean = true;
@@ -50,7 +50,7 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
 
   override ngOnInit(): void {
     super.ngOnInit();
-    this.moduleName = this.translate.inSentence(this.module?.modnametranslated ?? '');
+    this.moduleName = this.module?.modnametranslated ?? '';
 
     const isOwn = ({ component, syncId }: CoreOfflineChange): boolean =>
       this.getWork().some(([sync, id]) => component === sync.component && syncId === id);

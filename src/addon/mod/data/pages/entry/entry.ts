@@ -23,7 +23,6 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
-import { CoreTranslateProvider } from '@providers/translate';
 
 import { AddonModDataTemplateComponent } from '../../components/template/template';
 import { AddonModDataProvider, NO_SEARCH } from '../../providers/data';
@@ -78,7 +77,6 @@ interface Content {
 export class AddonModDataEntryPage implements OnDestroy, OnInit {
   private readonly params = inject(CoreNavParams<'AddonModDataEntryPage'>).data;
   readonly module = this.params.module;
-  protected readonly moduleName = inject(CoreTranslateProvider).inSentence(this.module?.modnametranslated ?? '');
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
   /** What the entry looks like is being worked out. */
   renderingEntry = true;
