@@ -1,20 +1,31 @@
-import { type AfterViewInit, Directive, ElementRef, EventEmitter, Output, inject } from '@angular/core';
+import { Directive, ElementRef, EventEmitter, type OnDestroy, Output, inject } from '@angular/core';
 
 /** Makes a text area as high as its text. */
 @Directive({ selector: '[core-auto-rows]', host: { '(input)': 'resize()', '(change)': 'resize()' } })
-export class CoreAutoRowsDirective implements AfterViewInit {
+export class CoreAutoRowsDirective implements OnDestroy {
   @Output() readonly onResize = new EventEmitter<void>();
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  /** The width decides how many lines a text takes. There is none before the page is drawn. */
+  private readonly widths = new ResizeObserver(([{ contentRect }]) => {
+    if (contentRect.width && contentRect.width !== this.width) {
+      this.width = contentRect.width;
+      requestAnimationFrame(() => this.resize());
+    }
+  });
+  private width = 0;
 
-  ngAfterViewInit(): void {
-    // The text of a form control arrives after the view.
-    setTimeout(() => this.resize());
+  constructor() {
+    this.widths.observe(this.element);
+  }
+
+  ngOnDestroy(): void {
+    this.widths.disconnect();
   }
 
   resize(): void {
     const area = this.element.matches('textarea') ? this.element : this.element.querySelector('textarea');
-    if (!area?.isConnected) {
+    if (!area?.offsetWidth) {
       return;
     }
     const before = area.style.height;

@@ -75,6 +75,14 @@ const COLOURS = [
       position: relative;
     }
 
+    /* A card in a card would be one too many: the legend reaches from edge to edge. */
+    :host-context(.core-card) ion-list {
+      margin: var(--space-4) calc(-1 * var(--space-4)) calc(-1 * var(--space-4));
+      border-width: 1px 0 0;
+      border-radius: 0 0 var(--radius-l) var(--radius-l);
+      box-shadow: none;
+    }
+
     dl {
       display: grid;
       gap: var(--space-3);

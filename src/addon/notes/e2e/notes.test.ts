@@ -20,6 +20,7 @@ test('a teacher notes something without a connection, and the site has it once',
   site.faults.set('*', { kind: 'drop' });
   await page.getByRole('button', { name: 'Add a note' }).click();
   const form = app.locator('page-addon-notes-add');
+  expect((await form.getByRole('textbox').boundingBox())!.height, 'room for some lines').toBeGreaterThan(100);
   await form.getByRole('textbox').fill('1 < 2 lengths');
   await form.getByRole('button', { name: 'Add a note' }).click();
   const note = page.getByRole('article').filter({ hasText: '1 < 2 lengths' });

@@ -3,10 +3,6 @@ import { FormsModule } from '@angular/forms';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFab } from '@ionic/angular/ion-fab';
 import { IonFabButton } from '@ionic/angular/ion-fab-button';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonList } from '@ionic/angular/ion-list';
-import { IonSelect } from '@ionic/angular/ion-select';
-import { IonSelectOption } from '@ionic/angular/ion-select-option';
 
 import type { ServerFunctions } from '@classes/server';
 import { CoreComponentsModule } from '.@components/components.module';
@@ -46,10 +42,6 @@ type Notes = ServerFunctions['core_notes_get_notes']['answer'];
     IonContent,
     IonFab,
     IonFabButton,
-    IonItem,
-    IonList,
-    IonSelect,
-    IonSelectOption,
   ],
   templateUrl: 'list.html',
   styleUrl: 'list.scss',

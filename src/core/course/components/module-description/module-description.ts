@@ -25,6 +25,11 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
     </div>
   }`,
   styles: `
+    /* What follows brings its own distance, since many activities have no description. */
+    .core-card {
+      margin-bottom: 0;
+    }
+
     .core-card-note {
       margin: var(--space-2) 0 0;
       color: var(--ink-2);
