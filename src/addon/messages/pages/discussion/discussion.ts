@@ -61,6 +61,8 @@ declare module '@classes/pages' {
       /** A message that was found. */
       message?: number;
       showKeyboard?: boolean;
+      /** Site text: its name, for as long as the site hasn't answered. */
+      title?: string;
     };
   }
 }
@@ -188,7 +190,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   }
 
   get title(): string {
-    return this.info.value?.title ?? '';
+    return this.info.value?.title ?? this.params.title ?? '';
   }
 
   private get place(): AddonMessagesPlace | undefined {

@@ -158,13 +158,14 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     this.expand(section.expanded ? undefined : section);
   }
 
-  async gotoConversation({ id, userid }: AddonMessagesListedConversation): Promise<void> {
+  async gotoConversation({ id, userid, name }: AddonMessagesListedConversation): Promise<void> {
     // The user may stay with what is being written in another one.
     if (
       await this.splitView?.push('AddonMessagesDiscussionPage', {
         conversationId: id,
         userId: userid,
         isGroup: !userid,
+        title: name,
       })
     ) {
       this.selectedConversationId = id;
