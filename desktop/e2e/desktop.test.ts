@@ -111,16 +111,20 @@ test('the camera and the microphone work, and packages run on an origin of their
   const form = app.locator('page-addon-mod-assign-edit');
   const capture = app.locator('page-core-emulator-capture-media');
 
-  await form.getByRole('button', { name: 'Add file' }).click();
-  await app.getByText('Take a photo').click();
+  // What has only begun to open takes no taps yet.
+  const addFile = async (way: string): Promise<void> => {
+    await form.getByRole('button', { name: 'Add file' }).click();
+    await expect(app.locator('.action-sheet-button').first()).toBeFocused();
+    await app.getByText(way).click();
+  };
+  await addFile('Take a photo');
   await capture.getByRole('button', { name: 'Take the photo' }).click();
   await expect(capture.getByRole('img', { name: 'The photo that you took' })).toBeVisible();
   await capture.getByRole('button', { name: 'Done' }).click();
   await expect(form.getByText(/^Photo .*\.jpe?g$/)).toBeVisible();
 
   // A second recording has all its time again.
-  await form.getByRole('button', { name: 'Add file' }).click();
-  await app.getByText('Record sound').click();
+  await addFile('Record sound');
   for (const button of ['Discard', 'Done']) {
     await capture.getByRole('button', { name: 'Start recording' }).click();
     await expect(capture.locator('core-chrono')).toHaveText(/0?0:00/);

@@ -62,6 +62,8 @@ test('a photo that was handed in without a connection outlives a restart, and is
 
   phone.picture = phone.files.add('1766500000000.jpg', 'a picture of the diary');
   await form.getByRole('button', { name: 'Add file' }).click();
+  // What has only begun to open takes no taps yet.
+  await expect(page.locator('.action-sheet-button').first()).toBeFocused();
   await page.getByRole('button', { name: 'Take a photo' }).click();
   await expect(form.getByText('1766500000000.jpg')).toBeVisible();
   await form.getByRole('button', { name: 'Save' }).click();

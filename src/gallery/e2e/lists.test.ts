@@ -20,8 +20,10 @@ test('a list loads each page once, waits for the user after an error, and can be
   await expect(app.getByRole('button', { name: /Load more|Try again/ })).toHaveCount(0);
 
   const field = app.getByRole('searchbox', { name: 'Name' });
-  await expect(app.getByRole('button', { name: 'Clear the search' })).toBeDisabled();
+  const clear = app.getByRole('button', { name: 'Clear the search' });
+  await expect(clear).toBeHidden();
   await field.fill('a ');
+  await expect(clear).toBeDisabled();
   await field.press('Enter');
   await expect(people).toHaveCount(70);
   await field.fill('Ada ');
