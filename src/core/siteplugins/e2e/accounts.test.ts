@@ -42,7 +42,12 @@ test('between two accounts the application begins anew, and the user arrives whe
 test('why a session has ended is still there after the new start', async ({ app, site, signIn }) => {
   await signIn();
   await expect(style(app)).toHaveCount(1);
-  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  // Only what the user asks: the application's own questions would hear of it before.
+  site.faults.set('core_courses_search_courses', {
+    kind: 'error',
+    errorcode: 'usersuspended',
+    message: 'Your account is suspended.',
+  });
   await app.getByRole('button', { name: 'Search' }).click();
   await app.getByRole('searchbox').fill('biology');
   await app.getByRole('searchbox').press('Enter');
