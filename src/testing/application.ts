@@ -14,6 +14,11 @@ export function findService(page: Page, method: string): Promise<JSHandle> {
   }, method);
 }
 
+/** From the dashboard, also after a reload. */
+export async function tapCourse(page: Page, name: string): Promise<void> {
+  await page.getByRole('article').filter({ hasText: name }).getByRole('button', { name, exact: true }).first().click();
+}
+
 /** Waits until the user could leave the page without being asked, because everything typed has been kept. */
 export async function expectKept(page: Page): Promise<void> {
   await expect

@@ -6,6 +6,7 @@ import { PracticeSite } from '@site/server';
 
 import { GALLERY, WWW } from '../../tools/files';
 import { serve } from '../../tools/serve';
+import { tapCourse } from './application';
 import { MAIN_MENU, TestBrowser, signInByHand } from './sessions';
 
 interface EndToEnd {
@@ -133,12 +134,7 @@ export const test = base.extend<EndToEnd, Worker>({
   openCourse: async ({ app, signIn }, use) =>
     use(async (name, username) => {
       await signIn(username);
-      await app
-        .getByRole('article')
-        .filter({ hasText: name })
-        .getByRole('button', { name, exact: true })
-        .first()
-        .click();
+      await tapCourse(app, name);
       await expect(app.locator('page-core-course-section')).toBeVisible();
     }),
 });

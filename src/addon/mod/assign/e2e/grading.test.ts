@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-import { expectKept } from '../../../../testing/application';
+import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 import { gradesAt } from '../practice/grades';
@@ -65,12 +65,7 @@ test('a grade and a comment outlive a reload, and are not left behind unasked', 
 
   await expectKept(app);
   await app.reload();
-  await app
-    .getByRole('article')
-    .filter({ hasText: COURSE })
-    .getByRole('button', { name: COURSE, exact: true })
-    .first()
-    .click();
+  await tapCourse(app, COURSE);
   await openList(app);
   await row(app, 'عمر').click();
   await expect(field(app)).toHaveValue('14');
@@ -97,12 +92,7 @@ test('a comment outlives a kill while it is being written, and one that was only
   const kill = async (): Promise<void> => {
     await expectKept(app);
     await app.reload();
-    await app
-      .getByRole('article')
-      .filter({ hasText: COURSE })
-      .getByRole('button', { name: COURSE, exact: true })
-      .first()
-      .click();
+    await tapCourse(app, COURSE);
     await openList(app, 'Critique without names');
     await row(app, 'Submitted').first().click();
   };

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 
-import { expectKept } from '../../../../testing/application';
+import { expectKept, tapCourse } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 import { submissionsAt } from '../practice/assignments';
 
@@ -62,12 +62,7 @@ test('what is written on a train survives a reload, can be changed, and goes out
   await expect(app.getByText('Not sent yet')).toBeVisible();
 
   await app.reload();
-  await app
-    .getByRole('article')
-    .filter({ hasText: COURSE })
-    .getByRole('button', { name: COURSE, exact: true })
-    .first()
-    .click();
+  await tapCourse(app, COURSE);
   await open(app, 'Reading diary');
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await expect(editor(app)).toContainText('It had one sail.');
@@ -105,12 +100,7 @@ test('what is half-written is there after a kill, and can be given up', async ({
   await choose(app, 'half.txt');
   await expectKept(app);
   await app.reload();
-  await app
-    .getByRole('article')
-    .filter({ hasText: COURSE })
-    .getByRole('button', { name: COURSE, exact: true })
-    .first()
-    .click();
+  await tapCourse(app, COURSE);
   await open(app, 'Reading diary');
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await expect(editor(app)).toHaveText('Half a thought');

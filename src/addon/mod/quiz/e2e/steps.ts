@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test';
 
+import { tapCourse } from '../../../../testing/application';
+
 export const COURSE = 'Exams without fear';
 export const AWKWARD = 'Exams that nobody hopes for';
 
@@ -21,10 +23,5 @@ export async function handIn(app: Page): Promise<void> {
 /** Starts the application again, as after a kill, and goes back to the course. */
 export async function openAgain(app: Page): Promise<void> {
   await app.reload();
-  await app
-    .getByRole('article')
-    .filter({ hasText: COURSE })
-    .getByRole('button', { name: COURSE, exact: true })
-    .first()
-    .click();
+  await tapCourse(app, COURSE);
 }
