@@ -82,7 +82,7 @@ beforeEach(async () => {
   site['practices'].push(
     definePractice({
       current: {
-        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, photos: undefined, notes: undefined }),
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: { photos: [], notes: [] } }),
       },
       functions: {
         test_save_plan: ({ plan, photos, notes }, { user, site }) => {

@@ -5,9 +5,9 @@ import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/of
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { writeGrade } from '../classes/grade-numbers';
-import type { AddonModAssignSubmissionStatusRecord } from '../server';
+import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
-import { EDITOR_FIELD, TEXT_FIELD } from '../submission/online-text/fields';
+import { EDITOR_FIELD, TEXT_FIELD, fromFields, toFields } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
 import {
   type AddonModAssignGradeWork,
@@ -43,6 +43,10 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
       await site.invalidate('mod_assign_get_submission_status', { assignid });
     }
   }
+
+  override toWork = ({ plugindata }: { plugindata?: AddonModAssignPluginData }): Partial<AddonModAssignWork> => ({
+    typed: toFields(plugindata ?? {}),
+  });
 
   async describe(work: AddonModAssignWork, siteId: string): Promise<CoreOfflineDescription> {
     const assign = await this.assignments
@@ -85,9 +89,11 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
   }
 
   private async sendSubmission(
-    { assignid, plugindata, filesfield, timemodified, editid, submitted, accepted }: AddonModAssignSubmissionWork,
+    { assignid, typed, filesfield, timemodified, editid, submitted, accepted, ...work }: AddonModAssignSubmissionWork,
     { write, uploadFiles }: CoreOfflineSending,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
+    const plugindata = typed ? fromFields(typed) : work.plugindata;
+
     return write('mod_assign_save_submission', {
       assignid,
       plugindata: filesfield ? { ...plugindata, [filesfield]: await uploadFiles() } : plugindata,
