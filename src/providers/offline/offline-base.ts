@@ -22,7 +22,7 @@ export interface CoreOfflineFormAccess<Work> {
 
 /**
  * A feature's offline work: base of the services called `…OfflineProvider`, which say what the work holds. How it is sent
- * says the feature's `CoreSyncBaseProvider`. "Offline work" in docs/architecture.md shows both.
+ * says the feature's `CoreSyncBaseProvider`. docs/offline-work.md shows both.
  */
 export abstract class CoreOfflineBaseProvider<
   Work extends object,
