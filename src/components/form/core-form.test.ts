@@ -289,6 +289,8 @@ test('only what the user writes counts as written, and nobody argues with their 
   app.isOnline = () => true;
   await services.get(CoreOfflineQueue).sendAll(form.siteId);
   await later['resume']();
+  // What the page has read before may come only now.
+  await later.begin({ ...start(), value: { id: 3, title: 'Duo', room: 'B' } });
   expect(later).toMatchObject({ value: { title: 'Solo' }, isWaiting: false, isChanged: false });
   later.value.title = 'Solo, loud';
   expect(await later.save()).toBe(true);

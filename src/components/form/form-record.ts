@@ -212,7 +212,7 @@ export class CoreFormRecord<Work extends object> {
   /**
    * Looks for it again: it may have been sent meanwhile, or given up on another screen.
    *
-   * @returns From what the next change is made: once the site has what was saved, from that.
+   * @returns From what the next change is made.
    */
   private async find(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
     const { localId, start } = this;
@@ -220,15 +220,25 @@ export class CoreFormRecord<Work extends object> {
     this.item = item?.unreadable === undefined ? item : undefined;
     const isOnSite = !!localId && this.access.wasSent(localId);
     this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
-    if (this.isSaved && !this.waiting) {
-      this.isSaved = false;
-      if (isOnSite) {
-        return (this.base = known && { ...known, ...this.resting });
-      }
+    if (!this.isSaved || this.waiting) {
+      return known;
+    }
+    this.isSaved = false;
+    if (!isOnSite) {
       this.resting = { work: start.value, files: start.files };
     }
 
-    return known;
+    return isOnSite && known ? this.goOnFrom(known) : known;
+  }
+
+  /** The site has what was saved: the next change is made from that. */
+  private goOnFrom(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
+    const { resting } = this;
+    for (const [path, before] of Object.entries(differences(resting.work, known.work))) {
+      this.outdated.set(path, before);
+    }
+
+    return (this.base = { ...known, ...resting });
   }
 
   private toBase({ isOnSite, value, files, seen }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
