@@ -85,10 +85,19 @@ export function takeFiles(
 
 /** What the user has added and taken out, applied to what the site has by now. */
 export function mergeFiles(mine: Files, before: Files = [], onSite: Files): Files {
+  const fields = new Set([...mine, ...onSite].map(({ field }) => field ?? ''));
+
+  // Forms have their lists in this order.
+  return [...fields]
+    .sort()
+    .flatMap((field) => mergeList(listOf(mine, field), listOf(before, field), listOf(onSite, field)));
+}
+
+function mergeList(mine: Files, before: Files, onSite: Files): Files {
   const isIn = (files: Files, file: CoreAttachment): boolean => files.some((other) => isSameFile(other, file));
   const removed = before.filter((file) => !isIn(mine, file));
   // What was sent from this device has an address by now, and still its name where no other file had that.
-  const names = new Set(removed.filter(({ name }) => name).map(nameOf));
+  const names = new Set(removed.flatMap(({ name }) => name ?? []));
   const others = new Set(before.filter((file) => !file.name || isIn(mine, file)).map(nameOf));
   const isRemoved = (file: CoreAttachment): boolean =>
     isIn(removed, file) || (names.has(nameOf(file)) && !others.has(nameOf(file)));
@@ -100,11 +109,11 @@ export function mergeFiles(mine: Files, before: Files = [], onSite: Files): File
 }
 
 function isSameFile(one: CoreAttachment, other: CoreAttachment): boolean {
-  return (['field', 'fileurl', 'timemodified', 'fullPath'] as const).every((name) => one[name] === other[name]);
+  return (['fileurl', 'timemodified', 'fullPath'] as const).every((key) => one[key] === other[key]);
 }
 
-function nameOf({ field = '', name, filename }: CoreAttachment): string {
-  return `${field}/${name ?? filename}`;
+function nameOf({ name, filename = '' }: CoreAttachment): string {
+  return name ?? filename;
 }
 
 /** The list that belongs to a field of the form. */
