@@ -217,6 +217,11 @@ describe('a loader', () => {
     void loader.load();
     events.trigger(CoreEventsProvider.SITE_UPDATED, {}, loader.siteId);
     expect(asked).toHaveLength(2);
+
+    asked[1].answer('all sections');
+    await settle();
+    events.trigger(CoreEventsProvider.LANGUAGE_CHANGED, 'de');
+    expect(asked).toHaveLength(3);
   });
 
   it('follows changes only while its page is on the screen, and then once', async () => {

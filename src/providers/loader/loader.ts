@@ -126,6 +126,8 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
         () => this.loaded && void this.follow(false, this.preSets),
         this.siteId,
       ),
+      // Texts of the application stand among what was read.
+      events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loaded && void this.follow(false, this.preSets)),
       // Some of what is shown may have had nobody to show it. The registries hear of the same event.
       events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>
