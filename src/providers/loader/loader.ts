@@ -1,7 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
-import { isRefusal } from '@classes/errors';
+import { CoreNetworkError, isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 
@@ -120,7 +120,13 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     ];
     const { events } = this;
     const observers = [
-      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
+      // So may be what was shown without a session, and parts of it may have been refused.
+      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
+      events.on(
+        CoreEventsProvider.SITE_ANSWERS_AGAIN,
+        () => this.error instanceof CoreNetworkError && this.error.isSilence && void this.reload(),
+        this.siteId,
+      ),
       events.on(
         CoreEventsProvider.USERS_CHANGED,
         () => this.loaded && void this.follow(false, this.preSets),
