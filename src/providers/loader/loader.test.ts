@@ -224,7 +224,7 @@ describe('a loader', () => {
     expect(asked).toHaveLength(3);
   });
 
-  it('asks a silent site again as soon as that answers anything, and one that fails otherwise only when asked to', async () => {
+  it('asks a silent site again once that answers anything, and does no more by itself', async () => {
     const answersAgain = () =>
       services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_ANSWERS_AGAIN, {}, loader.siteId);
     void loader.load();
@@ -233,10 +233,16 @@ describe('a loader', () => {
     answersAgain();
     expect(asked).toHaveLength(2);
 
-    asked[1].fail(new CoreNetworkError('This is no answer'));
+    asked[1].fail(new CoreNetworkError('Still too slow', undefined, true));
     await settle();
     answersAgain();
     expect(asked).toHaveLength(2);
+
+    void loader.tryAgain();
+    asked[2].fail(new CoreNetworkError('This is no answer'));
+    await settle();
+    answersAgain();
+    expect(asked).toHaveLength(3);
   });
 
   it('follows changes only while its page is on the screen, and then once', async () => {

@@ -42,4 +42,9 @@ export class AddonUserProfileFieldDatetimeComponent extends AddonUserProfileFiel
     field['min'] = field.startyear && `${field.startyear}-01-01${time('00:00')}`;
     field['max'] = field.endyear && `${field.endyear}-12-31${time('23:59')}`;
   }
+
+  /** Sites name a 0 here, which is no date. */
+  protected override getInitialValue(): string {
+    return '';
+  }
 }

@@ -214,8 +214,10 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     );
     this.sectionSelectorExpanded = false;
 
-    if (data) {
-      this.sectionChanged(data);
+    // Newer contents may have come while the user was choosing.
+    const section = this.sections.find(({ id }) => id === data?.id);
+    if (section) {
+      this.sectionChanged(section);
     }
   }
 
