@@ -139,7 +139,7 @@ test('two members of a team change its files and its text, and nothing gets lost
 }) => {
   const assignid = site.world.getModules('assign').find(({ name }) => name === 'Guide through the harbour')!.instance;
   const ours = () => submissionsAt(site.world).findLast(({ assign }) => assign === assignid)!;
-  const saveAsLea = async (onlinetext: string, added: string): Promise<void> => {
+  const saveAsLea = async (onlinetext: string, ...added: string[]): Promise<void> => {
     const { files = [], timemodified = 0 } = ours() ?? {};
     const fileurls = files.map(({ fileurl }) => fileurl!);
     const { itemid } = await site.callAs('lea', 'core_files_create_draft_area', { fileurls });
@@ -170,10 +170,7 @@ test('two members of a team change its files and its text, and nothing gets lost
   await app.getByRole('button', { name: 'Edit submission' }).click();
   await expect(editor(app)).toHaveText('To the old harbour');
   await editor(app).fill('By boat');
-  await site.callAs('lea', 'mod_assign_save_submission', {
-    ...{ assignid, timemodified: ours().timemodified, editid: 'last', submit: false, acceptstatement: false },
-    plugindata: { onlinetext: 'On foot' },
-  });
+  await saveAsLea('On foot');
   await save(app);
   await expect(form(app).getByText('On foot')).toBeVisible();
   await form(app).getByRole('button', { name: 'Take this one' }).click();
