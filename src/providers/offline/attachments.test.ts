@@ -196,3 +196,16 @@ test('a file that its writer deletes while it is on its way goes again', async (
   await sendAll();
   expect(onSite()).toEqual(['a: ada']);
 });
+
+test('a file that is gone from the device is named, and its writer can send the rest', async () => {
+  await write();
+  site.faults.clear();
+  const [{ localId, files }] = await letters.getItems();
+  await services.get(CoreFileProvider).removeFile(files[0].fullPath!);
+  await sendAll();
+  expect(await letters.getItems()).toMatchObject([
+    { isRefused: true, problem: { message: 'core.fileuploader.filegone' } },
+  ]);
+  await letters.save({ text: 'See below' }, { localId, files: files.slice(1) });
+  expect(onSite()).toEqual(['b.txt: b']);
+});

@@ -143,14 +143,11 @@ test('two members of a team change its files and its text, and nothing gets lost
     const { files = [], timemodified = 0 } = ours() ?? {};
     const fileurls = files.map(({ fileurl }) => fileurl!);
     const { itemid } = await site.callAs('lea', 'core_files_create_draft_area', { fileurls });
-    const file = {
-      filename: added,
-      content: Buffer.from(added),
-      mimetype: 'text/plain',
-      timemodified: site.world.time,
-    };
-    site.drafts.add(site.world.getUser('lea')!, itemid, file);
-    const edit = { assignid, timemodified, editid: added, submit: false, acceptstatement: false };
+    for (const filename of added) {
+      const file = { filename, content: Buffer.from('Lea'), mimetype: 'text/plain', timemodified: site.world.time };
+      site.drafts.add(site.world.getUser('lea')!, itemid, file);
+    }
+    const edit = { assignid, timemodified, editid: onlinetext, submit: false, acceptstatement: false };
     await site.callAs('lea', 'mod_assign_save_submission', { ...edit, plugindata: { onlinetext, files: itemid } });
   };
   await saveAsLea('To the harbour', 'map.txt');
