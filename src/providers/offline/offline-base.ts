@@ -15,12 +15,14 @@ export interface CoreOfflineFormAccess<Work> {
   write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineDrafts['write']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
+  /** Since this start. */
+  wasSent(localId: number): boolean;
   useFiles(files: CoreAttachment[]): () => void;
 }
 
 /**
  * A feature's offline work: base of the services called `…OfflineProvider`, which say what the work holds. How it is sent
- * says the feature's `CoreSyncBaseProvider`. "Offline work" in docs/architecture.md shows both.
+ * says the feature's `CoreSyncBaseProvider`. docs/offline-work.md shows both.
  */
 export abstract class CoreOfflineBaseProvider<
   Work extends object,
@@ -75,7 +77,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What a form has to do with the queue: it shows and changes one item. */
   inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
-    const { drafts, queue, component } = this;
+    const { drafts, queue, store, component } = this;
     // What is new has no key once it is saved. Until then it is known by what it is about.
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
@@ -86,6 +88,7 @@ export abstract class CoreOfflineBaseProvider<
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       useFiles: (files) => drafts.useFiles(files),
       discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
+      wasSent: (localId) => store.wasSent({ siteId, localId }),
     };
   }
 

@@ -29,7 +29,7 @@ import { findOriginal, listOf, placeInWork } from './versions';
 export type Sent = 'sent' | 'refused' | 'failed' | 'faulty' | 'skipped';
 
 /** How long something may hold up what follows while the site only fails over it, in milliseconds. */
-const PATIENCE = 86400000;
+const LONGEST_DELAY = 86400000;
 
 /** What became of work that somebody waits for: nothing while it has to wait itself. */
 export interface Outcome {
@@ -234,7 +234,7 @@ export class CoreOfflineSender {
       const since = item.problem?.since ?? now;
       await rows.fail(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
-        return error instanceof CoreWSError && now - since < PATIENCE ? 'failed' : 'faulty';
+        return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failed' : 'faulty';
       }
     }
     const isAwaited = this.settle(row, { error });
