@@ -59,9 +59,9 @@ export default definePractice({
       return { title, content, files: { itemid: submissionRecord(submission, place, context).attachmentfiles ?? [] } };
     },
     mod_workshop_save_assessment: ({ assessmentid }, context) => {
-      const { feedback = '', weight, files } = findAssessment(assessmentid, context).assessment;
+      const { data, feedback = '', weight, files } = findAssessment(assessmentid, context).assessment;
 
-      return { feedbackauthor: feedback, weight, files: { itemid: files } };
+      return { data, feedbackauthor: feedback, weight, files: { itemid: files } };
     },
     mod_workshop_evaluate_submission: ({ submissionid }, context) => {
       const { published = false, gradeover = null, feedback = '' } = findSubmission(submissionid, context).submission;
