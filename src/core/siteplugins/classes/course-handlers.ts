@@ -54,7 +54,8 @@ export function registerCourseOptionHandler(
       return { ...displayOf(record), component, componentData: { handlerUniqueName: name } };
     },
     getMenuDisplayData: (_injector, { id }) => ({ ...displayOf(record), ...pluginPage(record, { courseid: id }) }),
-    prefetch: ({ id }, siteId) =>
-      sitePlugins.prefetchFunctions(plugin.component, { courseid: id }, handlerSchema, ONLY_FROM_SITE, siteId),
+    prefetch: async ({ id }, siteId) => {
+      await sitePlugins.prefetchFunctions(plugin.component, { courseid: id }, handlerSchema, ONLY_FROM_SITE, siteId);
+    },
   });
 }

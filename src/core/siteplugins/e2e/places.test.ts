@@ -34,6 +34,7 @@ test('an activity and a course format of the site work, also without a connectio
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
   await sheet.getByLabel('Draw a leaf').check();
   await expect(sheet.getByText('Steps done: 1')).toBeVisible();
+  await expect(sheet.getByRole('img', { name: 'A leaf' })).toHaveJSProperty('naturalWidth', 96);
   await sheet.getByRole('button', { name: 'Back' }).click();
   await app.getByRole('button', { name: 'Cancel' }).click();
   await expect(sheet.getByText('Steps done: 1')).toBeVisible();

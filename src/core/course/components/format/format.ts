@@ -339,12 +339,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
-    this.allSections ??= {
-      id: ALL_SECTIONS_ID,
-      name: this.translate.instant('core.course.allsections'),
-      modules: [],
-      hasContent: true,
-    };
+    this.allSections ??= { id: ALL_SECTIONS_ID, name: '', modules: [], hasContent: true };
+    this.allSections.name = this.translate.instant('core.course.allsections');
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
     this.helper.followSectionDownloads(this.sections, this.course.id);
 

@@ -54,7 +54,7 @@ export class CoreGradesCourseComponent implements OnInit {
   readonly table = new CoreLoader<CoreGradesTableRecord>({
     fetch: ({ siteId, preSets }) => this.helper.loadCourseGradesTable(this.courseId, this.shownUserId, siteId, preSets),
     invalidate: (siteId) => this.grades.invalidateCourseGradesTable(this.courseId, this.shownUserId, siteId),
-    isEmpty: ({ columns }) => columns.length < 2,
+    isEmpty: ({ columns, rows }) => columns.length < 2 || !rows.length,
     errorMessage: 'core.grades.errorloadgrades',
   });
 
