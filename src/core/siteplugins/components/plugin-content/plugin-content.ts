@@ -114,6 +114,11 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     return this.loader.loaded;
   }
 
+  /** A line or an error stands in the place of what the plugin has to show. */
+  get hasFailed(): boolean {
+    return !!this.loader.error || !!this.compileComponent?.hasFailed;
+  }
+
   ngOnInit(): void {
     this.page?.guards.add(this.guard);
     this.visibility = this.page?.changes.subscribe((isShown) =>
