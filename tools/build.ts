@@ -201,10 +201,7 @@ function hashSources(withGallery = false): string {
     'package-lock.json',
     'tsconfig.json',
     'tsconfig.app.json',
-    'tools/build.ts',
-    'tools/join-scripts.ts',
-    'tools/packages.ts',
-    'tools/service-worker.ts',
+    ...filesBelow('tools'),
   ]) {
     hash.update(file).update(readFileSync(join(ROOT, file)));
   }

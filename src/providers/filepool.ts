@@ -30,6 +30,7 @@ import {
   type CoreFilepoolFileRecord,
   type CoreFilepoolPackageRecord,
   type CoreOwnerDownloadOptions,
+  isSameOwner,
   linkOf,
 } from './filepool/types';
 import { CoreWantedFiles, DOWNLOAD_PRIORITY, toDownload } from './filepool/wanted-files';
@@ -299,9 +300,7 @@ export class CoreFilepoolProvider {
     const parts = await pool.records.getLinks([...(await this.singleDownload.getParts(pool.siteId)).keys()]);
     await this.singleDownload.removeParts(
       pool.siteId,
-      parts
-        .filter((part) => part.component === link.component && part.componentId === link.componentId)
-        .map(({ fileId }) => fileId),
+      parts.filter((part) => isSameOwner(part, link)).map(({ fileId }) => fileId),
     );
     const shared = await this.removeUnshared(pool, await pool.records.getOwned(link), link);
     await pool.records.unlink(link);

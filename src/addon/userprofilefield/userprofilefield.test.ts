@@ -1,9 +1,11 @@
+import { FormGroup } from '@angular/forms';
 import { expect, test } from 'vitest';
 
 import { CoreUserProfileFieldDelegate } from '@core/user/providers/profile-field-delegate';
 import { CoreFeaturesProvider } from '@providers/features';
 
-import { createServices, useKeysAsTexts } from '../../testing/services';
+import { createServices, inServices, useKeysAsTexts } from '../../testing/services';
+import { AddonUserProfileFieldDatetimeComponent } from './kinds/datetime';
 import { AddonUserProfileFieldModule } from './userprofilefield.module';
 
 test('the values of a form are sent as the site takes them', async () => {
@@ -34,4 +36,13 @@ test('the values of a form are sent as the site takes them', async () => {
     ['profile_field_news', '0'],
     ['profile_field_house', ''],
   ]);
+});
+
+test('a date that has to be given is missing at first', () => {
+  const field = inServices(createServices(), () => new AddonUserProfileFieldDatetimeComponent());
+  const form = new FormGroup({});
+  Object.assign(field, { form, edit: true, field: { shortname: 'birthday', required: 1, defaultdata: '0' } });
+  field.ngOnInit();
+
+  expect(form.valid).toBe(false);
 });

@@ -1,18 +1,22 @@
 // @vitest-environment jsdom
-import { Injectable, type Injector, inject, runInInjectionContext } from '@angular/core';
+import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { WebFiles } from '@platform/files/web-files';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
+import { CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import { CoreOfflineQueue, type CoreOfflineSending } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryFiles } from '../../testing/memory-files';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreForm, type CoreFormOptions } from './core-form';
 
@@ -82,7 +86,7 @@ beforeEach(async () => {
   site['practices'].push(
     definePractice({
       current: {
-        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, photos: undefined, notes: undefined }),
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: { photos: [], notes: [] } }),
       },
       functions: {
         test_save_plan: ({ plan, photos, notes }, { user, site }) => {
@@ -244,4 +248,101 @@ test('a form that stays open says what became of what it saved, and tries again 
   form.value.title = 'A bit softer';
   form.notice();
   await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2), { timeout: 5000 });
+});
+
+test('leaving gives up what the user sees, and keeps what stands in another tab', async () => {
+  const page = new CorePageVisibility();
+  page.set(true);
+  services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
+  const value = { id: 4, title: '', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, asksBeforeLeaving: true });
+  await form.open();
+  const titles = async () => (await services.get(PlanOffline).getDrafts(4)).map(({ draft }) => draft!.work.title);
+  const asked = vi.mocked(services.get(CoreDomUtilsProvider).showConfirm);
+  asked.mockResolvedValue(undefined as never);
+
+  form.value.title = 'Half a';
+  page.set(false);
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Half a']));
+  expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 0, ['Half a']]);
+
+  page.set(true);
+  expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
+});
+
+test('only what the user writes counts as written, and nobody argues with their own words', async () => {
+  const offline = services.get(PlanOffline);
+  const app = services.get(CoreAppProvider);
+  const open = async (): Promise<CoreForm<Plan>> => {
+    const form = makeForm<Plan>({ offline, saved: () => undefined });
+    await form.begin(start());
+    return form;
+  };
+  const start = () => ({ value: { id: 3, ...world.plan }, isOnSite: true });
+  const type = async (form: CoreForm<Plan>, title: string): Promise<void> => {
+    form.value.title = title;
+    form.notice();
+    await vi.waitFor(() => expect(form['isKept']).toBe(true));
+  };
+  world.plan = { title: 'Choir', room: 'A' };
+
+  const form = await open();
+  world.plan.room = 'B';
+  await form.begin(start());
+  expect(form).toMatchObject({ value: { room: 'B' }, isChanged: false });
+  await type(form, 'Quartet');
+  await type(form, 'Choir');
+  expect(await offline.getDrafts(3)).toEqual([]);
+
+  // The user has seen what somebody else has written, also when the page comes back.
+  world.plan.title = 'Trio';
+  form.value.title = 'Duo';
+  await form.save();
+  expect(form.problem?.theirs).toEqual({ title: 'Trio' });
+  form.keepMine('title');
+  await form['resume']();
+  await form.save();
+  expect(world.plan.title).toBe('Duo');
+
+  app.isOnline = () => false;
+  await offline.keep({ id: 3, title: 'Solo', room: 'B' }, { base: { work: start().value, files: [] } });
+  const later = await open();
+  await type(later, 'Solo!');
+  await type(later, 'Solo');
+  expect(await offline.getDrafts(3)).toEqual([]);
+  app.isOnline = () => true;
+  await services.get(CoreOfflineQueue).sendAll(form.siteId);
+  await later['resume']();
+  // What the page has read before may come only now.
+  await later.begin({ ...start(), value: { id: 3, title: 'Duo', room: 'B' } });
+  expect(later).toMatchObject({ value: { title: 'Solo' }, isWaiting: false, isChanged: false });
+  later.value.title = 'Solo, loud';
+  expect(await later.save()).toBe(true);
+  expect(world.plan.title).toBe('Solo, loud');
+});
+
+test('a file that finds no room takes no text with it, and what is kept is there once', async () => {
+  const { disk } = services.get(WebFiles) as MemoryFiles;
+  const file = services.get(CoreFileProvider);
+  const plan = { id: 5, title: 'Film night', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: plan, saved: () => undefined });
+  await form.open();
+  const film = await file.writeFile('tmp/film.mp4', 'f'.repeat(1000));
+  const space = disk.space;
+  disk.space = 999;
+  form.value.room = 'C';
+  form.filesOf('photos').push(film);
+  form.notice();
+  const drafts = async () => (await services.get(PlanOffline).getDrafts(5)).map(({ draft }) => draft!);
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ work: { room: 'C' }, files: [] }]));
+  expect(disk.space).toBe(999);
+  await form.save();
+  expect(form).toMatchObject({ isWaiting: false, value: { room: 'C' } });
+  expect(form.filesOf('photos')).toHaveLength(1);
+
+  disk.space = space;
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ files: [{ name: 'film.mp4' }] }]), 5000);
+  form.end();
+  await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
+  expect((await drafts())[0].files).toHaveLength(1);
 });

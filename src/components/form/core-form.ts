@@ -73,8 +73,6 @@ export class CoreForm<Work extends object, Answer = any> {
   private lists: Record<string, CoreAttachment[]> = {};
   private beginnings = 0;
   private beginning?: Promise<void>;
-  /** What is unsaved is measured by it. */
-  private original = '';
   /** As it was kept last, or is being kept. */
   private kept = '';
   private isKept = true;
@@ -144,7 +142,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   get isChanged(): boolean {
-    return this.isActive && (this.isRecovered || this.state() !== this.original);
+    return this.isActive && (this.isRecovered || !this.isResting);
   }
 
   filesOf(field: string): CoreAttachment[] {
@@ -180,9 +178,7 @@ export class CoreForm<Work extends object, Answer = any> {
       return;
     }
     this.record = record;
-    this.problem = undefined;
-    this.show({ work: start.value, files: record.start.files });
-    this.original = this.kept = this.state();
+    this.rest(record.resting);
     const found = await record.read();
     if (beginning !== this.beginnings) {
       return;
@@ -191,7 +187,6 @@ export class CoreForm<Work extends object, Answer = any> {
     this.take(found);
     if (found) {
       this.follow(start);
-      this.kept = this.state();
       // Who types already goes on doing so.
       this.value = mergeVersions(typed, record.start.value, this.value).value;
     }
@@ -262,10 +257,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.beginnings++;
     const saving = record!.save({ work, files });
     this.record = this.toRecord({ ...record!.start, value: next, files: [], localId: undefined }, saving);
-    this.show({ work: next, files: [] });
-    this.original = this.kept = this.state();
-    this.isRecovered = false;
-    this.isKept = true;
+    this.rest(this.record.resting);
 
     return this.queue.retry(await saving);
   }
@@ -293,9 +285,7 @@ export class CoreForm<Work extends object, Answer = any> {
   async discard(): Promise<void> {
     this.stopTimer();
     this.isKept = true;
-    this.show(await this.record!.discard());
-    this.original = this.kept = this.state();
-    this.isRecovered = false;
+    this.rest(await this.record!.discard());
     this.problem = this.record!.item?.problem;
     this.hold();
   }
@@ -323,16 +313,16 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Says what is lost with it. Rejects when the user keeps it. */
   confirmRemoval(): Promise<void> {
-    const { waiting, item } = this.record!;
-
-    return this.queue.confirmDiscard((waiting ?? item)!);
+    return this.queue.confirmDiscard(this.record!.item!);
   }
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
   async mayLeave(): Promise<boolean> {
     // Whoever is quick has typed already.
     await this.beginning?.catch(() => undefined);
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
+    // Nobody can tell about a form in another tab what would be lost with it. It stays among the unfinished work.
+    const isSeen = this.visibility?.isShown !== false || !this.isKept;
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
       } catch {
@@ -366,8 +356,8 @@ export class CoreForm<Work extends object, Answer = any> {
   /** What was saved before waits only while its writer changes it: pages may stay open for days. */
   private hold(): void {
     const isSeen = !document.hidden && !this.isGone && (this.visibility?.isShown ?? true);
-    const item = this.record?.item;
-    if (isSeen && item?.isSaved && this.isChanged) {
+    const item = this.record?.waiting;
+    if (isSeen && item && this.isChanged) {
       this.release ??= this.queue.hold(item);
     } else {
       this.release?.();
@@ -397,10 +387,7 @@ export class CoreForm<Work extends object, Answer = any> {
     await options.saved(answer, this.value, this.record!.localId!);
     if (beginnings === this.beginnings && !this.isGone) {
       // The next "Save" changes what was saved just now.
-      this.show({ work: this.value, files: this.record!.resting.files });
-      this.original = this.kept = this.state();
-      this.isRecovered = false;
-      this.problem = undefined;
+      this.rest({ work: this.value, files: this.record!.resting.files });
       this.isActive = true;
       await this.look();
     }
@@ -416,32 +403,40 @@ export class CoreForm<Work extends object, Answer = any> {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
       this.isKept = false;
+      this.writeIn(NEXT_TRY);
     }
     this.isActive = true;
   }
 
-  private async write(): Promise<void> {
+  /** @returns Why the device couldn't keep all of it. */
+  private async write(): Promise<unknown> {
     this.stopTimer();
     const { kept, record } = this;
     if (this.isKept || !record) {
-      return;
+      return undefined;
     }
-    if (kept === this.original && !record.item?.isSaved) {
+    if (this.isResting) {
       this.isKept = true;
       this.isRecovered = false;
       await record.discard();
 
-      return;
+      return undefined;
     }
     const content = { work: structuredClone(this.value), files: this.allFiles() };
-    const copies = await record.write(content).catch(() => undefined);
+    let failure: unknown;
+    const copies = await record.write(content).catch((error) => void (failure = error));
     if (record !== this.record) {
-      return;
+      return failure;
     }
     if (!copies) {
+      // The text needs less room than the files.
+      const known = content.files.filter(({ name, offline }) => !name || offline);
+      if (known.length < content.files.length) {
+        await record.write({ ...content, files: known }).catch(() => undefined);
+      }
       this.writeIn(NEXT_TRY);
 
-      return;
+      return failure;
     }
     // What was typed meanwhile may not have been noticed yet.
     const isCurrent = kept === this.state();
@@ -456,17 +451,17 @@ export class CoreForm<Work extends object, Answer = any> {
       this.kept = this.state();
       this.isKept = true;
     }
+
+    return undefined;
   }
 
   /** The same may have been changed or sent in another tab of the main menu. */
   private async resume(): Promise<void> {
     const { record, kept, beginnings } = this;
     if (this.isActive && this.isKept) {
-      const hadItem = !!record!.localId;
-      const found = await record!.read();
+      const content = (await record!.read()) ?? record!.resting;
       const isCurrent = beginnings === this.beginnings && kept === this.state();
-      const content = found ?? (hadItem ? record!.resting : undefined);
-      if (isCurrent && content && !isSame([content.work, content.files], [this.value, this.allFiles()])) {
+      if (isCurrent && !isSame(content, this.content())) {
         this.take(content);
       }
     }
@@ -491,8 +486,11 @@ export class CoreForm<Work extends object, Answer = any> {
     const writing = this.write();
     this.isActive = false;
     this.hold();
-    await writing;
-    record?.release();
+    const failure = await writing;
+    record?.end();
+    if (failure) {
+      this.domUtils.showErrorModal(failure);
+    }
     if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }
@@ -502,9 +500,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const { item } = this.record!;
     this.isRecovered = !!item?.draft;
     if (content) {
+      this.record!.take();
       this.show(content);
       this.kept = this.state();
-      this.original = item?.draft ? this.original : this.kept;
       this.takeProblem(item?.problem);
     }
   }
@@ -513,6 +511,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const { theirs, ...content } = this.record!.follow(start, this.content());
     if (!isSame(content, this.content())) {
       this.show(content);
+    }
+    if (!this.isChanged) {
+      this.kept = this.state();
     }
     this.takeProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs } });
   }
@@ -524,6 +525,20 @@ export class CoreForm<Work extends object, Answer = any> {
     const fields = problem.fields && { ...problem.fields };
     const isNone = !message && !fields && !written.length;
     this.problem = isNone ? undefined : { ...problem, message, fields, theirs: Object.fromEntries(written) };
+  }
+
+  /** Nothing in it is unsaved. */
+  private rest(content: CoreFormContent<Work>): void {
+    this.record!.resting = content;
+    this.show(content);
+    this.kept = this.state();
+    this.isKept = true;
+    this.isRecovered = false;
+    this.problem = undefined;
+  }
+
+  private get isResting(): boolean {
+    return isSame(this.content(), this.record!.resting);
   }
 
   private show({ work, files }: CoreFormContent<Work>): void {

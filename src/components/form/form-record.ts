@@ -31,21 +31,20 @@ export interface CoreFormContent<Work> {
 
 /** The item of the offline queue that a form shows and changes. What is to be written waits for what was before. */
 export class CoreFormRecord<Work extends object> {
-  /** As it was found, or saved last. */
+  /** As the queue had it the last time. */
   item?: CoreOfflineItem<Work>;
-  /** It was saved, and the site doesn't have it. */
-  waiting?: CoreOfflineItem<Work>;
   localId?: number;
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
   /** What the form shows when nothing in it is unsaved. */
   resting: CoreFormContent<Work>;
-  /** The form goes on with what it has saved, and the site may not have that yet. */
+  /** That was saved, and the site may not have it yet. */
   private isSaved = false;
   private base?: CoreOfflineBase<Work>;
   /** What the site no longer has, though a screen may still read it from what is stored. */
   private readonly outdated = new Map<string, unknown>();
-  /** Called when the form no longer shows it. */
-  release: () => void = () => undefined;
+  private release: () => void = () => undefined;
+  /** What the user has chosen. It is kept elsewhere by now. */
+  private readonly chosen: CoreAttachment[] = [];
 
   /** @param working What has to end before. */
   constructor(
@@ -64,23 +63,37 @@ export class CoreFormRecord<Work extends object> {
     return this.access.key === other.access.key && this.start.localId === other.start.localId;
   }
 
-  /** The queue may have sent it meanwhile. */
-  async look(): Promise<CoreOfflineItem<Work> | undefined> {
-    const item = await this.access.open(this.localId);
+  /** It was saved, and the site doesn't have it. */
+  get waiting(): CoreOfflineItem<Work> | undefined {
+    return this.item?.isSaved ? this.item : undefined;
+  }
 
-    return (this.waiting = item?.isSaved && item.unreadable === undefined ? item : undefined);
+  /** The queue may have sent it meanwhile. */
+  look(): Promise<CoreOfflineItem<Work> | undefined> {
+    return this.enqueue(async () => {
+      await this.find();
+
+      return this.waiting;
+    });
   }
 
   /** What the user has written before, here or by another way. */
-  async read(): Promise<CoreFormContent<Work> | undefined> {
-    await this.working.catch(() => undefined);
-    const item = await this.access.open(this.localId ?? this.start.localId);
-    this.item = item?.unreadable === undefined ? item : undefined;
-    this.waiting = this.item?.isSaved ? this.item : undefined;
-    this.localId = this.item?.localId;
-    this.base = this.item?.base ?? this.base;
+  read(): Promise<CoreFormContent<Work> | undefined> {
+    return this.enqueue(async () => {
+      await this.find();
+      const { item, waiting, start } = this;
+      if (waiting) {
+        this.resting = contentOf(start.complete?.(waiting) ?? waiting);
+        this.isSaved = true;
+      }
 
-    return this.item?.draft ?? this.complete(this.item);
+      return item && contentOf(item.draft ?? this.resting);
+    });
+  }
+
+  /** The form shows what was found, so the next change is made from the same as that. */
+  take(): void {
+    this.base = this.item?.base ?? this.base;
   }
 
   /** @returns The files as they are kept: the originals may be deleted. */
@@ -88,10 +101,11 @@ export class CoreFormRecord<Work extends object> {
     const known = this.base;
 
     return this.enqueue(async () => {
-      const base = await this.getBase(known);
+      const base = this.isSaved && known ? await this.find(known) : known;
       const { localId, start, page } = this;
       const written = await this.access.write(work, { localId, files, base, after: start.after, page });
       this.localId = written.localId;
+      this.chosen.push(...files);
 
       return written.files;
     });
@@ -104,10 +118,11 @@ export class CoreFormRecord<Work extends object> {
     const known = this.base;
 
     return this.enqueue(async () => {
-      const base = await this.getBase(known);
+      const base = this.isSaved && known ? await this.find(known) : known;
       const { localId, start } = this;
       const item = await this.access.save(work, { localId, files, base, after: start.after });
       this.localId = item.localId;
+      this.chosen.push(...files);
       this.release();
       this.release = this.access.useFiles(item.files);
       this.resting = { work, files: item.files };
@@ -124,20 +139,10 @@ export class CoreFormRecord<Work extends object> {
    */
   discard(): Promise<CoreFormContent<Work>> {
     return this.enqueue(async () => {
-      const { localId, base } = this;
-      if (localId) {
-        await this.access.discard(localId);
+      if (this.localId) {
+        await this.access.discard(this.localId);
+        await this.find();
       }
-      // The site may have it since.
-      const item = localId ? await this.access.open(localId) : undefined;
-      this.item = item;
-      if (item) {
-        // With what others have changed since it was saved.
-        const work = base && item.base ? mergeVersions(item.work, item.base.work, base.work).value : item.work;
-
-        return this.complete({ work, files: item.files })!;
-      }
-      this.localId = this.isSaved ? localId : undefined;
 
       return this.resting;
     });
@@ -149,18 +154,17 @@ export class CoreFormRecord<Work extends object> {
    * @returns With what others have made of that which the user has changed too, and of what the user has gone by.
    */
   follow(start: CoreFormStart<Work>, shown: CoreFormContent<Work>): CoreFormContent<Work> & { theirs: object } {
-    const { base, item, isSaved, resting } = this;
+    const { base, isSaved, resting } = this;
     const newest = this.toBase({ ...start, files: flatten(start.files) });
     if (!base || !newest) {
       return { ...shown, theirs: {} };
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
-    const own = isSaved ? resting.work : item?.isSaved ? item.work : base.work;
+    const own = isSaved ? resting.work : base.work;
     const isNews = ([path, now]: [string, unknown]): boolean =>
       !this.outdated.has(path) || !isSame(now, this.outdated.get(path));
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
-    const apply = (known: Work): Work => changes.reduce((work, [path, value]) => replaceAt(work, path, value), known);
-    const onSite = apply(base.work);
+    const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
     const areFilesTheirs = isSame(shown.files, base.files);
     const seen = Object.fromEntries(
@@ -168,7 +172,10 @@ export class CoreFormRecord<Work extends object> {
     );
     const filesOnSite = areFilesTheirs ? newest.files : base.files;
     this.base = { ...base, work: onSite, files: filesOnSite, seen: { ...base.seen, ...seen } };
-    this.resting = { work: apply(resting.work), files: areFilesTheirs ? newest.files! : resting.files };
+    this.resting = {
+      work: mergeVersions(resting.work, base.work, onSite).value,
+      files: areFilesTheirs ? newest.files! : resting.files,
+    };
 
     return {
       work,
@@ -198,8 +205,10 @@ export class CoreFormRecord<Work extends object> {
     return !isSeen;
   }
 
-  private complete(waiting?: CoreFormContent<Work>): CoreFormContent<Work> | undefined {
-    return waiting && (this.start.complete?.(waiting) ?? waiting);
+  /** The form no longer shows it. */
+  end(): void {
+    this.release();
+    void this.enqueue(async () => this.access.clearTmpFiles(this.chosen));
   }
 
   private enqueue<T>(task: () => Promise<T>): Promise<T> {
@@ -209,15 +218,36 @@ export class CoreFormRecord<Work extends object> {
     return result;
   }
 
-  /** Once the site has what was saved, the next change is made from that. */
-  private async getBase(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    if (!this.isSaved || !known || (await this.access.open(this.localId))?.isSaved) {
+  /**
+   * Looks for it again: it may have been sent meanwhile, or given up on another screen.
+   *
+   * @returns From what the next change is made.
+   */
+  private async find(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
+    const { localId, start } = this;
+    const item = await this.access.open(localId ?? start.localId);
+    this.item = item?.unreadable === undefined ? item : undefined;
+    const isOnSite = !!localId && this.access.wasSent(localId);
+    this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
+    if (!this.isSaved || this.waiting) {
       return known;
     }
     this.isSaved = false;
-    this.base = { ...known, ...this.resting };
+    if (!isOnSite) {
+      this.resting = { work: start.value, files: start.files };
+    }
 
-    return this.base;
+    return isOnSite && known ? this.goOnFrom(known) : known;
+  }
+
+  /** The site has what was saved: the next change is made from that. */
+  private goOnFrom(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
+    const { resting } = this;
+    for (const [path, before] of Object.entries(differences(resting.work, known.work))) {
+      this.outdated.set(path, before);
+    }
+
+    return (this.base = { ...known, ...resting });
   }
 
   private toBase({ isOnSite, value, files, seen }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
@@ -225,9 +255,15 @@ export class CoreFormRecord<Work extends object> {
   }
 }
 
-/** All lists as one. */
+function contentOf<Work>({ work, files }: CoreFormContent<Work>): CoreFormContent<Work> {
+  return { work, files };
+}
+
+/** All lists as one, always in the same order. */
 export function flatten(files: CoreFormStart<object>['files'] = []): CoreAttachment[] {
   return Array.isArray(files)
     ? [...files]
-    : Object.entries(files).flatMap(([field, list]) => (field ? list.map((file) => ({ ...file, field })) : list));
+    : Object.keys(files)
+        .sort()
+        .flatMap((field) => (field ? files[field].map((file) => ({ ...file, field })) : files[field]));
 }

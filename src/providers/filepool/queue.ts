@@ -10,7 +10,13 @@ import { type CoreDownloadProgress, POSTPONED } from './fetcher';
 import { fileEventName } from './identity';
 import type { RenamedFile } from './records';
 import { QUEUE_TABLE } from './tables';
-import type { CoreFileEventData, CoreFileLink, CoreFilepoolFileRecord, QueuedDownload } from './types';
+import {
+  type CoreFileEventData,
+  type CoreFileLink,
+  type CoreFilepoolFileRecord,
+  type QueuedDownload,
+  isSameOwner,
+} from './types';
 
 interface Waiter {
   resolve(record: CoreFilepoolFileRecord): void;
@@ -184,13 +190,13 @@ export class CoreDownloadQueue {
   }
 
   /** Ends what only this owner wants. */
-  async cancelOwner(siteId: string, { component, componentId }: CoreFileLink): Promise<void> {
+  async cancelOwner(siteId: string, owner: CoreFileLink): Promise<void> {
     await this.loaded();
     const owned = [...this.jobs.values()].filter(({ download }) => {
       if (download.siteId !== siteId) {
         return false;
       }
-      const others = download.links.filter((link) => link.component !== component || link.componentId !== componentId);
+      const others = download.links.filter((link) => !isSameOwner(link, owner));
       const wasOwned = others.length < download.links.length;
       download.links = others;
 
@@ -452,15 +458,7 @@ function keyOf(siteId: string, fileId: string): string {
 }
 
 function merge(known: QueuedDownload, further: QueuedDownload): void {
-  for (const link of further.links) {
-    if (
-      !known.links.some(
-        ({ component, componentId }) => component === link.component && componentId === link.componentId,
-      )
-    ) {
-      known.links.push(link);
-    }
-  }
+  known.links.push(...further.links.filter((link) => !known.links.some((owner) => isSameOwner(owner, link))));
   known.priority = Math.max(known.priority, further.priority);
   known.path = further.path ?? known.path;
   known.revision = further.revision ?? known.revision;

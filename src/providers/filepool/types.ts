@@ -99,6 +99,10 @@ export interface QueuedDownload {
   force: boolean;
 }
 
+export function isSameOwner(one: CoreFileLink, other: CoreFileLink): boolean {
+  return one.component === other.component && one.componentId === other.componentId;
+}
+
 export function linkOf(component?: string, componentId?: CoreComponentId): CoreFileLink | undefined {
   return component ? { component, componentId: String(componentId ?? '') } : undefined;
 }

@@ -164,7 +164,7 @@ export class CoreOfflineStore {
   }
 
   /** Since this start. */
-  wasSent({ siteId, localId }: CoreOfflineItem): boolean {
+  wasSent({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>): boolean {
     return this.answers.has(`${siteId}${localId}`);
   }
 

@@ -52,7 +52,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   externalUrl = '';
   /** Blog entries can be shown for the activity. */
   blog = false;
-  isOnline = true;
   refreshIcon = 'spinner';
   /** Empty when the activity can't be downloaded. */
   prefetchStatusIcon = '';
@@ -83,7 +82,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
 
   private readonly pages = inject(CorePagesProvider);
   private readonly sites = inject(CoreSitesProvider);
-  private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly statusObserver = this.events.on(
     CoreCourseModulePrefetchDelegate.MODULE_STATUS_CHANGED,
     ({ moduleId, status }) => moduleId === this.module?.id && void this.showStatus(status),
@@ -95,6 +93,10 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
   /** The first fetch has ended, well or not. */
   get loaded(): boolean {
     return this.content.loaded;
+  }
+
+  get isOnline(): boolean {
+    return this.app.isOnline();
   }
 
   /** Whether the menu offers to refresh the screen. */
@@ -123,7 +125,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
     this.externalUrl = this.module?.url ?? '';
     this.blog =
       this.pages.has('AddonBlogEntriesPage') && !!this.sites.getCurrentSite()?.canUseAdvancedFeature('enableblogs');
-    this.isOnline = this.app.isOnline();
     void this.loadStatus();
     this.content.shown.subscribe(() => this.viewed());
     void this.content.load().then(() => (this.refreshIcon = 'refresh'));
@@ -134,7 +135,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       void this.courseProvider.checkModuleCompletion(this.module, this.courseId, this.siteId).catch(() => undefined);
     }
     this.statusObserver.off();
-    this.networkSubscription.unsubscribe();
   }
 
   expandDescription(_event?: unknown): void {

@@ -57,6 +57,16 @@ function goOffline(offline: boolean): void {
   }
 }
 
+test('a module of a stored course is found without a connection by its id alone', async () => {
+  const { id, name } = await findModule('Before you start');
+  goOffline(true);
+  expect(await course.getModule(id, undefined, undefined, { lastKnown: true })).toMatchObject({
+    id,
+    name,
+    course: COURSE,
+  });
+});
+
 describe('completion', () => {
   const stateOnSite = (id: number): number | undefined =>
     site.world.getCompletion(site.world.getUser('mina')!.id, site.world.getModule(id)!.module)?.state;

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 
 import { CoreNetworkError, isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
-import type { CoreSiteWSPreSets } from '@classes/site';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
 import { CoreEventsProvider } from '@providers/events';
 import { lazyService } from '@providers/features';
@@ -120,7 +120,7 @@ export class CoreCourseProvider {
     await (await this.sites.getSite(siteId)).invalidate('core_course_get_contents', { courseid: courseId });
   }
 
-  /** @param courseId Lets the module be found in its course when the site can't be reached. */
+  /** @param courseId When the site can't be reached, the module is found in its course. Without it all courses are searched. */
   async getModule(
     moduleId: number,
     courseId?: number,
@@ -141,11 +141,8 @@ export class CoreCourseProvider {
           ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, lastKnown }).catch(() => [])
           : [];
       const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
-      if (!module) {
-        throw error;
-      }
 
-      return module;
+      return module ?? findStored(site, ({ id }) => id === moduleId, preSets, error);
     }
   }
 
@@ -184,9 +181,13 @@ export class CoreCourseProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
+    try {
+      const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
 
-    return { ...module };
+      return { ...module };
+    } catch (error) {
+      return findStored(site, (module) => module.modname === modname && module.instance === instance, preSets, error);
+    }
   }
 
   /**
@@ -390,6 +391,24 @@ export class CoreCourseProvider {
       site.getId(),
     );
   }
+}
+
+/** A module that was never asked for alone is known from its course. Rejects with the error where that isn't so either. */
+async function findStored(
+  site: CoreSite,
+  isMeant: (module: CoreCourseModuleRecord) => boolean,
+  { emergencyCache }: CoreSiteWSPreSets,
+  error: unknown,
+): Promise<CoreCourseModuleRecord> {
+  const courses =
+    emergencyCache === false || isRefusal(error) ? [] : await site.getStoredAnswers('core_course_get_contents');
+  const modules = courses.flatMap(({ sections }) => sections.flatMap((section) => section.modules ?? []));
+  const module = modules.find(isMeant);
+  if (!module) {
+    throw error;
+  }
+
+  return module;
 }
 
 type WaitingMark = CoreOfflineItem<CoreCourseOfflineCompletion>;

@@ -16,7 +16,7 @@ import { answersOf } from '../classes/module-answers';
 import { CoreCourseModuleDownloads } from '../classes/module-downloads';
 import { CoreCourseModuleUpdates, packageKey } from '../classes/module-updates';
 import type { CoreCourseModuleRecord } from '../server';
-import { type CoreCourseContents, CoreCourseProvider } from './course';
+import { type CoreCourseContents, CoreCourseProvider, ONLY_FROM_SITE } from './course';
 
 export interface CoreCourseDownloadSize {
   /** In bytes. */
@@ -442,7 +442,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
         continue;
       }
       try {
-        const module = await this.course.getModule(Number(componentId), undefined, siteId);
+        const module = await this.course.getModule(Number(componentId), undefined, siteId, ONLY_FROM_SITE);
         await this.prefetchModule(module, module.course ?? 0, false, siteId);
       } catch (error) {
         if (error instanceof CoreNetworkError) {

@@ -18,15 +18,25 @@ async function openList(app: Page, name = 'Essay outline'): Promise<void> {
   await app.locator('addon-mod-assign-index ion-item', { hasText: 'Participants' }).click();
 }
 
+/** A teacher at a wide screen opens what a learner has handed in, beside the list. */
+async function openReview(
+  app: Page,
+  openCourse: (name: string, username: string) => Promise<void>,
+  learner: string,
+  assignment?: string,
+): Promise<void> {
+  await app.setViewportSize({ width: 1280, height: 800 });
+  await openCourse(COURSE, 'ada');
+  await openList(app, assignment);
+  await row(app, learner).first().click();
+}
+
 test('a teacher grades one learner after another by keyboard, and the list follows', async ({
   app,
   site,
   openCourse,
 }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'Mina').click();
+  await openReview(app, openCourse, 'Mina');
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('12.5');
   await app.keyboard.press('Enter');
@@ -46,13 +56,36 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   await expect
     .poll(() => gradesAt(site.world).map(({ user, grade }) => `${site.world.getUser(user)!.username}: ${grade}`))
     .toEqual(expect.arrayContaining(['mina: 12.5', 'omar: 15', 'lea: 17']));
+
+  // Without a connection it goes on in the same way.
+  await app.context().setOffline(true);
+  await row(app, 'Mina').click();
+  await expect(field(app)).toHaveValue('12.5');
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('13');
+  await app.keyboard.press('Enter');
+  await expect(row(app, 'عمر').getByRole('button')).toBeFocused();
+  await expect(field(app)).toHaveValue('13');
+  await app.keyboard.press('Enter');
+  await expect(review(app).getByRole('heading', { name: 'عمر' })).toBeVisible();
+  await app.context().setOffline(false);
+  await expect.poll(() => gradesAt(site.world).some(({ grade }) => grade === 13)).toBe(true);
+
+  // Who doesn't wait for the site keeps the focus when it answers.
+  const release = site.hold('mod_assign_save_grade');
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('16');
+  await app.keyboard.press('Enter');
+  await row(app, 'Mina').click();
+  await expect(field(app)).toHaveValue('13');
+  await expect(field(app)).toBeFocused();
+  release();
+  await app.keyboard.type('14', { delay: 500 });
+  await expect(field(app)).toHaveValue('14');
 });
 
 test('a grade and a comment outlive a reload, and are not left behind unasked', async ({ app, site, openCourse }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'عمر').click();
+  await openReview(app, openCourse, 'عمر');
   await field(app).fill('14');
   await review(app).getByRole('button', { name: 'Refresh' }).click();
   await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
@@ -84,19 +117,17 @@ test('a comment outlives a kill while it is being written, and one that was only
   site,
   openCourse,
 }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app, 'Critique without names');
+  const assignment = 'Critique without names';
+  await openReview(app, openCourse, 'Submitted', assignment);
   const edit = () => review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
   const text = app.getByRole('textbox', { name: 'Feedback comments' });
   const kill = async (): Promise<void> => {
     await expectKept(app);
     await app.reload();
     await tapCourse(app, COURSE);
-    await openList(app, 'Critique without names');
+    await openList(app, assignment);
     await row(app, 'Submitted').first().click();
   };
-  await row(app, 'Submitted').first().click();
   // Who grades by keyboard begins with the scale.
   const scale = review(app).locator('ion-select').first();
   await expect(scale).toBeFocused();
@@ -128,10 +159,7 @@ test('a learner reads grade and feedback, and sees no fields for them', async ({
 });
 
 test('who saves over the grade of a colleague is told first', async ({ app, site, openCourse }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'Novák').click();
+  await openReview(app, openCourse, 'Novák');
   // What is typed takes the place of the 17.
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('19');
@@ -175,10 +203,7 @@ test('a comment that is written while the grade is on its way is not taken for s
   site,
   openCourse,
 }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'Novák').click();
+  await openReview(app, openCourse, 'Novák');
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('19');
   const { user } = gradesAt(site.world).find(({ grade }) => grade === 17)!;
@@ -197,10 +222,7 @@ test('a comment that is written while the grade is on its way is not taken for s
 });
 
 test('whoever allows another attempt has changed nothing behind their own back', async ({ app, site, openCourse }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'عمر').click();
+  await openReview(app, openCourse, 'عمر');
   await field(app).fill('7');
   await review(app).getByText('Allow another attempt').click();
   await review(app).getByRole('button', { name: 'Save' }).click();
@@ -215,10 +237,7 @@ test('a grade waits for nobody, and never lands on a text that its giver has not
   site,
   openCourse,
 }) => {
-  await app.setViewportSize({ width: 1280, height: 800 });
-  await openCourse(COURSE, 'ada');
-  await openList(app);
-  await row(app, 'عمر').click();
+  await openReview(app, openCourse, 'عمر');
   await field(app).fill('9');
   const omar = site.world.getUser('omar')!.id;
   const { instance } = site.world.getModules('assign').find(({ name }) => name === 'Essay outline')!;

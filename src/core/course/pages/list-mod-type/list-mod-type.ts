@@ -56,6 +56,8 @@ export class CoreCourseListModTypePage implements OnInit {
         .map((section) => ({
           ...section,
           summary: '',
+          // The number of sections only limits the course page.
+          hiddenbynumsections: 0,
           modules: section.modules.filter((module) => this.matches(module)),
         }))
         .filter(({ modules }) => modules.length);

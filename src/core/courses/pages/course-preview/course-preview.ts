@@ -75,11 +75,7 @@ interface CourseAccess {
   ],
   templateUrl: 'course-preview.html',
   styleUrl: 'course-preview.scss',
-  host: {
-    '(window:online)': 'isOnline = true',
-    '(window:offline)': 'isOnline = false',
-    '(window:focus)': 'cameBack()',
-  },
+  host: { '(window:focus)': 'cameBack()' },
 })
 export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private readonly way = viewChild<ElementRef<HTMLElement>>('way');
@@ -106,8 +102,6 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   readonly downloadCourseEnabled = !this.courses.isDownloadCourseDisabledInSite();
   readonly hue = this.coursesHelper.getHue(this.course);
 
-  /** The buttons that need a connection follow it. */
-  isOnline = this.app.isOnline();
   /** While this page was open: the way in then stands where the way to join stood. */
   hasJoined = false;
   access: CourseAccess = { isEnrolled: false, canAccessCourse: true, selfEnrolInstances: [], paypalEnabled: false };
@@ -145,6 +139,10 @@ export class CoreCoursesCoursePreviewPage implements OnInit, OnDestroy {
   private enrolling = false;
   private opening = false;
   private isPayingElsewhere = false;
+
+  get isOnline(): boolean {
+    return this.app.isOnline();
+  }
 
   get prefetchCourseData() {
     return this.download?.data;

@@ -43,7 +43,6 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   readonly tabsPlacement = 'bottom';
   redirectPage = '';
   redirectParams: object = {};
-  isOnline = true;
   /** The connection changed a moment ago. */
   showNetwork = false;
 
@@ -77,8 +76,11 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   private readonly onResize = (): void => this.updateTabs();
   private readonly networkSubscription = this.app.onlineChanges.subscribe((isOnline) => this.networkChanged(isOnline));
 
+  get isOnline(): boolean {
+    return this.app.isOnline();
+  }
+
   ngOnInit(): void {
-    this.isOnline = this.app.isOnline();
     this.showTabs = true;
     this.app.setMainMenuOpen(this.mainMenuId, true);
     addEventListener('resize', this.onResize);
@@ -145,11 +147,10 @@ export class CoreMainMenuPage implements OnInit, OnDestroy {
   }
 
   private networkChanged(isOnline: boolean): void {
-    this.isOnline = isOnline;
     this.showNetwork = true;
     clearTimeout(this.networkTimer);
     // Being offline stays in view: what the user does now is sent later.
-    if (this.isOnline) {
+    if (isOnline) {
       this.networkTimer = setTimeout(() => (this.showNetwork = false), 3000);
     }
   }

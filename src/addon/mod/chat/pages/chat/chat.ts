@@ -64,7 +64,6 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   sending = false;
   /** The first answer has come, or none will. */
   loaded = false;
-  isOnline = true;
   /** The site answers, and knows that the user is here. */
   isConnected = false;
   isReconnecting = false;
@@ -83,7 +82,6 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   private readonly siteId = this.sites.getCurrentSiteId();
   private readonly currentUserId = this.sites.getCurrentSiteUserId();
   private readonly onlineObserver = this.app.onlineChanges.subscribe((isOnline) => {
-    this.isOnline = isOnline;
     if (isOnline && this.polling) {
       void this.reconnect();
     }
@@ -99,6 +97,10 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   /** A message that perhaps has arrived. Sent again as it was, it is still the same one. */
   private unsent?: { key: string; callid: string };
 
+  get isOnline(): boolean {
+    return this.app.isOnline();
+  }
+
   get newMessage(): string {
     return this.text;
   }
@@ -112,7 +114,6 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     void this.draft.read().then((text) => {
       this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
     });
-    this.isOnline = this.app.isOnline();
     void this.reconnect().finally(() => (this.loaded = true));
   }
 

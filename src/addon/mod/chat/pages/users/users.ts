@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -56,22 +56,16 @@ export interface AddonModChatUsersResult {
     }
   `,
 })
-export class AddonModChatUsersPage implements OnDestroy, OnInit {
+export class AddonModChatUsersPage implements OnInit {
   readonly sessionId = inject(CoreNavParams<'AddonModChatUsersPage'>).data.sessionId;
   readonly currentUserId = inject(CoreSitesProvider).getCurrentSiteUserId();
   users: AddonModChatUserRecord[] = [];
   usersLoaded = false;
-  isOnline: boolean;
 
   private readonly app = inject(CoreAppProvider);
   private readonly chats = inject(AddonModChatProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly modal = inject(CoreModalRef);
-  private readonly observer = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
-
-  constructor() {
-    this.isOnline = this.app.isOnline();
-  }
 
   async ngOnInit(): Promise<void> {
     try {
@@ -81,10 +75,6 @@ export class AddonModChatUsersPage implements OnDestroy, OnInit {
     } finally {
       this.usersLoaded = true;
     }
-  }
-
-  ngOnDestroy(): void {
-    this.observer.unsubscribe();
   }
 
   closeModal(): void {
@@ -100,7 +90,7 @@ export class AddonModChatUsersPage implements OnDestroy, OnInit {
   }
 
   protected canBeAddressed({ id }: AddonModChatUserRecord): boolean {
-    return this.isOnline && Number(id) !== this.currentUserId;
+    return this.app.isOnline() && Number(id) !== this.currentUserId;
   }
 
   private close(result: Partial<AddonModChatUsersResult> = {}): void {

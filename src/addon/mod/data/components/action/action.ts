@@ -55,6 +55,20 @@ export class AddonModDataActionComponent {
   private readonly offline = inject(AddonModDataOfflineProvider);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
 
+  private readonly buttons: Record<string, { icon: string; title: string; press(): unknown }> = {
+    more: { icon: 'search', title: 'addon.mod_data.more', press: () => this.viewEntry() },
+    edit: { icon: 'cog', title: 'core.edit', press: () => this.editEntry() },
+    delete: { icon: 'trash', title: 'core.delete', press: () => this.deleteEntry() },
+    restore: { icon: 'undo', title: 'core.restore', press: () => this.undoDelete() },
+    approve: { icon: 'thumbs-up', title: 'addon.mod_data.approve', press: () => this.approveEntry() },
+    disapprove: { icon: 'thumbs-down', title: 'addon.mod_data.disapprove', press: () => this.disapproveEntry() },
+  };
+
+  /** Nothing for what only says something of the entry. */
+  protected get button(): AddonModDataActionComponent['buttons'][string] | undefined {
+    return this.buttons[this.action === 'delete' && this.entry.deleted ? 'restore' : this.action];
+  }
+
   /** An entry that was opened by its address comes without. */
   private get place(): CoreCourseModuleRecord {
     const { id: instance, coursemodule: id, name } = this.database;

@@ -77,7 +77,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   hasNextPage = false;
   completed = false;
   completedOffline = false;
-  isOnline: boolean;
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
@@ -91,7 +90,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   private readonly offline = inject(AddonModFeedbackOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly translate = inject(CoreTranslateProvider);
-  private readonly onlineObserver = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private way = new AddonModFeedbackWay([]);
   private submitted: boolean | 'analysis' = false;
   private isGone = false;
@@ -122,8 +120,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     errorMessage: 'core.course.errorgetmodule',
   });
 
-  constructor() {
-    this.isOnline = this.app.isOnline();
+  get isOnline(): boolean {
+    return this.app.isOnline();
   }
 
   get title(): string {
@@ -145,7 +143,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   ngOnDestroy(): void {
     this.isGone = true;
-    this.onlineObserver.unsubscribe();
     this.tell();
   }
 
@@ -156,7 +153,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     }
     const page = way.findPage(currentPage, goPrevious ? -1 : 1, this.answers);
     const finish = page === undefined && !goPrevious;
-    if (finish && this.needsConnection && !this.app.isOnline()) {
+    if (finish && this.needsConnection && !this.isOnline) {
       // All answers are on the device by now.
       this.domUtils.showErrorModal('addon.mod_feedback.captchaofflinewarning', true);
 

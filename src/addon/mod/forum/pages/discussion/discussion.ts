@@ -137,7 +137,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly siteId = this.site.getId();
 
   readonly discussionStr = this.translate.instant('addon.mod_forum.discussion');
-  isOnline = this.app.isOnline();
   private readonly nav = inject(CoreNavController);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   readonly isSplitViewOn = !!this.splitView?.isOn();
@@ -173,7 +172,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly unread = new Set<number>();
   private lastRead = 0;
   private hasAskedForPost = false;
-  private readonly subscription = this.app.onlineChanges.subscribe((isOnline) => (this.isOnline = isOnline));
   private readonly observers = [
     this.events.on(
       CoreOfflineQueue.CHANGED,
@@ -204,6 +202,10 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
     return this.postHasOffline || this.hasOfflineRatings;
   }
 
+  get isOnline(): boolean {
+    return this.app.isOnline();
+  }
+
   get discussionLoaded(): boolean {
     return this.content.loaded;
   }
@@ -218,7 +220,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   }
 
   ngOnDestroy(): void {
-    this.subscription.unsubscribe();
     this.observers.forEach((observer) => observer.off());
   }
 
