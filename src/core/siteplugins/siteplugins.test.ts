@@ -15,6 +15,7 @@ import { PracticeSite } from '@site/server';
 
 import { createServices, inServices } from '../../testing/services';
 import { CoreSitePluginsPluginContentComponent } from './components/plugin-content/plugin-content';
+import { formData } from './directives/form-data';
 import { type PracticePlugin, addPlugin } from './practice/plugins';
 import { CoreSitePluginsHelperProvider } from './providers/helper';
 import { CoreSitePluginsProvider } from './providers/siteplugins';
@@ -189,6 +190,18 @@ it('keeps what a template shows when something else can not be read in its place
   await vi.waitFor(() => expect(content.dataLoaded).toBe(true));
   expect(content).toMatchObject(shown);
   expect(content.loader.error).toBeUndefined();
+});
+
+it('sends the nearest form, where one template is on a page several times', () => {
+  const block = (id: string): string =>
+    `<core-compile-html><form id="${id}" name="note"><i></i></form><b></b></core-compile-html>`;
+  document.body.innerHTML = `<div class="ion-page">${block('first')}${block('second')}<u></u></div>`;
+  const sent = (selector: string): unknown => {
+    const element = [...document.querySelectorAll<HTMLElement>(selector)].pop()!;
+
+    return formData({ getDataFromForm: ({ id }: HTMLFormElement) => ({ id }) } as never, element, 'note');
+  };
+  expect(['i', 'b', 'u'].map(sent)).toEqual([{ id: 'second' }, { id: 'second' }, { id: 'first' }]);
 });
 
 it('passes on the data that a template names, and knows for whom a handler is', async () => {
