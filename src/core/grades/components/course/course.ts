@@ -5,6 +5,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreCourseModuleIconComponent } from '@core/course/components/module-icon/module-icon';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -28,6 +29,7 @@ import {
     CoreCourseModuleIconComponent,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonContent,
     NgTemplateOutlet,
   ],
@@ -56,7 +58,7 @@ export class CoreGradesCourseComponent implements OnInit {
     errorMessage: 'core.grades.errorloadgrades',
   });
 
-  private get shownUserId(): number {
+  protected get shownUserId(): number {
     return Number(this.userId) || this.ownId;
   }
 
