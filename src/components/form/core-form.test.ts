@@ -2,6 +2,7 @@
 import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { WebFiles } from '@platform/files/web-files';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -15,6 +16,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryFiles } from '../../testing/memory-files';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreForm, type CoreFormOptions } from './core-form';
 
@@ -84,7 +86,7 @@ beforeEach(async () => {
   site['practices'].push(
     definePractice({
       current: {
-        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, photos: undefined, notes: undefined }),
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: { photos: [], notes: [] } }),
       },
       functions: {
         test_save_plan: ({ plan, photos, notes }, { user, site }) => {
@@ -317,4 +319,30 @@ test('only what the user writes counts as written, and nobody argues with their 
   later.value.title = 'Solo, loud';
   expect(await later.save()).toBe(true);
   expect(world.plan.title).toBe('Solo, loud');
+});
+
+test('a file that finds no room takes no text with it, and what is kept is there once', async () => {
+  const { disk } = services.get(WebFiles) as MemoryFiles;
+  const file = services.get(CoreFileProvider);
+  const plan = { id: 5, title: 'Film night', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: plan, saved: () => undefined });
+  await form.open();
+  const film = await file.writeFile('tmp/film.mp4', 'f'.repeat(1000));
+  const space = disk.space;
+  disk.space = 999;
+  form.value.room = 'C';
+  form.filesOf('photos').push(film);
+  form.notice();
+  const drafts = async () => (await services.get(PlanOffline).getDrafts(5)).map(({ draft }) => draft!);
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ work: { room: 'C' }, files: [] }]));
+  expect(disk.space).toBe(999);
+  await form.save();
+  expect(form).toMatchObject({ isWaiting: false, value: { room: 'C' } });
+  expect(form.filesOf('photos')).toHaveLength(1);
+
+  disk.space = space;
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ files: [{ name: 'film.mp4' }] }]), 5000);
+  form.end();
+  await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
+  expect((await drafts())[0].files).toHaveLength(1);
 });
