@@ -296,3 +296,33 @@ test('only what the user writes counts as written, and nobody argues with their 
   expect(await later.save()).toBe(true);
   expect(world.plan.title).toBe('Solo, loud');
 });
+
+test.each(['upload', 'test_save_plan'])('a change while "%s" takes long or breaks is no quarrel', async (slow) => {
+  const file = services.get(CoreFileProvider);
+  const queue = services.get(CoreOfflineQueue);
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: 0 });
+  await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+  const save = async (title: string): Promise<void> => {
+    form.value.title = title;
+    form.filesOf('photos').push(await file.writeFile(`tmp/${title}.txt`, title));
+    await form.save();
+  };
+  const release = site.hold(slow);
+  await save('One');
+  await vi.waitFor(() => expect(site.calls).toContain(slow));
+  await save('Two');
+  release();
+  await vi.waitFor(() => expect(world.plan.title).toBe('Two'));
+
+  site.faults.set('test_save_plan', { kind: 'lost' });
+  await save('Three');
+  await vi.waitFor(() => expect(world.plan.title).toBe('Three'));
+  site.faults.set(slow, { kind: 'drop' });
+  await save('Four');
+  await queue.sendAll(form.siteId).catch(() => undefined);
+  site.faults.clear();
+  await queue.sendAll(form.siteId);
+  expect(world.plan.title).toBe('Four');
+  expect(world.files['photos']).toHaveLength(4);
+  expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+});

@@ -31,7 +31,7 @@ export interface CoreFormContent<Work> {
 
 /** The item of the offline queue that a form shows and changes. What is to be written waits for what was before. */
 export class CoreFormRecord<Work extends object> {
-  /** As the queue had it the last time. */
+  /** As it was found, or saved last. */
   item?: CoreOfflineItem<Work>;
   localId?: number;
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
@@ -119,6 +119,7 @@ export class CoreFormRecord<Work extends object> {
       const base = this.isSaved && known ? await this.find(known) : known;
       const { localId, start } = this;
       const item = await this.access.save(work, { localId, files, base, after: start.after });
+      this.item = item;
       this.localId = item.localId;
       this.release();
       this.release = this.access.useFiles(item.files);
@@ -215,11 +216,15 @@ export class CoreFormRecord<Work extends object> {
    * @returns From what the next change is made.
    */
   private async find(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    const { localId, start } = this;
+    const { localId, start, waiting: before } = this;
     const item = await this.access.open(localId ?? start.localId);
     this.item = item?.unreadable === undefined ? item : undefined;
     const isOnSite = !!localId && this.access.wasSent(localId);
     this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
+    if (before && this.waiting && !isSame(before.base, this.waiting.base)) {
+      // The site has got an older version of it since.
+      return (this.base = this.waiting.base);
+    }
     if (!this.isSaved || this.waiting) {
       return known;
     }

@@ -52,8 +52,6 @@ export interface CoreOfflineBase<Work = any> {
   files?: CoreAttachment[];
   /** What else its writer has gone by, as the site compares it. */
   seen?: Record<string, unknown>;
-  /** What the site got last, or may have got. */
-  sent?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
 }
 
 export interface CoreOfflineProblem {
@@ -164,7 +162,7 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
       work: convert(parse(row.work), row.version, format),
       files: parse(row.files),
       draft: current(draft, draft?.version),
-      base: base && { ...current(base)!, sent: current(base.sent) },
+      base: current(base),
     };
   } catch {
     return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };

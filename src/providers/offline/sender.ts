@@ -1,6 +1,8 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreRefusedError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
+import type { CoreSite } from '@classes/site';
+import { mergeVersions } from '@classes/versions';
 
 import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
@@ -57,17 +59,10 @@ export class CoreOfflineSender {
     feature: CoreSyncBaseProvider<any, any>,
   ): Promise<Sent> {
     const site = await this.sites.getSite(siteId);
-    const { callid, parent } = row;
-    if (parent && row.parentanswer === null && !row.removed) {
-      if ((await rows.get({ id: parent })).length) {
-        return 'skipped';
-      }
-      row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
-      if (row.parentanswer === null) {
-        await rows.fail(callid, this.orphaned(), true);
-
-        return 'refused';
-      }
+    const { callid } = row;
+    const hindrance = await this.findHindrance(row, rows, siteId);
+    if (hindrance) {
+      return hindrance;
     }
     const item = toItem(row, siteId, feature.format);
     const { work, files, unreadable } = item;
@@ -87,20 +82,7 @@ export class CoreOfflineSender {
         return rows.keepArea(callid, row.area);
       },
     });
-    const forgetAreas = (): Promise<void> => rows.keepArea(callid, (row.area = null));
-    const base: CoreOfflineBase | undefined = parse(row.base);
-    // The answers to older versions were lost. Until it is known what became of them, the site could get both.
-    for (const former of row.former.split(' ').slice(0, -1)) {
-      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
-      const text = answer === undefined ? undefined : newest(answer, row);
-      await rows.settle(row.id, former, text);
-      row.earlier = text ?? row.earlier;
-      if (text) {
-        // It has taken their files too.
-        await forgetAreas();
-        Object.assign(base ?? {}, base?.sent);
-      }
-    }
+    const base = await this.settleFormer(row, rows, site, item);
     const { area } = row;
     if (!(await rows.claim(callid))) {
       return 'skipped';
@@ -130,7 +112,7 @@ export class CoreOfflineSender {
               original = await findOriginal(name, base, { files, areas }, (before, looking) =>
                 this.perform(row, before, feature, { ...sending, ...looking }),
               );
-              await rows.keepBase(callid, { ...base, sent: { work, files } });
+              await rows.keepSent(row.id, { work, files });
             }
             const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
@@ -150,7 +132,7 @@ export class CoreOfflineSender {
     } catch (error) {
       if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
         // The site doesn't keep files for ever that nothing has taken.
-        await forgetAreas();
+        await rows.keepArea(callid, (row.area = null));
 
         return this.send(row, rows, siteId, feature);
       }
@@ -165,10 +147,55 @@ export class CoreOfflineSender {
         await this.tellItStays(row, siteId);
       }
     } else {
-      await this.finish(row, rows, siteId, call.answer);
+      await this.finish(row, rows, siteId, { ...item, base }, call.answer);
     }
 
     return 'sent';
+  }
+
+  /** What comes after something else needs the site's answer to that. */
+  private async findHindrance(row: OfflineRow, rows: OfflineRows, siteId: string): Promise<Sent | undefined> {
+    const { parent, parentanswer, removed, callid } = row;
+    if (!parent || parentanswer !== null || removed) {
+      return undefined;
+    }
+    if ((await rows.get({ id: parent })).length) {
+      return 'skipped';
+    }
+    row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
+    if (row.parentanswer !== null) {
+      return undefined;
+    }
+    await rows.fail(callid, this.orphaned(), true);
+
+    return 'refused';
+  }
+
+  /**
+   * The answers to older versions were lost. Until it is known what became of them, the site could get both.
+   *
+   * @returns From what the user has made this version.
+   */
+  private async settleFormer(
+    row: OfflineRow,
+    rows: OfflineRows,
+    site: CoreSite,
+    item: CoreOfflineItem,
+  ): Promise<CoreOfflineBase | undefined> {
+    let { base } = item;
+    for (const former of row.former.split(' ').slice(0, -1)) {
+      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
+      if (answer === undefined) {
+        await rows.forget(row.id, former);
+      } else {
+        base = base && { ...base, ...parse(row.sent) };
+        row.earlier = newest(answer, row);
+        row.area = null;
+        await rows.settle(row.id, former, row.earlier, base);
+      }
+    }
+
+    return base;
   }
 
   private async perform(
@@ -191,15 +218,20 @@ export class CoreOfflineSender {
     }
   }
 
-  private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
+  private async finish(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    { work, files, base: before }: CoreOfflineItem,
+    answer: unknown,
+  ): Promise<void> {
     const text = newest(answer, row);
-    const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
-    if (base?.sent) {
-      // Whoever is writing on does so from there.
-      await rows.keepBase(row.callid, { ...base, ...base.sent });
-    }
+    const [current] = await rows.get({ id: row.id });
+    const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
     this.store.answers.set(`${siteId}${-row.id}`, text);
-    await rows.finish(row, text);
+    // With what the user has seen of others since.
+    const made = base && { ...base, work: mergeVersions(work, before?.work, base.work).value, files };
+    await rows.finish(row, text, made);
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
   }
