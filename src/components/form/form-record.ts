@@ -159,8 +159,9 @@ export class CoreFormRecord<Work extends object> {
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
     const own = isSaved ? resting.work : base.work;
+    const sent = this.item?.sent;
     const isNews = ([path, now]: [string, unknown]): boolean =>
-      !this.outdated.has(path) || !isSame(now, this.outdated.get(path));
+      !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) && !(sent && isSame(now, valueAt(sent, path)));
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
@@ -221,11 +222,11 @@ export class CoreFormRecord<Work extends object> {
     this.item = item?.unreadable === undefined ? item : undefined;
     const isOnSite = !!localId && this.access.wasSent(localId);
     this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
-    if (before && this.waiting && !isSame(before.base, this.waiting.base)) {
-      // The site has got an older version of it since.
-      return (this.base = this.waiting.base);
+    if (this.waiting) {
+      // The site may have got an older version of it since.
+      return known && (this.base = mergeVersions(known, before?.base, this.waiting.base).value);
     }
-    if (!this.isSaved || this.waiting) {
+    if (!this.isSaved) {
       return known;
     }
     this.isSaved = false;

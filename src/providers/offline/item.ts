@@ -24,6 +24,8 @@ export interface CoreOfflineItem<Work = any> {
   /** What its writer is making of it. */
   draft?: CoreOfflineDraft<Work>;
   base?: CoreOfflineBase;
+  /** An older version that the site may have got, since its answer was lost. */
+  sent?: Work;
   /** `localId` of what the site has refused, and has to get before this. */
   waitsFor?: number;
   /** What is stored of work that this version of the application can't read. `work` is missing then. */
@@ -163,6 +165,7 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
       files: parse(row.files),
       draft: current(draft, draft?.version),
       base: current(base),
+      sent: convert(parse(row.sent)?.work, row.version, format),
     };
   } catch {
     return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };

@@ -75,10 +75,11 @@ export class OfflineRows {
   }
 
   /** What stands in a form now. */
-  async write(draft: string, time: number, id: number): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END WHERE id = ? AND removed = 0`;
+  async write(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END,
+      base = CASE WHEN saved THEN base ELSE coalesce(?, base) END WHERE id = ? AND removed = 0`;
 
-    return !!(await this.db.execute(sql, [draft, time, id])).rowsAffected;
+    return !!(await this.db.execute(sql, [draft, time, base, id])).rowsAffected;
   }
 
   /**

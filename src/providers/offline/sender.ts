@@ -112,7 +112,7 @@ export class CoreOfflineSender {
               original = await findOriginal(name, base, { files, areas }, (before, looking) =>
                 this.perform(row, before, feature, { ...sending, ...looking }),
               );
-              await rows.keepSent(row.id, { work, files });
+              await rows.keepSent(row.id, { work, files, base });
             }
             const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
@@ -188,7 +188,7 @@ export class CoreOfflineSender {
       if (answer === undefined) {
         await rows.forget(row.id, former);
       } else {
-        base = base && { ...base, ...parse(row.sent) };
+        base = base && row.sent ? goOnFrom(parse(row.sent), base) : base;
         row.earlier = newest(answer, row);
         row.area = null;
         await rows.settle(row.id, former, row.earlier, base);
@@ -222,16 +222,14 @@ export class CoreOfflineSender {
     row: OfflineRow,
     rows: OfflineRows,
     siteId: string,
-    { work, files, base: before }: CoreOfflineItem,
+    item: CoreOfflineItem,
     answer: unknown,
   ): Promise<void> {
     const text = newest(answer, row);
     const [current] = await rows.get({ id: row.id });
     const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
     this.store.answers.set(`${siteId}${-row.id}`, text);
-    // With what the user has seen of others since.
-    const made = base && { ...base, work: mergeVersions(work, before?.work, base.work).value, files };
-    await rows.finish(row, text, made);
+    await rows.finish(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
   }
@@ -314,6 +312,18 @@ function newest(answer: unknown, { earlier }: OfflineRow): string {
   const areRecords = [known, answer].every((value) => value instanceof Object && !Array.isArray(value));
 
   return JSON.stringify(areRecords ? { ...known, ...(answer as object) } : (answer ?? known ?? null));
+}
+
+/**
+ * What the next version is made from once the site has this one.
+ *
+ * @param known What it was made from so far, with what its writer has seen of others.
+ */
+function goOnFrom(
+  { work, files, base }: Pick<CoreOfflineItem, 'work' | 'files' | 'base'>,
+  known: CoreOfflineBase,
+): CoreOfflineBase {
+  return { ...known, work: mergeVersions(work, base?.work, known.work).value, files };
 }
 
 /** How far the files have come, by the lists of the form. Older rows know a single list. */
