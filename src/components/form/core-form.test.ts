@@ -326,3 +326,23 @@ test.each(['upload', 'test_save_plan'])('a change while "%s" takes long or break
   expect(world.files['photos']).toHaveLength(4);
   expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
 });
+
+test('a file that was sent while its form was open can be sent again', async () => {
+  const app = services.get(CoreAppProvider);
+  const open = async (): Promise<CoreForm<Plan>> => {
+    const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+    return form;
+  };
+  app.isOnline = () => false;
+  const first = await open();
+  first.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', 'Hall'));
+  await first.save();
+  const second = await open();
+  first.end();
+  app.isOnline = () => true;
+  await services.get(CoreOfflineQueue).sendAll(first.siteId);
+  second.value.title = 'In the hall';
+  expect(await second.save()).toBe(true);
+  expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
+});

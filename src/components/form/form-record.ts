@@ -86,7 +86,13 @@ export class CoreFormRecord<Work extends object> {
         this.isSaved = true;
       }
 
-      return item && contentOf(item.draft ?? this.resting);
+      if (!item) {
+        return undefined;
+      }
+      const found = contentOf(item.draft ?? this.resting);
+      this.use(found.files);
+
+      return found;
     });
   }
 
@@ -121,8 +127,7 @@ export class CoreFormRecord<Work extends object> {
       const item = await this.access.save(work, { localId, files, base, after: start.after });
       this.item = item;
       this.localId = item.localId;
-      this.release();
-      this.release = this.access.useFiles(item.files);
+      this.use(item.files);
       this.resting = { work, files: item.files };
       this.isSaved = true;
 
@@ -165,20 +170,26 @@ export class CoreFormRecord<Work extends object> {
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
-    const areFilesTheirs = isSame(shown.files, base.files);
+    const followFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
+      isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
       Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
     );
-    const filesOnSite = areFilesTheirs ? newest.files : base.files;
-    this.base = { ...base, work: onSite, files: filesOnSite, seen: { ...base.seen, ...seen } };
+    const files = followFiles(shown.files);
     this.resting = {
       work: mergeVersions(resting.work, base.work, onSite).value,
-      files: areFilesTheirs ? newest.files! : resting.files,
+      files: followFiles(resting.files),
+    };
+    this.base = {
+      ...base,
+      work: onSite,
+      files: isSame(shown.files, base.files) ? files : base.files,
+      seen: { ...base.seen, ...seen },
     };
 
     return {
       work,
-      files: areFilesTheirs ? newest.files! : shown.files,
+      files,
       theirs: { ...theirs, ...seen },
     };
   }
@@ -202,6 +213,13 @@ export class CoreFormRecord<Work extends object> {
     }
 
     return !isSeen;
+  }
+
+  /** What the form shows may be saved again, also when the site has it. */
+  private use(files: CoreAttachment[]): void {
+    const release = this.access.useFiles(files);
+    this.release();
+    this.release = release;
   }
 
   private enqueue<T>(task: () => Promise<T>): Promise<T> {
