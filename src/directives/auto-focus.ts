@@ -2,11 +2,13 @@ import { Directive, ElementRef, Input, type OnDestroy, type OnInit, inject } fro
 
 import { type Flag, flagOn } from '@classes/flag';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CorePageVisibility } from '@providers/nav/page-view';
 import { isCovered } from '@providers/nav/screen-lock';
 
 /** Longer than a page takes to arrive. */
 const ARRIVAL = 450;
-const FIELDS = 'input:not([type="hidden"]), textarea, select';
+const NEXT_TRY = 50;
+const FIELDS = 'input:not([type="hidden"]), textarea, select, [contenteditable="true"]';
 
 /** Gives a field the focus, and with it the keyboard, once its page stands still. */
 @Directive({ selector: '[core-auto-focus]' })
@@ -16,11 +18,13 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   /** Emits when a page has arrived. A field that comes later, or in a modal page, hears nothing. */
   private readonly arrival = inject(CoreNavController, { optional: true })?.changes.subscribe(() => this.focus());
+  private readonly page = inject(CorePageVisibility, { optional: true });
   private timer?: ReturnType<typeof setTimeout>;
 
   ngOnInit(): void {
     if (this.coreAutoFocus) {
-      this.timer = setTimeout(() => this.focus(), ARRIVAL);
+      // What somebody types until then gets lost.
+      this.timer = setTimeout(() => this.focus(), this.page?.hasArrived ? 0 : ARRIVAL);
     } else {
       this.arrival?.unsubscribe();
     }
@@ -39,8 +43,13 @@ export class CoreAutoFocusDirective implements OnInit, OnDestroy {
     // Whoever is quicker than the page has chosen a field already.
     if (!focused?.matches(FIELDS) || !this.element.closest('.ion-page')?.contains(focused)) {
       const field = this.element.matches(FIELDS) ? this.element : this.element.querySelector<HTMLElement>(FIELDS);
-      // A list to choose from has its button inside.
-      (field ?? this.element.shadowRoot?.querySelector('button'))?.focus();
+      // A list to choose from has its button inside, once it has built itself.
+      const target = field ?? this.element.shadowRoot?.querySelector('button');
+      if (target) {
+        target.focus();
+      } else {
+        this.timer = setTimeout(() => this.focus(), NEXT_TRY);
+      }
     }
   }
 

@@ -1,15 +1,17 @@
 // @vitest-environment jsdom
-import { Injectable, type Injector, inject, runInInjectionContext } from '@angular/core';
+import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
+import { CorePageVisibility } from '@providers/nav/page-view';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import { CoreOfflineQueue, type CoreOfflineSending } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSyncBaseProvider } from '@providers/offline/sync-base';
 import { CoreSitesProvider } from '@providers/sites';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
@@ -244,6 +246,26 @@ test('a form that stays open says what became of what it saved, and tries again 
   form.value.title = 'A bit softer';
   form.notice();
   await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2), { timeout: 5000 });
+});
+
+test('leaving gives up what the user sees, and keeps what stands in another tab', async () => {
+  const page = new CorePageVisibility();
+  page.set(true);
+  services = Injector.create({ parent: services, providers: [{ provide: CorePageVisibility, useValue: page }] });
+  const value = { id: 4, title: '', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value, asksBeforeLeaving: true });
+  await form.open();
+  const titles = async () => (await services.get(PlanOffline).getDrafts(4)).map(({ draft }) => draft!.work.title);
+  const asked = vi.mocked(services.get(CoreDomUtilsProvider).showConfirm);
+  asked.mockResolvedValue(undefined as never);
+
+  form.value.title = 'Half a';
+  page.set(false);
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Half a']));
+  expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 0, ['Half a']]);
+
+  page.set(true);
+  expect([await form.mayLeave(), asked.mock.calls.length, await titles()]).toEqual([true, 1, []]);
 });
 
 test('only what the user writes counts as written, and nobody argues with their own words', async () => {

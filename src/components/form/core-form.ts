@@ -320,7 +320,9 @@ export class CoreForm<Work extends object, Answer = any> {
   async mayLeave(): Promise<boolean> {
     // Whoever is quick has typed already.
     await this.beginning?.catch(() => undefined);
-    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving) {
+    // Nobody can tell about a form in another tab what would be lost with it. It stays among the unfinished work.
+    const isSeen = this.visibility?.isShown !== false || !this.isKept;
+    if (this.options.asksBeforeLeaving && this.isChanged && !this.isSaving && isSeen) {
       try {
         await this.domUtils.showConfirm(this.translate.instant('core.confirmcanceledit'));
       } catch {

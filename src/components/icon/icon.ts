@@ -5,7 +5,8 @@ import { type Flag, flag, flagOn } from '@classes/flag';
 import { findDrawing } from './drawings';
 
 /** Icons that point along the line. */
-const DIRECTED = /arrow|chevron|^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|fa-(reply|sign-(in|out)))/;
+const DIRECTED =
+  /arrow|caret|chevron|^(enter|exit|log-(in|out)|paper-plane|redo|return-|send|undo|fa-(reply|sign-(in|out)))/;
 
 /** Draws an icon by name: "fa-" names and the screen framework's names alike. Without a label it is decoration. */
 @Component({

@@ -38,13 +38,18 @@ const shaping = new WeakMap<HTMLElement, CoreSplitViewComponent>();
 @Component({
   selector: 'core-split-view',
   imports: [CoreNavComponent],
-  template: `<div class="core-split-master core-avoid-header" [attr.role]="on() ? 'navigation' : null">
+  template: `<div
+      class="core-split-master core-avoid-header"
+      [attr.role]="on() ? 'navigation' : null"
+      (focusin)="enterList()"
+    >
       <ng-content />
     </div>
     <div
       class="core-split-detail core-avoid-header"
       [attr.role]="on() && !isInMain() ? 'main' : null"
       [hidden]="!on() && !covering()"
+      (keydown.shift.tab)="goBackwards()"
     >
       @if (used()) {
         <core-nav [root]="detailPage" [rootParams]="detailParams" [whenEmpty]="closeEntry" />
@@ -79,6 +84,8 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
   private readonly resizes = new ResizeObserver(() => this.measure());
   private page?: HTMLElement | null;
   private step?: CoreHistoryStep;
+  /** The tab key moves the focus back at this moment. */
+  private isGoingBackwards = false;
 
   constructor() {
     inject(CorePagesProvider).register({
@@ -251,6 +258,20 @@ export class CoreSplitViewComponent implements OnInit, OnChanges, OnDestroy {
     const active = this.masterNav?.getActive();
 
     return active?.element === this.page ? active : undefined;
+  }
+
+  protected goBackwards(): void {
+    this.isGoingBackwards = true;
+    setTimeout(() => (this.isGoingBackwards = false));
+  }
+
+  /** From the opened entry the tab key leads back to its row. The end of a long list would be next. */
+  protected enterList(): void {
+    if (this.isGoingBackwards) {
+      this.isGoingBackwards = false;
+      const row = this.element.querySelector<HTMLElement>('.core-split-item-selected');
+      (row?.shadowRoot ?? row)?.querySelector('button')?.focus();
+    }
   }
 
   /** What was open is done or gone. The user goes on in the list. */

@@ -89,6 +89,16 @@ export const CoreSitePluginsModule: CoreFeature = {
       await new Promise((resolve) => setTimeout(resolve, isKnown ? UPDATE_DELAY : 0));
       await (await helper()).update(siteId);
     };
-    inject(CoreEventsProvider).on(CoreEventsProvider.LOGIN, ({ siteId }) => void update(siteId).catch(() => undefined));
+    const events = inject(CoreEventsProvider);
+    const ignore = (): void => undefined;
+    events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void update(siteId).catch(ignore));
+    // The first screen learns of new courses before the helper is needed for anything else.
+    events.on(
+      CoreEventsProvider.MY_COURSES_CHANGED,
+      (change) =>
+        void helper()
+          .then((provider) => provider.coursesChanged(change))
+          .catch(ignore),
+    );
   },
 };

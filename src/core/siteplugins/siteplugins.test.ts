@@ -13,7 +13,9 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { PracticeSite } from '@site/server';
 
-import { createServices } from '../../testing/services';
+import { createServices, inServices } from '../../testing/services';
+import { CoreSitePluginsPluginContentComponent } from './components/plugin-content/plugin-content';
+import { formData } from './directives/form-data';
 import { type PracticePlugin, addPlugin } from './practice/plugins';
 import { CoreSitePluginsHelperProvider } from './providers/helper';
 import { CoreSitePluginsProvider } from './providers/siteplugins';
@@ -157,6 +159,49 @@ it('unchanged plugins are asked for nothing, and one that the site has taken awa
   site.world.plugins!.pop();
   await helper.update(siteId);
   await vi.waitFor(async () => expect(await entries()).toHaveLength(49));
+});
+
+it('learns of new courses while the first screen loads', async () => {
+  const restrict = { courses: [2] };
+  addPlugin(site.world, plugin('lab', { methods: { begin: () => ({ restrict }) } }));
+  start();
+  const siteId = await signIn();
+  await services.get(CoreSitePluginsHelperProvider).update(siteId);
+
+  const next = start(services);
+  restrict.courses = [2, 3];
+  await next.get(CoreSitesProvider).restoreSession();
+  next.get(CoreEventsProvider).trigger(CoreEventsProvider.MY_COURSES_CHANGED, { added: [{} as never] }, siteId);
+  const known = (): unknown => next.get(CoreSitePluginsProvider).getHandlerRecord('local_lab.lab.menu')?.initResult;
+  await vi.waitFor(() => expect(known()).toEqual({ restrict }), 3000);
+});
+
+it('keeps what a template shows when something else can not be read in its place', async () => {
+  addPlugin(site.world, plugin('lab'));
+  start();
+  await signIn();
+  const content = inServices(services, () => new CoreSitePluginsPluginContentComponent());
+  const shown = { component: 'local_lab', method: 'show', args: { day: 1 } };
+  Object.assign(content, shown).ngOnInit();
+  await vi.waitFor(() => expect(content.content).toBe('Hello'));
+
+  site.faults.set('*', { kind: 'drop' });
+  content.updateContent({ day: 2 }, undefined, 'other');
+  await vi.waitFor(() => expect(content.dataLoaded).toBe(true));
+  expect(content).toMatchObject(shown);
+  expect(content.loader.error).toBeUndefined();
+});
+
+it('sends the nearest form, where one template is on a page several times', () => {
+  const block = (id: string): string =>
+    `<core-compile-html><form id="${id}" name="note"><i></i></form><b></b></core-compile-html>`;
+  document.body.innerHTML = `<div class="ion-page">${block('first')}${block('second')}<u></u></div>`;
+  const sent = (selector: string): unknown => {
+    const element = [...document.querySelectorAll<HTMLElement>(selector)].pop()!;
+
+    return formData({ getDataFromForm: ({ id }: HTMLFormElement) => ({ id }) } as never, element, 'note');
+  };
+  expect(['i', 'b', 'u'].map(sent)).toEqual([{ id: 'second' }, { id: 'second' }, { id: 'first' }]);
 });
 
 it('passes on the data that a template names, and knows for whom a handler is', async () => {

@@ -105,7 +105,7 @@ export class CoreFormatTextDirective implements DoCheck, OnChanges, OnDestroy {
 
   ngDoCheck(): void {
     // A text may hold its words in several languages. Others stay, with what the user has typed into their fields.
-    if (this.isFiltered && this.language !== this.translate.version) {
+    if ((this.isFiltered || this.collapsible) && this.language !== this.translate.version) {
       this.ngOnChanges();
     }
   }

@@ -15,7 +15,11 @@ test('a list opens its entries over itself on a phone and beside itself on a wid
 
   await app.setViewportSize(WIDE);
   await expect(app.getByText('Choose something from the list')).toBeVisible();
-  await app.getByRole('button', { name: /Entry 3 / }).click();
+  const third = app.getByRole('button', { name: /Entry 3 / });
+  await third.press('Enter');
+  await expect(heading('Entry 3')).toBeFocused();
+  await app.keyboard.press('Shift+Tab');
+  await expect(third, 'the way back leads to the row').toBeFocused();
   await app.getByRole('button', { name: /Entry 4 / }).click();
   await expect(heading('Entry 4')).toBeVisible();
   await expect(heading('Split view')).toBeVisible();

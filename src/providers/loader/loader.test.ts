@@ -1,7 +1,7 @@
 import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { CoreRefusedError } from '@classes/errors';
+import { CoreNetworkError, CoreRefusedError } from '@classes/errors';
 
 import { createServices, inServices } from '../../testing/services';
 import { CoreEventsProvider } from '../events';
@@ -217,6 +217,32 @@ describe('a loader', () => {
     void loader.load();
     events.trigger(CoreEventsProvider.SITE_UPDATED, {}, loader.siteId);
     expect(asked).toHaveLength(2);
+
+    asked[1].answer('all sections');
+    await settle();
+    events.trigger(CoreEventsProvider.LANGUAGE_CHANGED, 'de');
+    expect(asked).toHaveLength(3);
+  });
+
+  it('asks a silent site again once that answers anything, and does no more by itself', async () => {
+    const answersAgain = () =>
+      services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_ANSWERS_AGAIN, {}, loader.siteId);
+    void loader.load();
+    asked[0].fail(new CoreNetworkError('Too slow', undefined, true));
+    await settle();
+    answersAgain();
+    expect(asked).toHaveLength(2);
+
+    asked[1].fail(new CoreNetworkError('Still too slow', undefined, true));
+    await settle();
+    answersAgain();
+    expect(asked).toHaveLength(2);
+
+    void loader.tryAgain();
+    asked[2].fail(new CoreNetworkError('This is no answer'));
+    await settle();
+    answersAgain();
+    expect(asked).toHaveLength(3);
   });
 
   it('follows changes only while its page is on the screen, and then once', async () => {

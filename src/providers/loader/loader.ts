@@ -1,7 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
-import { isRefusal } from '@classes/errors';
+import { CoreNetworkError, isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSiteWSPreSets } from '@classes/site';
 
@@ -100,6 +100,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   /** The last request before a change on the screen, which its answer can't know of. */
   private outdated = 0;
   private refreshing?: Promise<void>;
+  private hasTriedAgain = false;
   private newerTimer?: ReturnType<typeof setTimeout>;
   /** What has changed while the page was not on the screen. */
   private waiting?: { askSite: boolean };
@@ -120,12 +121,16 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     ];
     const { events } = this;
     const observers = [
-      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.error && void this.reload(), this.siteId),
+      // So may be what was shown without a session, and parts of it may have been refused.
+      events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
+      events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
       events.on(
         CoreEventsProvider.USERS_CHANGED,
         () => this.loaded && void this.follow(false, this.preSets),
         this.siteId,
       ),
+      // Texts of the application stand among what was read.
+      events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loaded && void this.follow(false, this.preSets)),
       // Some of what is shown may have had nobody to show it. The registries hear of the same event.
       events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>
@@ -180,6 +185,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   tryAgain(): Promise<void> {
     this.loaded = false;
     this.error = undefined;
+    this.hasTriedAgain = false;
 
     return this.load();
   }
@@ -315,6 +321,14 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       await this.options.invalidate?.(this.siteId);
     } catch (error) {
       this.logger.warn('What is stored could not be marked stale', error);
+    }
+  }
+
+  /** Once: it may be this very request that takes the site too long, and nothing else. */
+  private tryBehindSilence(): void {
+    if (this.error instanceof CoreNetworkError && this.error.isSilence && !this.hasTriedAgain) {
+      this.hasTriedAgain = true;
+      void this.reload();
     }
   }
 

@@ -88,15 +88,22 @@ function observe(changes: MutationObserver, element: HTMLElement): void {
   }
 }
 
+/** What stands in it. Some elements have no box of their own, only what is in them. */
+function findRows(parent: Element): HTMLElement[] {
+  const children = [...parent.children].filter(({ ariaHidden }) => ariaHidden !== 'true') as HTMLElement[];
+
+  return children.flatMap((child) =>
+    child.getClientRects().length ? child : getComputedStyle(child).display === 'contents' ? findRows(child) : [],
+  );
+}
+
 function findNeighbour(gaps: Gap[]): HTMLElement | null | undefined {
   const gap = gaps.findLast(({ parent }) => parent.isConnected);
   if (!gap) {
     return undefined;
   }
   const { parent, previous, next } = gap;
-  const rows = [...parent.children].filter(
-    (child) => child.getClientRects().length && child.ariaHidden !== 'true',
-  ) as HTMLElement[];
+  const rows = findRows(parent);
   const follows = (row: Node, node: Node | null): boolean =>
     !!node?.isConnected && !!(node.compareDocumentPosition(row) & Node.DOCUMENT_POSITION_FOLLOWING);
   const isNext = (row: HTMLElement): boolean =>

@@ -47,6 +47,8 @@ export class CorePageVisibility {
   readonly refreshed = new Subject<void>();
   /** Parts of the page that are asked before it closes. One that rejects, or gives false, keeps it open. */
   readonly guards = new Set<() => boolean | Promise<boolean>>();
+  /** The page stands still. */
+  hasArrived = false;
   private shown = false;
 
   get isShown(): boolean {
@@ -120,6 +122,7 @@ export class CorePageView {
   didEnter(): void {
     if (this.state === 'entering') {
       this.state = 'shown';
+      this.visibility.hasArrived = true;
       this.page.ionViewDidEnter?.();
     }
   }
@@ -127,6 +130,7 @@ export class CorePageView {
   willLeave(): void {
     if (this.state === 'entering' || this.state === 'shown') {
       this.state = 'leaving';
+      this.visibility.hasArrived = false;
       this.page.ionViewWillLeave?.();
     }
   }

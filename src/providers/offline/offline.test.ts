@@ -398,6 +398,15 @@ describe('offline work', () => {
     expect(await offline.getItems(1)).toMatchObject([{ isRefused: true }]);
   });
 
+  test('keeps no form open for a site that is known to be silent', async () => {
+    vi.spyOn(services.get(CoreSitesProvider).getCurrentSite()!, 'isSilent', 'get').mockReturnValue(true);
+    const release = site.hold('test_add_post');
+    const queue = services.get(CoreOfflineQueue);
+    expect(await queue.retry(await offline.keep({ board: 1, text: 'Hello' }), 20000)).toBeUndefined();
+    release();
+    await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
+  });
+
   test('is left alone while a screen of the same account edits it', async () => {
     isOnline = false;
     await offline.save({ board: 1, text: 'One' });

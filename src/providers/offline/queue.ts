@@ -110,9 +110,7 @@ export class CoreOfflineQueue {
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
     const row = await this.store.keep(siteId, work);
     try {
-      const { isSilent } = await this.sites.getSite(siteId);
-
-      return await this.deliver(siteId, row, isSilent ? 0 : PATIENCE);
+      return await this.deliver(siteId, row, await this.patienceWith(siteId, PATIENCE));
     } catch (error) {
       if (work.staysInForm && !work.localId) {
         await this.remove(toItem(row, siteId));
@@ -127,6 +125,7 @@ export class CoreOfflineQueue {
    * @param patience How long to wait for the site, in milliseconds.
    */
   async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
+    const longest = await this.patienceWith(siteId, patience);
     const rows = await this.store.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
@@ -137,7 +136,7 @@ export class CoreOfflineQueue {
       this.store.changed(row, siteId);
     }
 
-    return row && this.deliver(siteId, row, patience);
+    return row && this.deliver(siteId, row, longest);
   }
 
   /**
@@ -244,6 +243,11 @@ export class CoreOfflineQueue {
 
   private async hasRefused(siteId: string): Promise<boolean> {
     return !!(await (await this.store.rowsOf(siteId)).get({ refused: 1, removed: 0 })).length;
+  }
+
+  /** A site that hasn't answered lately won't do so in a moment. */
+  private async patienceWith(siteId: string, patience?: number): Promise<number | undefined> {
+    return patience && (await this.sites.getSite(siteId)).isSilent ? 0 : patience;
   }
 
   /** Resolves when the site has taken this version, when it has to wait, or when the user has waited long enough. */

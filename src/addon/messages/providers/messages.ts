@@ -145,9 +145,10 @@ export class AddonMessagesProvider {
    */
   async checkForChanges(siteId: string, isBehindOwn = false): Promise<void> {
     const site = await this.sites.getSite(siteId);
+    const before =
+      this.lastCounts.get(siteId) ?? (await this.getCounts(siteId, { lastKnown: true }).catch(() => undefined));
     await site.invalidate('core_message_get_counts');
     const counts = await this.getCounts(siteId);
-    const before = this.lastCounts.get(siteId);
     this.lastCounts.set(siteId, counts);
     if (isBehindOwn ? !!before && newIn(counts) > newIn(before) : !isSame(counts, before)) {
       await Promise.all([

@@ -54,9 +54,9 @@ export default definePractice({
       return deleted || !submission ? {} : { title: submission.title, content: submission.content, itemid: undefined };
     },
     mod_workshop_save_assessment: ({ assessmentid }, context) => {
-      const { feedback = '', weight } = findAssessment(assessmentid, context).assessment;
+      const { data, feedback = '', weight } = findAssessment(assessmentid, context).assessment;
 
-      return { feedbackauthor: feedback, weight, itemid: undefined };
+      return { data, feedbackauthor: feedback, weight, itemid: undefined };
     },
     mod_workshop_evaluate_submission: ({ submissionid }, context) => {
       const { published = false, gradeover = null, feedback = '' } = findSubmission(submissionid, context).submission;

@@ -33,7 +33,6 @@ export class AddonQtypeDdwtosComponent extends CoreQuestionPlacingComponent {
   }
 
   protected prepare(element: HTMLElement): boolean {
-    this.questionHelper.replaceCorrectnessClasses(element);
     const words = element.querySelector('.answercontainer');
     const inputs = Array.from(element.querySelectorAll<HTMLInputElement>('input[type="hidden"]')).filter(
       ({ id, name }) => id && !name.includes('sequencecheck'),
@@ -50,6 +49,7 @@ export class AddonQtypeDdwtosComponent extends CoreQuestionPlacingComponent {
   }
 
   protected questionRendered(): void {
+    this.showResults(this.element);
     const tray = this.element.querySelector<HTMLElement>('.answercontainer')!;
     const gaps = Array.from(this.element.querySelectorAll<HTMLElement>('.drop'));
 

@@ -1,4 +1,4 @@
-import { PracticeGaps } from '@core/question/practice/fields';
+import { PracticeGaps, drawResult } from '@core/question/practice/fields';
 import { drawPlaceFields, drawTray } from '@core/question/practice/placing';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
 import { definePractice } from '@site/practice';
@@ -21,9 +21,10 @@ export default definePractice({
         const gaps = gapsOf(question);
 
         return gaps.draw((field, number) => {
-          const result = view.response[field] ? view.resultClass(Number(gaps.isRight(number, view.response))) : '';
+          const isRight = gaps.isRight(number, view.response);
+          const result = view.response[field] ? view.resultClass(Number(isRight)) : '';
 
-          return `<span class="drop group1 place${number} ${result}"></span>`;
+          return `<span class="drop group1 place${number} ${result}">${drawResult(view, field, isRight)}</span>`;
         });
       },
       controls: (question, view) => {

@@ -50,7 +50,7 @@ export class AddonQtypeEssayComponent extends CoreQuestionBaseComponent {
     question.isMonospaced = !!classList?.contains('monospaced');
     question.isPlainText = question.isMonospaced || !!classList?.contains('plain');
     question.hasDraftFiles = !question.isPlainText && /draftfile|pluginfile/i.test(textarea?.value ?? '');
-    question.allowsAttachments = !!attachments;
+    question.allowsAttachments = !!attachments && this.questionHelper.getPrefix(question) !== undefined;
     question.attachments = Array.from(attachments?.querySelectorAll('a') ?? [], ({ href, textContent }) => ({
       fileurl: href,
       filename: textContent?.trim() || nameInUrl(href),

@@ -1,4 +1,4 @@
-import { PracticeGaps, drawSelect } from '@core/question/practice/fields';
+import { PracticeGaps, drawResult, drawSelect, withIcon } from '@core/question/practice/fields';
 import { type PracticeQuestion, addQuestionType } from '@core/question/practice/questions';
 import { definePractice } from '@site/practice';
 
@@ -20,11 +20,12 @@ export default definePractice({
         const gaps = gapsOf(question);
         const options = gaps.choices.map((word, index): [string, string] => [String(index + 1), word]);
 
-        return gaps.draw((field, number) =>
-          drawSelect(view, field, options, Number(gaps.isRight(number, view.response)), {
-            'aria-label': `Gap ${number}`,
-          }),
-        );
+        return gaps.draw((field, number) => {
+          const isRight = gaps.isRight(number, view.response);
+          const select = drawSelect(view, field, options, Number(isRight), { 'aria-label': `Gap ${number}` });
+
+          return withIcon(select, drawResult(view, field, isRight));
+        });
       },
       isComplete: (question, response) => gapsOf(question).isComplete(response),
       grade: (question, response) => gapsOf(question).grade(response),

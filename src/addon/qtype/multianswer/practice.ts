@@ -1,4 +1,4 @@
-import { drawInput, drawSelect, share } from '@core/question/practice/fields';
+import { drawInput, drawResult, drawSelect, share, withIcon } from '@core/question/practice/fields';
 import { type PracticeQuestion, type PracticeResponse, addQuestionType } from '@core/question/practice/questions';
 import { definePractice } from '@site/practice';
 
@@ -32,16 +32,16 @@ export default definePractice({
       text: (question, view) =>
         question.text.replace(/\[\[(\d+)\]\]/g, (_, number) => {
           const index = Number(number) - 1;
-          const fraction = Number(isRight(question, index, view.response));
+          const right = isRight(question, index, view.response);
           const options = question.parts[index].options?.map((text, option): [string, string] => [
             String(option + 1),
             text,
           ]);
           const field = options
-            ? drawSelect(view, fieldOf(index), options, fraction)
-            : drawInput(view, fieldOf(index), fraction, 12);
+            ? drawSelect(view, fieldOf(index), options, Number(right))
+            : drawInput(view, fieldOf(index), Number(right), 12);
 
-          return `<label><span class="accesshide">Answer ${number}</span> ${field}</label>`;
+          return `<label><span class="accesshide">Answer ${number}</span> ${withIcon(field, drawResult(view, fieldOf(index), right))}</label>`;
         }),
       isComplete: ({ parts }, response) => parts.every((_, index) => response[fieldOf(index)]?.trim()),
       grade: (question, response) => share(question.parts.map((_, index) => isRight(question, index, response))),

@@ -6,7 +6,7 @@ import { profileFieldControl } from '@core/user/providers/profile-field';
 import type { CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
 
 /** What the kinds of profile fields have in common. */
-@Directive()
+@Directive({ host: { '[class.core-form]': 'edit' } })
 export abstract class AddonUserProfileFieldBase implements OnInit, OnDestroy {
   @Input() field?: CoreUserProfileFieldRecord;
   @Input({ transform: flag }) edit: Flag = false;

@@ -30,6 +30,13 @@ export class AddonUserProfileFieldDatetimeComponent extends AddonUserProfileFiel
       : time;
   }
 
+  /** What stands in the field that is edited; nothing while that is empty. */
+  protected get entered(): number | undefined {
+    const text = this.control?.value;
+
+    return text ? new Date(this.hasTimeOfDay ? text : `${text}T00:00`).getTime() : undefined;
+  }
+
   protected override prepare(field: CoreUserProfileFieldRecord): void {
     const time = (clock: string): string => (this.hasTimeOfDay ? `T${clock}` : '');
     field['min'] = field.startyear && `${field.startyear}-01-01${time('00:00')}`;

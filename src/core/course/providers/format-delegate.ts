@@ -12,7 +12,8 @@ export type CoreCourseComponent = Type<unknown> | object | undefined;
  * Lays out the courses of one format. What a handler leaves out is as in any other course.
  *
  * The components get the inputs `course`, `sections`, `initialSectionId`, `initialSectionNumber`, `downloadEnabled`,
- * `moduleId` and `coreCourseFormatComponent`, and the output `completionChanged`.
+ * `moduleId` and `coreCourseFormatComponent`, and the output `completionChanged`. While that of the whole course says
+ * `hasFailed`, the standard display stands below it.
  */
 export interface CoreCourseFormatHandler extends CoreDelegateHandler {
   /** Name of the format, without "format_". */
@@ -35,6 +36,8 @@ export interface CoreCourseFormatHandler extends CoreDelegateHandler {
     injector: Injector,
     course: CoreCourseRecord,
   ): CoreCourseComponent | Promise<CoreCourseComponent>;
+  /** Downloads what the format shows beside the sections and their activities. */
+  prefetch?(course: CoreCourseRecord, siteId: string): Promise<unknown>;
 }
 
 declare module '@providers/features' {
@@ -100,6 +103,15 @@ export class CoreCourseFormatDelegate extends CoreDelegate<CoreCourseFormatHandl
 
   getAllSectionsComponent(injector: Injector, course: CoreCourseRecord): Promise<CoreCourseComponent> {
     return this.getComponent('getAllSectionsComponent', injector, course);
+  }
+
+  /** Nobody has to do without the activities because of what their format shows. */
+  async prefetch(course: CoreCourseRecord, siteId: string): Promise<void> {
+    try {
+      await this.handlerOf(course)?.prefetch?.(course, siteId);
+    } catch (error) {
+      this.logger.warn(`The format "${course.format}" could not be downloaded`, error);
+    }
   }
 
   /** A format that can't give its component is shown like any other course. */

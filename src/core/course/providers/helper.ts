@@ -442,6 +442,7 @@ export class CoreCourseHelperProvider {
         startedAt,
       ),
       this.options.prefetch(course, siteId),
+      this.formats.prefetch(course, siteId),
       this.prefetchSummaries(sections, course.id, siteId),
     ]);
   }

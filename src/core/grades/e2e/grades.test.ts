@@ -76,6 +76,7 @@ test('a teacher sees the grades of a participant, who sees nobody else’s', asy
   await openProfile('Mina Sato');
   await grades.click();
   await expect(app.getByRole('row', { name: /Lab report/ })).toContainText('0.0');
+  await expect(app.locator('core-grades-course')).toContainText('Mina Sato');
 
   await openCourse('Statistics for the natural sciences', 'mina');
   await openProfile('Lea Novák');

@@ -44,7 +44,8 @@ test('what the site refused shows by itself after the new login', async ({ app, 
 });
 
 test('a new password and the policy are asked for before anything else', async ({ app, site, signIn, context }) => {
-  Object.assign(site.world.getUser('mina')!, { mustChangePassword: true, mustAcceptPolicy: true });
+  const user = site.world.getUser('mina')!;
+  user.mustChangePassword = true;
   await signIn();
 
   const [popup] = await Promise.all([
@@ -58,7 +59,11 @@ test('a new password and the policy are asked for before anything else', async (
   await app.getByRole('button', { name: 'Log in again' }).click();
   await app.getByPlaceholder('Password').fill('practice2');
   await app.getByRole('button', { name: 'Log in', exact: true }).click();
+  // The site had refused to say that there is one.
+  await expect(app.getByRole('tab', { name: 'Site home' })).toBeVisible();
 
+  user.mustAcceptPolicy = true;
+  await app.getByRole('tab', { name: 'Calendar' }).click();
   await app.getByRole('button', { name: 'I agree' }).click();
   await expect(app.getByText('Cell biology').first()).toBeVisible();
 });

@@ -76,6 +76,21 @@ export abstract class CoreQuestionBaseComponent implements OnInit {
    */
   protected abstract prepare(element: HTMLElement): boolean | void;
 
+  /** For answers that stand in the site's markup: which of them are right, once that may be known. */
+  protected showResults(element: HTMLElement): void {
+    this.questionHelper.replaceCorrectnessClasses(element);
+    this.questionHelper.replaceFeedbackClasses(element);
+    this.questionHelper.treatCorrectnessIcons(element);
+    this.questionHelper.treatCorrectnessIconsClicks(
+      element,
+      this.component,
+      this.componentId,
+      this.contextLevel,
+      this.contextInstanceId,
+      this.courseId,
+    );
+  }
+
   protected abort(reason: string, ...details: unknown[]): void {
     this.logger.warn(reason, ...details);
     this.questionHelper.showComponentError(this.onAbort);

@@ -7,19 +7,8 @@ import { CoreQuestionBaseComponent } from './base-question-component';
 export abstract class CoreQuestionFieldsInTextComponent extends CoreQuestionBaseComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  /** Shows which of them are right, once that may be known. */
   questionRendered(): void {
-    this.questionHelper.replaceCorrectnessClasses(this.element);
-    this.questionHelper.replaceFeedbackClasses(this.element);
-    this.questionHelper.treatCorrectnessIcons(this.element);
-    this.questionHelper.treatCorrectnessIconsClicks(
-      this.element,
-      this.component,
-      this.componentId,
-      this.contextLevel,
-      this.contextInstanceId,
-      this.courseId,
-    );
+    this.showResults(this.element);
   }
 
   protected prepare(): void {

@@ -32,6 +32,20 @@ export function drawInput(view: PracticeQuestionView, field: string, fraction: n
   })}>`;
 }
 
+/** The icon of an answer in a text that is right or wrong. */
+export function drawResult(view: PracticeQuestionView, field: string, isRight: boolean): string {
+  const result = view.response[field] && view.resultClass(Number(isRight));
+
+  return result ? `<span class="resulticon ${result}"></span>` : '';
+}
+
+/** A field in a text. No line ends between it and its icon. */
+export function withIcon(drawn: string, icon: string): string {
+  return icon
+    ? `<span style="display: inline-flex; align-items: center; gap: 4px; max-width: 100%">${drawn}${icon}</span>`
+    : drawn;
+}
+
 /** What is right of several parts that count alike. */
 export function share(results: boolean[]): number {
   return results.filter(Boolean).length / (results.length || 1);

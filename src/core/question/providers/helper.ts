@@ -133,9 +133,12 @@ export class CoreQuestionHelperProvider {
     replaceClasses(element, FEEDBACK);
   }
 
-  /** Draws the server's icons for right and wrong as the application does. */
+  /** Draws the server's icons for right and wrong as the application does. What is right in part is neither. */
   treatCorrectnessIcons(element: Element): void {
     for (const icon of Array.from(element.querySelectorAll<HTMLElement>(RESULT_ICON))) {
+      if (icon.classList.contains(RESULTS['partiallycorrect'])) {
+        continue;
+      }
       const isRight = this.getResult(icon) === 1 || icon.classList.contains(RESULTS['correct']);
       const drawn = icon.ownerDocument.createElement('span');
       drawn.className = `core-correct-icon ${isRight ? RESULTS['correct'] : RESULTS['incorrect']}`;

@@ -3,6 +3,8 @@ import { expect, test } from '../../../testing/e2e';
 
 test('language, text size and colours change at once and stay', async ({ app, signIn }) => {
   await signIn();
+  await app.getByRole('tab', { name: 'Calendar' }).click();
+  await expect(app.getByRole('columnheader', { name: 'Friday' })).toBeVisible();
   await app.getByRole('tab', { name: 'More' }).click();
   await app.getByText('App settings').click();
   await app.getByText('General').click();
@@ -22,6 +24,8 @@ test('language, text size and colours change at once and stay', async ({ app, si
     await app.locator('ion-action-sheet').getByText(choice).click();
   }
   await expect(app.getByRole('radiogroup', { name: 'حجم النص' })).toBeVisible();
+  await app.getByRole('tab', { name: 'التقويم' }).click();
+  await expect(app.getByRole('columnheader', { name: 'الجمعة' })).toBeVisible();
 
   await app.reload();
   await expect(app.getByRole('tab', { name: 'المزيد' })).toBeVisible();

@@ -11,6 +11,7 @@ export function registerCourseFormatHandler(
   record: CoreSitePluginsHandlerRecord,
   register: CoreSitePluginsRegister,
 ): void {
+  const sitePlugins = inject(CoreSitePluginsProvider);
   const { canviewallsections, displayenabledownload, displaysectionselector, method } = record.handlerSchema;
   const isOn = (flag: unknown): boolean => flag === undefined || !!flag;
   register('CoreCourseFormatDelegate', {
@@ -20,9 +21,12 @@ export function registerCourseFormatHandler(
     displayEnableDownload: () => isOn(displayenabledownload),
     displaySectionSelector: () => isOn(displaysectionselector),
     getCourseFormatComponent: async () =>
-      method &&
-      (await import('../components/course-format/course-format').then((m) => m.CoreSitePluginsCourseFormatComponent)),
-  } as never);
+      method
+        ? (await import('../components/course-format/course-format')).CoreSitePluginsCourseFormatComponent
+        : undefined,
+    prefetch: async ({ id }, siteId) =>
+      method && sitePlugins.getMethodContent(record.plugin.component, method, { courseid: id }, ONLY_FROM_SITE, siteId),
+  });
 }
 
 /** A tab of the course page, or an item of its menu. */
@@ -54,7 +58,8 @@ export function registerCourseOptionHandler(
       return { ...displayOf(record), component, componentData: { handlerUniqueName: name } };
     },
     getMenuDisplayData: (_injector, { id }) => ({ ...displayOf(record), ...pluginPage(record, { courseid: id }) }),
-    prefetch: ({ id }, siteId) =>
-      sitePlugins.prefetchFunctions(plugin.component, { courseid: id }, handlerSchema, ONLY_FROM_SITE, siteId),
+    prefetch: async ({ id }, siteId) => {
+      await sitePlugins.prefetchFunctions(plugin.component, { courseid: id }, handlerSchema, ONLY_FROM_SITE, siteId);
+    },
   });
 }

@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 
 import { moduleIcon } from '@core/course/classes/module-icon';
 import {
+  type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
   CoreCourseModuleBasePrefetchHandler,
 } from '@core/course/classes/module-prefetch-handler';
@@ -36,13 +37,17 @@ export class CoreSitePluginsModulePrefetchHandler extends CoreCourseModuleBasePr
     ]);
   }
 
-  protected override async downloadContent(
+  protected override async readContent(
     { id }: CoreCourseModuleRecord,
     courseId: number,
     { siteId, preSets }: CoreCourseDownloadOptions,
-  ): Promise<void> {
+  ): Promise<CoreCourseActivityContent> {
     const args = await this.getArgs(id, courseId, siteId);
-    await this.sitePlugins.prefetchFunctions(this.component, args, this.record.handlerSchema, preSets, siteId);
+    const { component, record } = this;
+
+    return {
+      texts: textsIn(await this.sitePlugins.prefetchFunctions(component, args, record.handlerSchema, preSets, siteId)),
+    };
   }
 
   /** As the activity's screen asks. */
@@ -90,6 +95,15 @@ function notDownloadable(name: string, modName: string, component: string): Core
     prefetch: nothing,
     invalidateContent: nothing,
   };
+}
+
+/** All texts in the answers of a plugin. An address that stands alone is that of something which its template shows. */
+function textsIn(value: unknown): string[] {
+  if (typeof value === 'string') {
+    return [/^https?:\/\/\S+$/.test(value) ? `src="${value}"` : value];
+  }
+
+  return value && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : [];
 }
 
 /** Nothing for what is no expression: then every update counts. */

@@ -1,3 +1,4 @@
+import { tapCourse } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
 const FOREST = 'A path through the forest';
@@ -34,12 +35,38 @@ test('an activity and a course format of the site work, also without a connectio
   await app.getByRole('button', { name: 'Which tree is it?' }).click();
   await sheet.getByLabel('Draw a leaf').check();
   await expect(sheet.getByText('Steps done: 1')).toBeVisible();
+  await expect(sheet.getByRole('img', { name: 'A leaf' })).toHaveJSProperty('naturalWidth', 96);
   await sheet.getByRole('button', { name: 'Back' }).click();
   await app.getByRole('button', { name: 'Cancel' }).click();
   await expect(sheet.getByText('Steps done: 1')).toBeVisible();
   await sheet.getByLabel('Look at the bark').check();
   await sheet.getByRole('button', { name: 'Back' }).click();
   await expect(app.getByText('Stop 2')).toBeVisible();
+});
+
+test('a course that was downloaded unopened has its own look, and opens its activities also without that', async ({
+  app,
+  site,
+  address,
+  signIn,
+}) => {
+  await signIn();
+  const card = app.getByRole('article').filter({ hasText: FOREST });
+  await card.getByRole('button', { name: /options/i }).click();
+  await app.getByRole('button', { name: 'Download course' }).click();
+  await expect(card.getByText('On this device')).toBeVisible();
+  await app.goto('about:blank');
+  site.faults.set('*', { kind: 'drop' });
+  await app.goto(address);
+  await tapCourse(app, FOREST);
+  await expect(app.getByText('Stop 2')).toBeVisible();
+
+  site.faults.clear();
+  site.world.plugins!.find(({ addon }) => addon === 'path')!.methods = {};
+  await app.locator('page-core-course-section').getByRole('button', { name: 'Refresh' }).click();
+  await expect(app.getByText('This part of the site is no longer there.')).toBeVisible();
+  await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  await expect(app.getByText('Find a tree')).toBeVisible();
 });
 
 test('a tab, the menu of a course, profiles and settings have something of the site', async ({

@@ -12,7 +12,15 @@ const SHEET = `<div class="core-readable core-padding">
     }
   </ul>
   <p role="status">{{ 'plugin.labsheet.done' | translate: { $a: done.length } }}</p>
+  @if (done.length) {
+    <img core-external-content [src]="otherData.picture" [alt]="'plugin.labsheet.leaf' | translate" width="96" height="96" />
+  }
 </div>`;
+
+const LEAF = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="96" height="96">
+  <path fill="#5a9e6f" d="M4 20C2 8 10 2 21 3c1 11-5 19-17 17z" />
+  <path fill="none" stroke="#fff" d="M2 22 15 9M8 16V9M11 13h6" />
+</svg>`;
 
 /** What the learner has ticked is there for as long as the sheet is open. */
 const SHEET_SCRIPT = `
@@ -64,6 +72,7 @@ export function addPlaces(world: PracticeWorld): void {
     description: '<p>Take the sheet with you.</p>',
     data: { task: '<p>Find a tree that you <b>don’t</b> know.</p>', steps: ['Look at the bark', 'Draw a leaf'] },
   });
+  world.addFile('mod_labsheet/leaf.svg', LEAF, 'image/svg+xml');
 
   addPlugin(world, {
     component: 'mod_labsheet',
@@ -71,6 +80,7 @@ export function addPlaces(world: PracticeWorld): void {
     version: 1,
     lang: inLanguages({
       pluginname: ['Lab sheet', 'Laborblatt', 'ورقة المختبر'],
+      leaf: ['A leaf', 'Ein Blatt', 'ورقة شجر'],
       done: ['Steps done: {{$a}}', 'Erledigte Schritte: {{$a}}', 'الخطوات المنجزة: {{$a}}'],
       leave: ['Leave before you are through?', 'Vor dem Ende verlassen?', 'هل تريد المغادرة قبل أن تنتهي؟'],
     }),
@@ -86,7 +96,10 @@ export function addPlaces(world: PracticeWorld): void {
       sheet: ({ cmid }, context) => ({
         templates: [{ html: SHEET }],
         javascript: SHEET_SCRIPT,
-        otherdata: enterModule(cmid, context).module.data,
+        otherdata: {
+          ...enterModule(cmid, context).module.data,
+          picture: context.site.fileUrl('mod_labsheet/leaf.svg'),
+        },
       }),
     },
   });

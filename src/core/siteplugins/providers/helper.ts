@@ -11,7 +11,6 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUrlUtilsProvider } from '@providers/utils/url';
 
-import type { CoreSitePluginsHandlerRecord } from '../classes/handler';
 import type {
   CoreSitePluginsContentRecord,
   CoreSitePluginsHandlerSchema,
@@ -25,6 +24,8 @@ const RETRY_MS = 30000;
 /** Up to this pause a try needn't wait for its time. */
 const MOST_HURRIED_MS = 4 * RETRY_MS;
 const ANNOUNCEMENT_DELAY = 50;
+/** How long a plugin that doesn't answer can keep others waiting. */
+const INIT_PATIENCE = 3000;
 const ONLY_FROM_SITE = { getFromCache: 0, emergencyCache: 0 };
 
 /**
@@ -57,11 +58,6 @@ export class CoreSitePluginsHelperProvider {
     // A call that is never answered makes the site look silent each time.
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.pause < MOST_HURRIED_MS && this.tryAgain());
     this.events.on(CoreEventsProvider.REFRESHED, () => this.tryAgain());
-    this.events.on(
-      CoreEventsProvider.MY_COURSES_CHANGED,
-      ({ siteId, added }) =>
-        added?.length && siteId === this.sites.getCurrentSiteId() && void this.reloadCourseRestrictHandlers(),
-    );
   }
 
   /** Asks the site what it has now. */
@@ -115,20 +111,30 @@ export class CoreSitePluginsHelperProvider {
     await this.store.save(siteId);
   }
 
-  /** Asks again which courses a handler is for. Whoever wants to know meanwhile waits for the answer. */
-  async reloadCourseRestrictHandlers(): Promise<void> {
-    const records = this.sitePlugins.getHandlerRecords().filter(({ initResult }) => initResult.restrict?.courses);
-    await Promise.all(
-      records.map((record) => {
-        // With what was known before, nobody waits for ever.
-        const reload = (): Promise<void> => this.reloadInit(record).catch(() => undefined);
-        record.updating = (record.updating ?? Promise.resolve()).then(reload);
+  async coursesChanged({ siteId, added }: { siteId: string; added: unknown[] }): Promise<void> {
+    if (added.length && siteId === this.sites.getCurrentSiteId()) {
+      await this.reloadCourseRestrictHandlers(siteId);
+    }
+  }
 
-        return record.updating;
-      }),
-    );
-    if (records.length) {
-      this.announce(records[0].siteId);
+  /** Asks again which courses a handler is for. Whoever wants to know meanwhile waits a little for the answer. */
+  async reloadCourseRestrictHandlers(siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    const { results } = await this.store.open(siteId);
+    for (const record of this.sitePlugins.getHandlerRecords()) {
+      if (record.siteId === siteId && record.initResult.restrict?.courses) {
+        const reload = this.askInit(siteId, record.plugin, record.handlerSchema).then(
+          (content) => {
+            // Of two questions the later one has the newer answer.
+            if (updating === record.updating && results[record.name]) {
+              record.initResult = results[record.name].content = content;
+              this.announce(siteId);
+            }
+          },
+          () => undefined,
+        );
+        const patience = new Promise<void>((resolve) => setTimeout(resolve, INIT_PATIENCE));
+        const updating = (record.updating = Promise.race([reload, patience]));
+      }
     }
   }
 
@@ -244,16 +250,6 @@ export class CoreSitePluginsHelperProvider {
       : {};
   }
 
-  private async reloadInit(record: CoreSitePluginsHandlerRecord): Promise<void> {
-    const { siteId, name, plugin, handlerSchema } = record;
-    const content = await this.askInit(siteId, plugin, handlerSchema);
-    record.initResult = content;
-    const { results } = await this.store.open(siteId);
-    if (results[name]) {
-      results[name].content = content;
-    }
-  }
-
   /** Nobody waits for the look. */
   private async updateStyles(siteId: string, name: string, schema: CoreSitePluginsHandlerSchema): Promise<void> {
     try {
@@ -266,6 +262,7 @@ export class CoreSitePluginsHelperProvider {
       }
     } catch (error) {
       this.logger.debug(`"${name}" has no look of its own yet`, error);
+      this.fail(siteId, error);
     }
   }
 

@@ -108,16 +108,17 @@ export class CoreSitePluginsProvider {
     return { ...args, ...Object.fromEntries(names.filter(Boolean).map((name) => [name, otherData[name]])) };
   }
 
-  /** Asks ahead for what the handler needs without a connection. */
+  /** Asks ahead for what the handler needs without a connection, and gives the answers. */
   async prefetchFunctions(
     component: string,
     args: Record<string, unknown>,
     { offlinefunctions = {} }: CoreSitePluginsHandlerSchema,
     preSets: CoreSiteWSPreSets,
     siteId?: string,
-  ): Promise<void> {
+  ): Promise<unknown[]> {
     const site = await this.sites.getSite(siteId);
-    await Promise.all(
+
+    return Promise.all(
       Object.keys(offlinefunctions).map((name) =>
         site.wsAvailableByName(name)
           ? this.callPluginWS(name, args, preSets, site.getId())

@@ -89,12 +89,13 @@ test('a profile is asked for once, belongs to its reader, and is renewed for eve
   expect((await users.getProfile(idOf('ingrid'))).city).toBe('Oslo');
 });
 
-test('a user who is gone is no error with words, and a name that was seen once is known offline', async () => {
+test('a user who is gone is no error with words, and one who was seen once is known offline', async () => {
   await expect(users.getProfile(idOf('tomas'), choir)).rejects.toBeUndefined();
 
   await users.getProfile(idOf('kofi'), choir);
   site.faults.set('*', { kind: 'drop' });
   await expect(users.getProfile(idOf('kofi'), undefined, true)).resolves.toMatchObject({ fullname: 'Kofi Mensah' });
+  await expect(users.getProfile(idOf('kofi'))).resolves.toMatchObject({ email: 'kofi@example.org', roles: undefined });
   await expect(users.getProfile(idOf('lea'), undefined, true)).rejects.toBeTruthy();
 });
 

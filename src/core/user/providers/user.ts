@@ -1,5 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
+import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
@@ -46,7 +47,9 @@ export class CoreUserProvider {
       }
     }
 
-    const { user } = await site.read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets);
+    const { user } = await site
+      .read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets)
+      .catch(async (error) => ({ user: await findElsewhere(site, userId, preSets, error) }));
     if (!user) {
       return Promise.reject();
     }
@@ -131,4 +134,21 @@ export class CoreUserProvider {
       ? new Intl.DisplayNames(this.translate.locale, { type: 'region' }).of(country)
       : country;
   }
+}
+
+/** Without a connection a profile that was seen in another course will do, but for the roles there. */
+async function findElsewhere(
+  site: CoreSite,
+  userId: number,
+  { emergencyCache }: CoreSiteWSPreSets,
+  error: unknown,
+): Promise<CoreUserRecord> {
+  const profiles =
+    emergencyCache === false || isRefusal(error) ? [] : await site.getStoredAnswers('core_user_get_profile');
+  const user = profiles.map((profile) => profile.user).find((one) => one?.id === userId);
+  if (!user) {
+    throw error;
+  }
+
+  return { ...user, roles: undefined };
 }

@@ -10,6 +10,7 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonCalendarEventRecord, type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
 import {
+  type AddonCalendarDayNameRecord,
   type AddonCalendarDayRecord,
   type AddonCalendarWeekRecord,
   dayNamesOf,
@@ -46,9 +47,9 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly helper = inject(AddonCalendarHelperProvider);
-  private readonly locale = inject(CoreTranslateProvider).locale;
+  private readonly translate = inject(CoreTranslateProvider);
   /** The language that the application speaks says less of where the user lives than that of the device. */
-  private readonly rule = weekRuleOf(navigator.language || this.locale);
+  private readonly rule = weekRuleOf(navigator.language || this.translate.locale);
 
   readonly content = new CoreLoader<AddonCalendarPeriod>({
     fetch: ({ siteId, preSets }) => {
@@ -65,7 +66,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     errorMessage: 'addon.calendar.errorloadevents',
   });
 
-  readonly weekDays = dayNamesOf(this.locale, this.rule);
+  weekDays: AddonCalendarDayNameRecord[] = [];
   weeks: AddonCalendarWeekRecord[] = [];
   /** Nothing until the events of the month are there. */
   protected period?: AddonCalendarPeriod;
@@ -76,7 +77,9 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   private seen = '';
 
   get periodName(): string {
-    return new Intl.DateTimeFormat(this.locale, { month: 'long', year: 'numeric' }).format(this.firstDay.toDate());
+    return new Intl.DateTimeFormat(this.translate.locale, { month: 'long', year: 'numeric' }).format(
+      this.firstDay.toDate(),
+    );
   }
 
   private get today(): dayjs.Dayjs {
@@ -104,7 +107,7 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
     void this.content.load();
   }
 
-  /** The host changes the filter in place, categories come later, and another day may have begun since. */
+  /** The host changes the filter in place, categories come later, and another day or language may have begun since. */
   ngDoCheck(): void {
     if (this.seen && this.seen !== this.describeState()) {
       this.layOut();
@@ -176,18 +179,20 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
 
   private layOut(): void {
     const { events = [], categories } = this.period ?? {};
+    const { locale } = this.translate;
     this.seen = this.describeState();
+    this.weekDays = dayNamesOf(locale, this.rule);
     this.weeks = weeksOf(
       this.year,
       this.month,
       this.helper.getFilteredEvents(events, this.filter, categories),
-      this.locale,
+      locale,
       this.rule,
       this.today,
     );
   }
 
   private describeState(): string {
-    return JSON.stringify([this.filter, !!this.period?.categories, this.today.format('L')]);
+    return JSON.stringify([this.filter, !!this.period?.categories, this.today.format('L'), this.translate.locale]);
   }
 }

@@ -7,6 +7,7 @@ import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCourseProvider } from '@core/course/providers/course';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -26,6 +27,7 @@ import type { AddonCourseCompletionStatusRecord } from '../../server';
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonContent,
     IonItem,
     IonLabel,

@@ -21,6 +21,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { type AddonMessagesListedConversation, withUnsent } from '../../classes/unsent';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
+import { AddonMessagesBadge } from '../../providers/badge';
 import { AddonMessagesProvider } from '../../providers/messages';
 import type { AddonMessagesOfflineMessage } from '../../providers/offline';
 import type { AddonMessagesConversationRecord, AddonMessagesCountsRecord, AddonMessagesSection } from '../../server';
@@ -73,6 +74,7 @@ const PAGE_SIZE = 30;
 export class AddonMessagesGroupConversationsPage implements OnInit {
   @ViewChild(CoreSplitViewComponent) private splitView?: CoreSplitViewComponent;
 
+  private readonly badge = inject(AddonMessagesBadge);
   private readonly messages = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
   private readonly users = inject(CoreUserProvider);
@@ -122,6 +124,11 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     if (first && this.splitView?.isOn() && !this.hasSelected) {
       await this.gotoConversation(first);
     }
+  }
+
+  /** Whoever looks here expects a message of this moment. */
+  ionViewDidEnter(): void {
+    void this.badge.check();
   }
 
   private get openSection(): Section | undefined {

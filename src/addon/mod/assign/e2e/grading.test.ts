@@ -56,6 +56,32 @@ test('a teacher grades one learner after another by keyboard, and the list follo
   await expect
     .poll(() => gradesAt(site.world).map(({ user, grade }) => `${site.world.getUser(user)!.username}: ${grade}`))
     .toEqual(expect.arrayContaining(['mina: 12.5', 'omar: 15', 'lea: 17']));
+
+  // Without a connection it goes on in the same way.
+  await app.context().setOffline(true);
+  await row(app, 'Mina').click();
+  await expect(field(app)).toHaveValue('12.5');
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('13');
+  await app.keyboard.press('Enter');
+  await expect(row(app, 'عمر').getByRole('button')).toBeFocused();
+  await expect(field(app)).toHaveValue('13');
+  await app.keyboard.press('Enter');
+  await expect(review(app).getByRole('heading', { name: 'عمر' })).toBeVisible();
+  await app.context().setOffline(false);
+  await expect.poll(() => gradesAt(site.world).some(({ grade }) => grade === 13)).toBe(true);
+
+  // Who doesn't wait for the site keeps the focus when it answers.
+  const release = site.hold('mod_assign_save_grade');
+  await expect(field(app)).toBeFocused();
+  await app.keyboard.type('16');
+  await app.keyboard.press('Enter');
+  await row(app, 'Mina').click();
+  await expect(field(app)).toHaveValue('13');
+  await expect(field(app)).toBeFocused();
+  release();
+  await app.keyboard.type('14', { delay: 500 });
+  await expect(field(app)).toHaveValue('14');
 });
 
 test('a grade and a comment outlive a reload, and are not left behind unasked', async ({ app, site, openCourse }) => {

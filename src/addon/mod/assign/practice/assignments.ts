@@ -196,7 +196,9 @@ export function pluginsOf(
     return {
       type,
       name: NAMES[type] ?? type,
-      ...(text !== undefined && { texts: [{ name: type, text: source, source }] }),
+      ...(text !== undefined && {
+        texts: [{ name: type === 'onlinetext' ? type : `${type}_text`, text: source, source }],
+      }),
       ...(type === 'file' && { fileareas: [{ area: 'submission_files', files: submission?.files ?? [] }] }),
     };
   });

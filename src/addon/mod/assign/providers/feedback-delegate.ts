@@ -1,7 +1,8 @@
-import { Injectable, type Injector } from '@angular/core';
+import { Injectable, type Injector, inject } from '@angular/core';
 import { Subject } from 'rxjs';
 
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
 import { feedbackHandlers } from '../feedback/handlers';
 import type {
@@ -60,6 +61,7 @@ export class AddonModAssignFeedbackDelegate extends CoreDelegate<AddonModAssignF
   /** Something was edited, or is no longer a draft. */
   readonly draftsChanged = new Subject<void>();
   private readonly drafts = new Map<string, AddonModAssignFeedbackDrafts>();
+  private readonly navigator = inject(CoreNavigatorProvider);
 
   constructor() {
     super('AddonModAssignFeedbackDelegate');
@@ -101,6 +103,25 @@ export class AddonModAssignFeedbackDelegate extends CoreDelegate<AddonModAssignF
   ): void {
     this.drafts.set(`${siteId} ${id} ${userId}`, drafts);
     this.draftsChanged.next();
+  }
+
+  /** Lets a grader edit what a plugin gives back. It is saved with the grade. */
+  async editFeedback(
+    { assign, submission, plugin, userId }: Omit<AddonModAssignFeedbackPluginData, 'configs' | 'canEdit' | 'edit'>,
+    siteId = this.sites.getCurrentSiteId(),
+  ): Promise<void> {
+    const { [plugin.type]: before, ...others } = this.getDrafts(assign, userId, siteId);
+    // What a colleague says from now on is not what the user has read.
+    this.setDrafts(assign, userId, { ...others, [plugin.type]: { ...before } }, siteId);
+    const { data } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
+      assign,
+      submission,
+      plugin,
+      userId,
+    });
+    // Fields that could not be shown have nothing to say.
+    const draft = data && this.prepareFeedbackData({ [plugin.type]: data }) ? data : before;
+    this.setDrafts(assign, userId, { ...others, ...(draft && { [plugin.type]: draft }) }, siteId);
   }
 
   /** What the drafts have to say to the server; nothing when there are none. */

@@ -5,7 +5,7 @@ import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/of
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { writeGrade } from '../classes/grade-numbers';
-import type { AddonModAssignSubmissionStatusRecord } from '../server';
+import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
 import { EDITOR_FIELD, TEXT_FIELD } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
@@ -15,6 +15,8 @@ import {
   type AddonModAssignWork,
   AddonModAssignOfflineProvider,
 } from './offline';
+
+const OWN_FIELDS = new Set([COMMENTS_FIELD, EDITOR_FIELD, TEXT_FIELD, 'submissionstatement']);
 
 /** Sends what was done in assignments. */
 @Injectable({ providedIn: 'root' })
@@ -51,14 +53,25 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
     const name = assign?.name ?? this.translate.instant('addon.mod_assign.submission');
     const link = assign ? `/module?id=${assign.cmid}` : `/course?id=${work.courseid}`;
     if (work.kind === 'submission') {
-      return { name, link, text: work.typed?.[EDITOR_FIELD] ?? work.plugindata?.[TEXT_FIELD] };
+      const text = work.typed?.[EDITOR_FIELD] ?? work.plugindata?.[TEXT_FIELD];
+      const others = this.describeOthers({ ...work.plugindata, ...work.typed });
+
+      return { name, link, text: [text, ...others].filter(Boolean).join('<br>') };
     }
     const parts = [
       ...(await this.describeLevels(work, siteId)).map((text) => this.textUtils.escapeHTML(text)),
       String(work.values.plugindata?.[COMMENTS_FIELD] ?? ''),
+      ...this.describeOthers(work.values.plugindata),
     ];
 
     return { name: `${name}: ${work.username}`, link, text: parts.filter(Boolean).join('<br>') };
+  }
+
+  /** What was written in the fields of plugins that only the site knows. */
+  private describeOthers(fields: AddonModAssignPluginData = {}): string[] {
+    return Object.entries(fields)
+      .filter(([name, value]) => !OWN_FIELDS.has(name) && typeof value === 'string')
+      .map(([, value]) => this.textUtils.escapeHTML(value as string));
   }
 
   /** Grade and outcomes as the grader has seen them: the numbers of levels say nothing to anybody. */

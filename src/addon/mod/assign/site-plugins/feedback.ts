@@ -1,7 +1,6 @@
 import { Component, ElementRef, Input, type OnDestroy, type OnInit, inject } from '@angular/core';
 
 import { CoreSitePluginsTemplateComponent } from '@core/siteplugins/components/template/template';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModAssignFeedbackDelegate, type AddonModAssignFeedbackPluginData } from '../providers/feedback-delegate';
@@ -31,7 +30,6 @@ export class CoreSitePluginsAssignFeedbackComponent implements OnInit, OnDestroy
   private readonly delegate = inject(AddonModAssignFeedbackDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.edit || void this.load());
 
@@ -54,24 +52,7 @@ export class CoreSitePluginsAssignFeedbackComponent implements OnInit, OnDestroy
     });
     const values = { assign, submission, plugin, userId, configs, canEdit, edit, unsent };
     // The template goes on with the record that it has.
-    this.data = Object.assign(this.data ?? { editFeedback: () => this.editFeedback() }, values);
-  }
-
-  /** What is edited is saved with the grade. */
-  private async editFeedback(): Promise<void> {
-    const { assign, submission, plugin, userId } = this;
-    const { [plugin.type]: before, ...others } = this.delegate.getDrafts(assign, userId);
-    // What a colleague says from now on is not what the user has read.
-    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: { ...before } });
-    const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
-      assign,
-      submission,
-      plugin,
-      userId,
-    });
-    const edited = fieldsOf(plugin.type, inputData ?? {});
-    const draft = Object.keys(edited).length ? edited : before;
-    this.delegate.setDrafts(assign, userId, { ...others, ...(draft && { [plugin.type]: draft }) });
+    this.data = Object.assign(this.data ?? { editFeedback: () => this.delegate.editFeedback(this) }, values);
   }
 
   protected created(): void {

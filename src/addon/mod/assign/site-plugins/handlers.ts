@@ -1,16 +1,22 @@
+import { inject } from '@angular/core';
+
 import {
   type CoreSitePluginsHandlerRecord,
   type CoreSitePluginsRegister,
   servedBy,
 } from '@core/siteplugins/classes/handler';
+import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
-import { fieldsOf, haveFieldsChanged } from './fields';
+import { areFieldsShown, fieldsOf, haveFieldsChanged } from './fields';
 
 /** Something that learners hand in. */
 export function registerAssignSubmissionHandler(
   record: CoreSitePluginsHandlerRecord,
   register: CoreSitePluginsRegister,
 ): void {
+  const domUtils = inject(CoreDomUtilsProvider);
+  const translate = inject(CoreTranslateProvider);
   const type = servedBy(record, 'assignsubmission_');
   register('AddonModAssignSubmissionDelegate', {
     name: record.name,
@@ -20,11 +26,20 @@ export function registerAssignSubmissionHandler(
     getSizeForEdit: (_assign, _submission, _plugin, inputData) =>
       new Blob([JSON.stringify(fieldsOf(type, inputData))]).size,
     hasDataChanged: (_assign, _submission, plugin, inputData) => haveFieldsChanged(plugin, inputData),
-    // A part that could not be shown has no fields: on the site it stays as it is.
-    prepareSubmissionData: (_assign, _submission, _plugin, inputData, pluginData) =>
-      void Object.assign(pluginData, fieldsOf(type, inputData)),
+    prepareSubmissionData: async (_assign, _submission, plugin, inputData, pluginData) => {
+      if (!areFieldsShown(plugin)) {
+        // The user may not have seen that there is more to hand in.
+        await domUtils.showConfirm(translate.instant('addon.mod_assign.partnotshown', { $a: plugin.name }));
+      }
+      Object.assign(pluginData, fieldsOf(type, inputData));
+    },
     isEmpty: (_assign, { texts = [], fileareas = [] }) =>
       !texts.some(({ text }) => text) && !fileareas.some(({ files }) => files.length),
+    copyPreviousAttemptData: (_assign, { texts = [] }, pluginData) =>
+      void Object.assign(
+        pluginData,
+        fieldsOf(type, Object.fromEntries(texts.map(({ name, text, source = text }) => [name, source]))),
+      ),
   });
 }
 

@@ -7,9 +7,11 @@ import { addAssignment } from '../practice/assignments';
 const ADDRESS = `@if (edit) {
   <label class="core-label" for="weblink">{{ plugin.name }}</label>
   <input id="weblink" class="core-input" type="url" name="weblink_text" [value]="unsent.weblink_text ?? plugin.texts?.[0]?.text ?? ''" />
-} @else {
-  <p class="core-label">{{ plugin.name }}</p>
-  <p>{{ unsent.weblink_text ?? plugin.texts?.[0]?.text }}</p>
+} @else if (plugin.texts?.[0]?.text; as address) {
+  <div class="core-card">
+    <h3 class="core-label" style="margin-top: 0">{{ plugin.name }}</h3>
+    <a core-link [href]="address">{{ address }}</a>
+  </div>
 }`;
 
 const STARS = `@if (edit) {
@@ -20,11 +22,13 @@ const STARS = `@if (edit) {
     }
   </select>
 } @else {
-  <p class="core-label">{{ plugin.name }}</p>
-  <p>{{ 'plugin.stars.given' | translate: { $a: unsent.stars_text || plugin.texts?.[0]?.text || 0 } }}</p>
-  @if (canEdit) {
-    <button type="button" class="core-text-button" (click)="editFeedback()">{{ 'plugin.stars.give' | translate }}</button>
-  }
+  <div class="core-card">
+    <h3 class="core-label" style="margin-top: 0">{{ plugin.name }}</h3>
+    <p>{{ 'plugin.stars.given' | translate: { $a: unsent.stars_text || plugin.texts?.[0]?.text || 0 } }}</p>
+    @if (canEdit) {
+      <button type="button" class="core-text-button" (click)="editFeedback()">{{ 'plugin.stars.give' | translate }}</button>
+    }
+  </div>
 }`;
 
 /** Something to hand in and something to give back that only this site has. */

@@ -5,24 +5,26 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModAssignOfflineProvider } from '../providers/offline';
 import {
+  type AddonModAssignInputData,
   AddonModAssignSubmissionDelegate,
   type AddonModAssignSubmissionPluginData,
 } from '../providers/submission-delegate';
-import { fieldsOf, rememberFields } from './fields';
+import { fieldsOf, forgetFields, rememberFields } from './fields';
 
 /** Something that a plugin lets learners hand in, to be read or edited. */
 @Component({
   selector: 'core-site-plugins-assign-submission',
   imports: [CoreSitePluginsTemplateComponent],
   template: `@if (data; as values) {
-    <core-site-plugins-template [handler]="handler" [data]="values" (created)="created()" (failed)="hasFailed = true" />
-    @if (hasFailed && edit) {
+    <core-site-plugins-template [handler]="handler" [data]="values" (created)="created()" (failed)="failed()" />
+    @if (edit && !isShown) {
       <!-- What was written before stays in the form that is saved. -->
-      @for (field of unsent; track field[0]) {
+      @for (field of written; track field[0]) {
         <input type="hidden" [name]="field[0]" [value]="field[1]" />
       }
     }
   }`,
+  host: { '(input)': 'take()', '(change)': 'take()' },
 })
 export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonModAssignSubmissionPluginData {
   @Input() assign!: AddonModAssignSubmissionPluginData['assign'];
@@ -35,9 +37,9 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
 
   protected handler?: string;
   protected data?: Record<string, unknown>;
-  /** Names and values. */
-  protected unsent: [string, unknown][] = [];
-  protected hasFailed = false;
+  /** Names and values of the fields, for the time without them. */
+  protected written: [string, unknown][] = [];
+  protected isShown = false;
 
   private readonly delegate = inject(AddonModAssignSubmissionDelegate);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -47,19 +49,32 @@ export class CoreSitePluginsAssignSubmissionComponent implements OnInit, AddonMo
   async ngOnInit(): Promise<void> {
     const { assign, submission, plugin, configs, edit, allowOffline } = this;
     this.handler = this.delegate.getEnabledHandler(plugin.type)?.name;
-    const waiting = await this.offline.getSubmission(assign.id).catch(() => undefined);
+    // What is only read is what the site has: the screen shows by itself what waits.
+    const waiting = edit ? await this.offline.getSubmission(assign.id).catch(() => undefined) : undefined;
     const unsent = fieldsOf(plugin.type, this.typed ?? waiting?.work.plugindata ?? {});
-    this.unsent = Object.entries(unsent);
+    this.written = Object.entries(unsent);
     this.data = { assign, submission, plugin, configs, edit, allowOffline, unsent };
   }
 
   protected created(): void {
+    this.isShown = true;
     // The fields are drawn by then.
-    setTimeout(() => {
-      const form = this.element.closest('form');
-      if (form) {
-        rememberFields(this.plugin, this.domUtils.getDataFromForm(form));
-      }
-    });
+    setTimeout(() => this.isShown && rememberFields(this.plugin, this.getFormData()));
+  }
+
+  /** Perhaps long after it was shown. */
+  protected failed(): void {
+    this.isShown = false;
+    forgetFields(this.plugin);
+  }
+
+  protected take(): void {
+    this.written = Object.entries(fieldsOf(this.plugin.type, this.getFormData()));
+  }
+
+  private getFormData(): AddonModAssignInputData {
+    const form = this.element.closest('form');
+
+    return form ? this.domUtils.getDataFromForm(form) : {};
   }
 }

@@ -159,6 +159,10 @@ test('a form says at each field what is wrong, and keeps what was typed', async 
   const before = structuredClone({ ...entry.contents, [data.fields[2].id]: 0 });
   await openCourse('Trees around us', 'ada');
   await app.getByText('Herbarium', { exact: true }).click();
+  // Who goes through the entries by keyboard stays where they are.
+  const maple = card(app, 'Field maple 2').first();
+  await maple.getByRole('button', { name: 'Approve' }).press('Enter');
+  await expect(maple.getByRole('button', { name: 'Take approval back' })).toBeFocused();
   await card(app, 'English oak').first().getByRole('button', { name: 'Edit' }).click();
   await expect(form(app).getByRole('button', { name: 'Kind of tree, Forest tree' })).toBeVisible();
   await expectAccessible(app, 'the form of an entry');

@@ -65,6 +65,7 @@ test('a private reply stays private when it is kept, changed and sent later', as
   await open(app, FORUM);
   await open(app, SALT);
   await answer(app, 'We tried it');
+  await expect(editor(app)).toBeFocused();
   await app.context().setOffline(true);
   await editor(app).fill('You get a star');
   await page(app).getByText('Reply privately').click();

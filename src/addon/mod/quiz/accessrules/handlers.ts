@@ -42,8 +42,6 @@ export function accessRuleHandlers(): AddonModQuizAccessRuleHandler[] {
         Object.assign(preflightData, attempt && (await preflight.get(COMPONENT, attempt.id, siteId)));
       },
       getPreflightComponent: () => import('./password').then((m) => m.AddonModQuizAccessPasswordComponent),
-      notifyPreflightCheckPassed: (_quiz, attempt, preflightData, _prefetch, siteId) =>
-        attempt && preflight.set(COMPONENT, attempt.id, preflightData, siteId),
       notifyPreflightCheckFailed: (_quiz, attempt, _preflightData, _prefetch, siteId) =>
         attempt && preflight.set(COMPONENT, attempt.id, {}, siteId),
     }),

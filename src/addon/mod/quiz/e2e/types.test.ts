@@ -103,4 +103,14 @@ test('every type of question is answered, left, opened again and marked', async 
   await expect(app.getByRole('button', { name: 'Start another attempt' })).toBeVisible();
   const marks = questions.filter(({ number }) => number).map(({ question, mark }) => [question.type, mark]);
   expect(marks).toEqual(marks.map(([type]) => [type, type === 'essay' ? undefined : 1]));
+
+  // In a text, too, more than a colour says what is right.
+  await app.locator('addon-mod-quiz-index ion-item').click();
+  await app.getByRole('button', { name: 'Review' }).click();
+  const gaps = app.getByRole('region').filter({ hasText: 'That is why a cell' });
+  await expect(async () => {
+    await app.getByRole('button', { name: 'Next' }).last().click();
+    await expect(gaps).toBeVisible({ timeout: 1000 });
+  }).toPass();
+  await expect(gaps.getByRole('img', { name: 'Correct' })).toHaveCount(3);
 });

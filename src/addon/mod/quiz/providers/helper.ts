@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreCanceledError, isRefusal } from '@classes/errors';
+import { CoreCoursePreflightProvider } from '@core/course/providers/preflight';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import type { CoreOfflineItem } from '@providers/offline/queue';
@@ -62,6 +63,7 @@ export interface AddonModQuizOpening {
 @Injectable({ providedIn: 'root' })
 export class AddonModQuizHelperProvider {
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly preflight = inject(CoreCoursePreflightProvider);
   private readonly quizzes = inject(AddonModQuizProvider);
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
   private readonly sites = inject(CoreSitesProvider);
@@ -126,6 +128,10 @@ export class AddonModQuizHelperProvider {
     try {
       const result = await use();
       const started = result.attempt ?? attempt;
+      if (started) {
+        // Answers may go out after a restart, and the site wants to hear it with them.
+        await this.preflight.set(AddonModQuizProvider.COMPONENT, started.id, preflightData, siteId);
+      }
       await this.rules.notifyPreflightCheckPassed(rules, quiz, started, preflightData, prefetch, siteId);
 
       return result;

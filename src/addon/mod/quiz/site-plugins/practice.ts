@@ -12,19 +12,22 @@ const SLIDER = `<core-format-text contextLevel="module" [text]="question.text" [
     min="0"
     max="100"
     step="5"
-    [attr.name]="field.name"
+    [attr.name]="field.value ? field.name : null"
     [attr.aria-label]="'plugin.slider.value' | translate"
-    [value]="field.value"
+    [value]="field.value || 50"
     [disabled]="field.isDisabled"
     (input)="field.value = $any($event.target).value"
   />
-  <output>{{ field.value }}</output>
+  <output>{{ field.value || '–' }}</output>
 </p>`;
 
-/** The site draws every question as a form; the script finds the field that its answer belongs to. */
+/**
+ * The site draws every question as a form; the script finds the field that its answer belongs to. A slider always stands
+ * somewhere: without a name that is no answer yet.
+ */
 const SLIDER_SCRIPT = `
   const input = this.CoreDomUtilsProvider.convertToElement(this.question.html).querySelector('.answer input');
-  this.field = { name: input.name, value: input.getAttribute('value') || '50', isDisabled: input.hasAttribute('readonly') };
+  this.field = { name: input.name, value: input.getAttribute('value'), isDisabled: input.hasAttribute('readonly') };
 `;
 
 const PLEDGE = `<h2 class="core-heading">{{ 'plugin.pledge.pluginname' | translate }}</h2>

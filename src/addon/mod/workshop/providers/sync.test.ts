@@ -85,27 +85,36 @@ test('an assessment arrives once, and one that comes too late stays on the devic
   const siteId = await sites.newSite(siteUrl, token);
   const offline = services.get(AddonModWorkshopOfflineProvider);
   const [first, second] = data.assessments;
-  const assess = (assessmentid: number) => {
-    const work: AddonModWorkshopAssessmentWork = {
-      kind: 'assessment',
-      workshopid,
-      cmid,
-      title: 'The lighthouse keeper’s cat',
-      assessmentid,
-      values: {},
-      data: { grade_0: 0, peercomment_0: '', grade_1: 10, peercomment_1: '' },
-      feedbackauthor: 'Salt &amp; light',
-      hasfiles: false,
-    };
-
-    return offline.save(work, {}, siteId);
-  };
+  const describe = (assessmentid: number): AddonModWorkshopAssessmentWork => ({
+    kind: 'assessment',
+    workshopid,
+    cmid,
+    title: 'The lighthouse keeper’s cat',
+    assessmentid,
+    values: {},
+    data: { grade_0: 0, peercomment_0: '', grade_1: 10, peercomment_1: '' },
+    feedbackauthor: 'Salt &amp; light',
+    hasfiles: false,
+  });
+  const assess = (assessmentid: number) => offline.save(describe(assessmentid), {}, siteId);
 
   site.faults.set('mod_workshop_save_assessment', { kind: 'lost' });
   await assess(first.id);
   await services.get(CoreOfflineQueue).sendAll();
   expect(await offline.getItems(workshopid, siteId)).toEqual([]);
   expect(first).toMatchObject({ share: 0.5, feedback: 'Salt &amp; light', weight: 1 });
+
+  // Its reviewer has gone on with another device, and this one knows nothing of it.
+  const work = describe(first.id);
+  const change = (changes: Partial<AddonModWorkshopAssessmentWork>) =>
+    offline.save({ ...work, ...changes }, { base: { work } }, siteId);
+  first.data = { ...work.data, grade_0: 5 };
+  await change({ feedbackauthor: 'More salt' });
+  expect(first).toMatchObject({ data: { grade_0: 5 }, feedback: 'More salt' });
+  await expect(change({ data: { ...work.data, grade_0: 7 } })).rejects.toBeTruthy();
+  const [refused] = await offline.getItems(workshopid, siteId);
+  expect(refused.problem!.theirs).toEqual({ 'values.0.grade': 5 });
+  await offline.remove(refused);
 
   second.reviewer = site.world.getUser('lea')!.id;
   await expect(assess(second.id)).rejects.toThrow(/no longer yours/);

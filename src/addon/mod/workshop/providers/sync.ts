@@ -53,6 +53,17 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
     }
   }
 
+  /** Answers bear the number of their criterion in the call, as in "grade_0", and stand by it in the work. */
+  override toWork = ({ data, ...params }: { data?: object }): Partial<AddonModWorkshopWork> => {
+    const values: AddonModWorkshopAssessmentWork['values'] = {};
+    for (const [name, answer] of Object.entries(data ?? {})) {
+      const place = name.lastIndexOf('_');
+      (values[Number(name.slice(place + 1))] ??= {})[name.slice(0, place)] = answer;
+    }
+
+    return { ...params, ...(data && { values }) };
+  };
+
   override autoSynced(workshopId: number, siteId: string): void {
     this.events.trigger(AddonModWorkshopSyncProvider.AUTO_SYNCED, { workshopId }, siteId);
   }
@@ -70,8 +81,9 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
       case 'assessment':
         return {
           name: this.translate.instant('addon.mod_workshop.assessmentof', { $a: title }),
-          text: [...Object.values(work.values).map(({ peercomment }) => peercomment), work.feedbackauthor]
-            .filter(Boolean)
+          // Criteria of the site's own have other names for what is written.
+          text: [...Object.values(work.values).flatMap((answers) => Object.values(answers)), work.feedbackauthor]
+            .filter((answer) => answer && typeof answer === 'string')
             .join('<br>'),
           link,
         };

@@ -6,21 +6,23 @@ import { addWorkshop } from '../practice/courses';
 import { STRATEGIES } from '../practice/strategies';
 
 const FACES = `@for (criterion of assessment.form.fields; track $index; let place = $index) {
-  <fieldset class="core-choices">
-    <legend class="core-label">{{ criterion.dimtitle }}</legend>
-    @for (face of ['sad', 'fine', 'happy']; track face; let grade = $index) {
-      <label class="core-choice">
-        <input
-          type="radio"
-          [attr.name]="'face_' + place"
-          [disabled]="!edit"
-          [checked]="+(selectedValues[place]?.face ?? -1) === grade"
-          (change)="selectedValues[place].face = grade"
-        />
-        {{ 'plugin.faces.' + face | translate }}
-      </label>
-    }
-  </fieldset>
+  <div class="core-card">
+    <fieldset class="core-choices">
+      <legend class="core-label">{{ criterion.dimtitle }}</legend>
+      @for (face of ['sad', 'fine', 'happy']; track face; let grade = $index) {
+        <label class="core-choice">
+          <input
+            type="radio"
+            [attr.name]="'face_' + place"
+            [disabled]="!edit"
+            [checked]="+(selectedValues[place]?.face ?? -1) === grade"
+            (change)="selectedValues[place].face = grade"
+          />
+          {{ 'plugin.faces.' + face | translate }}
+        </label>
+      }
+    </fieldset>
+  </div>
 }`;
 
 /** Reviewers choose a face for each criterion. */

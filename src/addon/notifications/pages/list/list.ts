@@ -13,6 +13,7 @@ import { CoreListLoader } from '@providers/loader/list-loader';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonNotificationsActionsComponent } from '../../components/actions/actions';
+import { AddonNotificationsBadge } from '../../providers/badge';
 import { AddonNotificationsHelperProvider } from '../../providers/helper';
 import { type AddonNotificationsListPart, AddonNotificationsProvider } from '../../providers/notifications';
 import type { AddonNotificationsNotificationRecord } from '../../server';
@@ -42,6 +43,7 @@ declare module '@classes/pages' {
   styleUrl: 'list.scss',
 })
 export class AddonNotificationsListPage implements OnInit {
+  private readonly badge = inject(AddonNotificationsBadge);
   private readonly provider = inject(AddonNotificationsProvider);
   private readonly helper = inject(AddonNotificationsHelperProvider);
   private readonly domUtils = inject(CoreDomUtilsProvider);
@@ -59,6 +61,11 @@ export class AddonNotificationsListPage implements OnInit {
 
   ngOnInit(): void {
     void this.notifications.load();
+  }
+
+  /** Whoever looks here expects what has happened until this moment. */
+  ionViewDidEnter(): void {
+    void this.badge.check();
   }
 
   /** When that fails, the notification stays unread, and nobody is kept from what it is about. */

@@ -64,7 +64,7 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
   /** Emits what went wrong, also long after the template was shown. */
   @Output() readonly failed = new EventEmitter<unknown>();
 
-  protected hasFailed = false;
+  hasFailed = false;
   /** Has stopped the application before, so it waits for the user to try it again. */
   protected hangingScript = '';
 

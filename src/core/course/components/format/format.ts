@@ -76,6 +76,7 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   @ViewChildren(CoreDynamicComponent) dynamicComponents?: QueryList<CoreDynamicComponent>;
   @ViewChild('blocks') private blocksHost?: CoreDynamicComponent;
+  @ViewChild('whole') private wholeHost?: CoreDynamicComponent;
 
   /** The course's sections, behind the entry that stands for all of them where the format has one. */
   sections: CoreCourseSectionRecord[] = [];
@@ -138,6 +139,11 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
 
   get downloadProgress(): CoreCourseDownloadProgress | undefined {
     return this.helper.getCourseProgress(this.course.id);
+  }
+
+  /** The course as any other looks, also where its format has nothing to show for itself. */
+  get showsStandard(): boolean {
+    return this.ready && (!this.courseFormatComponent || !!this.wholeHost?.instance?.hasFailed);
   }
 
   get showsSelector(): boolean {
@@ -339,12 +345,8 @@ export class CoreCourseFormatComponent implements OnChanges, OnDestroy {
     }
 
     const hasAll = this.formats.canViewAllSections(this.course) && sections.filter(isListed).length > 1;
-    this.allSections ??= {
-      id: ALL_SECTIONS_ID,
-      name: this.translate.instant('core.course.allsections'),
-      modules: [],
-      hasContent: true,
-    };
+    this.allSections ??= { id: ALL_SECTIONS_ID, name: '', modules: [], hasContent: true };
+    this.allSections.name = this.translate.instant('core.course.allsections');
     this.sections = hasAll ? [this.allSections, ...sections] : sections;
     this.helper.followSectionDownloads(this.sections, this.course.id);
 

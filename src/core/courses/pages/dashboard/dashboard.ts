@@ -110,17 +110,23 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
         : Promise.resolve(FALLBACK_BLOCKS),
     invalidate: (siteId) => this.dashboard.invalidateDashboardBlocks(siteId),
     isEmpty: (blocks) => !blocks.length,
+    reloadOn: [CoreEventsProvider.SITE_ANSWERS_AGAIN],
     errorMessage: 'core.course.errorloadcontents',
   });
 
-  private readonly updateSiteObserver = this.events.on(
-    CoreEventsProvider.SITE_UPDATED,
-    () => {
-      this.readSite();
-      this.switchDownload(this.downloadEnabled);
-    },
-    this.sites.getCurrentSiteId(),
-  );
+  private readonly observers = [
+    this.events.on(
+      CoreEventsProvider.SITE_UPDATED,
+      () => {
+        this.readSite();
+        this.switchDownload(this.downloadEnabled);
+      },
+      this.content.siteId,
+    ),
+    ...[CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
+      this.events.on(name, () => this.connected(), this.content.siteId),
+    ),
+  ];
 
   /** The site home on the screen. */
   get siteHomeComponent(): CoreDashboardSiteHome | undefined {
@@ -153,12 +159,14 @@ export class CoreCoursesDashboardPage implements OnInit, OnDestroy {
   }
 
   ngOnDestroy(): void {
-    this.updateSiteObserver.off();
+    this.observers.forEach((observer) => observer.off());
   }
 
-  /** What could not be known without a connection comes with it. */
+  /** What could not be known without a connection, a session or an answer comes with it. */
   connected(): void {
-    void this.loadSiteHome().catch(() => undefined);
+    if (!this.siteHomeEnabled) {
+      void this.loadSiteHome().catch(() => undefined);
+    }
   }
 
   /** Its code is not needed before, and the dashboard is there sooner without it. */

@@ -5,6 +5,7 @@ import { IonContent } from '@ionic/angular/ion-content';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreCourseModuleIconComponent } from '@core/course/components/module-icon/module-icon';
+import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
@@ -28,6 +29,7 @@ import {
     CoreCourseModuleIconComponent,
     CoreDirectivesModule,
     CorePipesModule,
+    CoreUserComponentsModule,
     IonContent,
     NgTemplateOutlet,
   ],
@@ -52,11 +54,11 @@ export class CoreGradesCourseComponent implements OnInit {
   readonly table = new CoreLoader<CoreGradesTableRecord>({
     fetch: ({ siteId, preSets }) => this.helper.loadCourseGradesTable(this.courseId, this.shownUserId, siteId, preSets),
     invalidate: (siteId) => this.grades.invalidateCourseGradesTable(this.courseId, this.shownUserId, siteId),
-    isEmpty: ({ columns }) => columns.length < 2,
+    isEmpty: ({ columns, rows }) => columns.length < 2 || !rows.length,
     errorMessage: 'core.grades.errorloadgrades',
   });
 
-  private get shownUserId(): number {
+  protected get shownUserId(): number {
     return Number(this.userId) || this.ownId;
   }
 

@@ -21,6 +21,13 @@ import { CoreSitePluginsPluginContentComponent } from '../plugin-content/plugin-
       [data]="data"
     />
   }`,
+  styles: `
+    :host {
+      /* The course stands below an error. */
+      --core-empty-height: 0;
+      --core-empty-image: 96px;
+    }
+  `,
 })
 export class CoreSitePluginsCourseFormatComponent implements OnChanges {
   @ViewChild(CoreSitePluginsPluginContentComponent) content?: CoreSitePluginsPluginContentComponent;
@@ -40,6 +47,11 @@ export class CoreSitePluginsCourseFormatComponent implements OnChanges {
 
   private readonly formats = inject(CoreCourseFormatDelegate);
   private readonly sitePlugins = inject(CoreSitePluginsProvider);
+
+  /** Whoever can't see this has to reach the activities all the same. */
+  get hasFailed(): boolean {
+    return !!this.content?.hasFailed;
+  }
 
   ngOnChanges(): void {
     const { course, sections, downloadEnabled, initialSectionId, initialSectionNumber, moduleId } = this;

@@ -22,6 +22,9 @@ import { CoreSitePluginsLeaving } from '../../classes/leaving';
 import { CoreSitePluginsProvider } from '../../providers/siteplugins';
 import type { CoreSitePluginsContentRecord } from '../../server';
 
+/** What is asked for, and what its template gets besides the answer. */
+type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method' | 'args' | 'data'>;
+
 /** Shows what a method of a plugin has to show. */
 @Component({
   selector: 'core-site-plugins-plugin-content',
@@ -73,12 +76,14 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     this.leaving.ask(() => this.callComponentFunction('ionViewCanLeave'));
   private visibility?: Subscription;
   private shownArgs = '';
+  private shown?: CoreSitePluginsContentRecord;
   private shownRecord = '';
   /** The user has asked for it, so the script runs anew in any case. */
   private isWanted = true;
   private givenData: Record<string, unknown> = {};
 
-  readonly loader = new CoreLoader<CoreSitePluginsContentRecord>({
+  readonly loader = new CoreLoader<CoreSitePluginsContentRecord, Partial<Wanted>>({
+    by: {},
     fetch: async ({ siteId, preSets }) => {
       this.onLoadingContent.emit();
       const { component, method, args } = this;
@@ -109,6 +114,11 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     return this.loader.loaded;
   }
 
+  /** A line or an error stands in the place of what the plugin has to show. */
+  get hasFailed(): boolean {
+    return !!this.loader.error || !!this.compileComponent?.hasFailed;
+  }
+
   ngOnInit(): void {
     this.page?.guards.add(this.guard);
     this.visibility = this.page?.changes.subscribe((isShown) =>
@@ -124,6 +134,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     if (this.shownArgs && args !== this.shownArgs) {
       this.shownArgs = args;
       this.isWanted = true;
+      this.loader.by = {};
       void this.loader.restart();
     }
     for (const [name, value] of Object.entries(this.data ?? {})) {
@@ -140,25 +151,25 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
   /** @param showSpinner The spinner takes the place of what is shown until then. */
   async refreshContent(showSpinner = true): Promise<void> {
-    this.isEdited = false;
     this.isWanted = true;
     this.loader.loaded &&= !showSpinner;
     await this.loader.refresh();
     this.loader.loaded = true;
   }
 
-  /** Shows something else in the same place. What is left out stays. */
+  /** Shows something else in the same place, unless it can't be read. What is left out stays. */
   updateContent(args: Record<string, unknown>, component?: string, method?: string, jsData?: unknown): void {
-    this.args = args;
-    this.shownArgs = JSON.stringify(args);
-    this.component = component || this.component;
-    this.method = method || this.method;
-    if (jsData && typeof jsData === 'object') {
-      this.data = jsData as Record<string, unknown>;
-    }
+    this.loader.by = { component: this.component, method: this.method, args: this.args, data: this.data };
+    const wanted = {
+      component: component || this.component,
+      method: method || this.method,
+      args,
+      data: jsData && typeof jsData === 'object' ? (jsData as Record<string, unknown>) : this.data,
+    };
+    this.take(wanted);
     this.isEdited = false;
     this.isWanted = true;
-    void this.loader.restart();
+    void this.loader.choose(wanted);
   }
 
   /** Calls what the plugin's script has defined. Nothing when there is none. */
@@ -173,7 +184,20 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     }
   }
 
+  private take(wanted: Partial<Wanted>): void {
+    Object.assign(this, wanted);
+    this.shownArgs = JSON.stringify(this.args);
+  }
+
   private show(record: CoreSitePluginsContentRecord): void {
+    if (record === this.shown) {
+      // What the template wanted in its place could not be read.
+      this.take(this.loader.by);
+      this.isWanted = false;
+
+      return;
+    }
+    this.shown = record;
     const text = JSON.stringify(record);
     if (!this.isWanted && text === this.shownRecord) {
       // Whoever comes back finds the place where they were.

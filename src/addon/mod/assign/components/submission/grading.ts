@@ -186,9 +186,11 @@ export class AddonModAssignGrading implements OnDestroy {
       return true;
     }
     const work = { ...this.describeWork(), values: this.getValues(), ...version };
-    this.typed = undefined;
     this.sent = { entries: entriesOf(this.grade, this.gradeInfo), drafts: this.openedFeedback };
-    form.value = await this.offline.describeGrade(work, siteId);
+    const value = await this.offline.describeGrade(work, siteId);
+    // Both in one moment: `follow` would take the difference for a change.
+    this.typed = undefined;
+    form.value = value;
     const isSaved = await form.save();
     if (isSaved) {
       // The user may have gone on meanwhile.

@@ -5,6 +5,7 @@ import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
 import { IonList } from '@ionic/angular/ion-list';
 
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreTabsComponent } from '@components/tabs/tabs';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
@@ -291,9 +292,12 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   private describe(
     assign: AddonModAssignAssignRecord,
-    { submission, lastattempt, feedback, user, memberstosubmit = [] }: AddonModAssignSubmissionStatusRecord,
+    { submission: newest, lastattempt, feedback, user, memberstosubmit = [] }: AddonModAssignSubmissionStatusRecord,
     item?: CoreOfflineItem<AddonModAssignSubmissionWork>,
   ) {
+    const known = this.shown?.userSubmission;
+    // The same record isn't drawn anew while somebody reads it.
+    const submission = isSame(newest, known) ? known : newest;
     const waiting = item && !item.isRefused ? item.work : undefined;
     const isSubmitted = submission?.status === AddonModAssignProvider.SUBMISSION_STATUS_SUBMITTED;
     // Otherwise it can be handed in again, such as with a statement that wasn't asked for then.

@@ -4,7 +4,6 @@ import { FormControl } from '@angular/forms';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
 import { AddonModAssignProvider } from '../../providers/assign';
 import {
@@ -44,8 +43,7 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
   loaded = false;
 
   private readonly assignments = inject(AddonModAssignProvider);
-  private readonly delegate = inject(AddonModAssignFeedbackDelegate);
-  private readonly navigator = inject(CoreNavigatorProvider);
+  protected readonly delegate = inject(AddonModAssignFeedbackDelegate);
   private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly subscription = this.delegate.draftsChanged.subscribe(() => this.edit || void this.load());
 
@@ -57,21 +55,6 @@ export class AddonModAssignFeedbackCommentsComponent implements OnInit, OnDestro
 
   ngOnDestroy(): void {
     this.subscription.unsubscribe();
-  }
-
-  async editComment(): Promise<void> {
-    const { assign, submission, plugin, userId } = this;
-    const { [plugin.type]: before, ...others } = this.delegate.getDrafts(assign, userId);
-    // What a colleague says from now on is not what the user has read.
-    this.delegate.setDrafts(assign, userId, { ...others, [plugin.type]: { ...before } });
-    const { data: inputData } = await this.navigator.openModal('AddonModAssignEditFeedbackModalPage', {
-      assign,
-      submission,
-      plugin,
-      userId,
-    });
-    const draft = inputData && COMMENTS_EDITOR_FIELD in inputData ? inputData : before;
-    this.delegate.setDrafts(assign, userId, { ...others, ...(draft && { [plugin.type]: draft }) });
   }
 
   /** What was just edited comes before what waits, and that before what the site has. */

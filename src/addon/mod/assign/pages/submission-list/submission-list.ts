@@ -109,7 +109,12 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   });
   private readonly gradedObserver = inject(CoreEventsProvider).on(
     AddonModAssignProvider.GRADED_EVENT,
-    ({ assignmentId }) => assignmentId === this.content.value?.assign.id && this.goToNext(),
+    ({ assignmentId, userId }) => {
+      // Who is quicker than the site enters the next grade by then.
+      if (assignmentId === this.content.value?.assign.id && userId === this.selectedSubmissionId) {
+        this.goToNext();
+      }
+    },
     this.content.siteId,
   );
 

@@ -17,6 +17,34 @@ test('what only the site knows is handed in from offline work', async ({ app, si
   await expect.poll(() => submissionsAt(site.world)[0]?.others['weblink']).toBe('https://example.org/mina');
 });
 
+test('a part that fails while it is filled in keeps what was written, and the rest is not saved unasked', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  site.world.getModules('assign')[0].data.plugins = { onlinetext: {}, weblink: {} };
+  const { methods } = site.world.plugins!.find(({ addon }) => addon === 'weblink')!;
+  const [{ html }] = methods['submission']({}, {} as never).templates!;
+  methods['submission'] = () => ({
+    templates: [{ html: `<div (input)="text = $any($event.target).value">${html}{{ text?.length > 8 && a.b }}</div>` }],
+  });
+  await openCourse('Pages on the web');
+  await app.getByRole('button', { name: 'Your own page', exact: true }).click();
+  await app.getByRole('button', { name: 'Add submission' }).click();
+  const form = app.locator('page-addon-mod-assign-edit');
+  await form.getByLabel('Web address').pressSequentially('https://a');
+  await expect(form.getByText('This part could not be shown.')).toBeVisible();
+  await form.getByRole('textbox', { name: 'Online text' }).fill('A page about cats.');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();
+  expect(submissionsAt(site.world)).toHaveLength(0);
+  await form.getByRole('button', { name: 'Save' }).click();
+  await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
+  await expect
+    .poll(() => submissionsAt(site.world)[0])
+    .toMatchObject({ text: expect.stringContaining('cats'), others: { weblink: 'https://a' } });
+});
+
 test('a teacher gives back what only the site knows', async ({ app, site, openCourse }) => {
   await app.setViewportSize({ width: 1280, height: 800 });
   await openCourse('Pages on the web', 'ada');

@@ -1,4 +1,4 @@
-import { Component, EventEmitter, Input, Output, inject } from '@angular/core';
+import { Component, ElementRef, EventEmitter, Input, Output, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
 import { CoreComponentsModule } from '.@components/components.module';
@@ -10,6 +10,7 @@ import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
@@ -74,7 +75,9 @@ export class AddonModForumPostComponent {
   readonly uniqueId = String(++lastId);
   readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
+  private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly forums = inject(AddonModForumProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModForumOfflineProvider);
@@ -122,6 +125,8 @@ export class AddonModForumPostComponent {
       message: '',
       isprivatereply: false,
     });
+    // The subject is there already.
+    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('core-rich-text-editor [role="textbox"]'));
   }
 
   /** Changes what the user has written, wherever it is by now. */

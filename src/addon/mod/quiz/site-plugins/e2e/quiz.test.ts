@@ -1,5 +1,6 @@
+import { expectStored } from '../../../../../testing/application';
 import { expect, test } from '../../../../../testing/e2e';
-import { begin, handIn, next, question } from '../../e2e/steps';
+import { begin, handIn, next, player, question } from '../../e2e/steps';
 import { attemptsAt } from '../../practice/quizzes';
 
 test('a rule and a type of question that only the site has reach it with what was entered', async ({
@@ -31,19 +32,29 @@ test('a behaviour that only the site has stands with its questions', async ({ ap
   await expect(question(app, 1).getByText('Whoever is off by five')).toBeVisible();
 });
 
-test('a question whose template fails ends the attempt before an empty answer is handed in', async ({
+test('a question whose template fails ends the attempt, and the site gets what was answered before', async ({
   app,
   site,
   openCourse,
 }) => {
-  const slider = site.world.plugins!.find(({ addon }) => addon === 'slider')!;
-  slider.methods['question'] = () => ({ templates: [{ html: '<p>{{ question.slider.value }}</p>' }] });
-  const rule = site.world.plugins!.find(({ addon }) => addon === 'pledge')!;
-  rule.methods['rule'] = () => ({});
-  site.world.getModules('quiz')[0].data.checkPreflight = undefined;
+  const { methods } = site.world.plugins!.find(({ addon }) => addon === 'slider')!;
+  const { question: describe } = methods;
+  methods['question'] = (...args) => {
+    const { templates, javascript } = describe(...args);
+
+    return { templates: [{ html: `${templates![0].html}{{ field.value > 80 && field.a.b }}` }], javascript };
+  };
   await openCourse('How much is it?');
   await begin(app, 'Estimates');
-  await expect(app.getByRole('alertdialog')).toBeVisible();
+  await app.getByLabel('Nobody helps me.').check();
+  await app.getByRole('button', { name: 'Start attempt' }).click();
+  await question(app, 1).getByLabel('Your estimate').fill('70');
+  await expectStored(app, ':answered');
+  await question(app, 1).getByLabel('Your estimate').fill('90');
+  await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click();
+  await player(app).getByRole('button', { name: 'Back' }).click();
+  // With the promise, which the user has made once.
+  await expect.poll(() => attemptsAt(site.world)[0].questions[0].response).toEqual({ answer: '70' });
 });
 
 test('without what a rule wants to know no attempt begins', async ({ app, site, openCourse }) => {
