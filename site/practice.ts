@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 
+import type { CoreSiteFile } from '@classes/attachment';
 import type { CoreErrorDetails } from '@classes/errors';
 import type { ServerFunctions } from '@classes/server';
 
@@ -21,6 +22,8 @@ export interface PracticeContext {
   user: PracticeUser;
   /** With which they call. */
   token?: string;
+  /** Nothing in the call replaces what somebody else has changed since the caller began (`Practice.current`). */
+  isCompared?: boolean;
 }
 
 /** Refuses a call, as a site refuses what is wrong or not allowed. */
@@ -54,15 +57,16 @@ export type PracticeOption = (course: PracticeCourse, context: PracticeContext) 
 export interface Practice {
   functions?: Functions;
   /**
-   * What the parameters of a function that changes something would be by now if it changed nothing, `undefined` for files.
-   * With it, nobody overwrites what others have written meanwhile. Files that the caller has left alone are left out then.
-   * What callers go by stands there too, such as the version of a text that is graded.
+   * What the parameters of a function that changes something would be by now if it changed nothing. With it, nobody
+   * overwrites what others have written meanwhile. What callers go by stands there too, such as the version of a text that
+   * is graded, and in `files` what lies there now, by the places of the areas that would replace it. Areas of files that
+   * the caller has left alone are left out then.
    */
   current?: {
     [N in keyof ServerFunctions]?: (
       params: ServerFunctions[N]['params'],
       context: PracticeContext,
-    ) => Partial<ServerFunctions[N]['params']> & Record<string, unknown>;
+    ) => Partial<ServerFunctions[N]['params']> & { files?: Record<string, CoreSiteFile[]>; [seen: string]: unknown };
   };
   /** Names of functions that need no account. */
   publicFunctions?: (keyof ServerFunctions)[];

@@ -7,8 +7,9 @@ import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { gzip } from 'node:zlib';
 
+import type { CoreSiteFile } from '@classes/attachment';
 import type { CoreSitePublicConfigRecord, ServerFunctions } from '@classes/server';
-import { isSame, mergeVersions } from '@classes/versions';
+import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 
 import core from './core';
 import { PracticeDrafts } from './drafts';
@@ -377,7 +378,10 @@ export class PracticeSite {
     if (original) {
       const current = this.practices.map((practice) => (practice.current as any)?.[name]).find((known) => known);
 
-      return run(withoutConflict(params, original, current?.(params, context) ?? {}), context);
+      return run(withoutConflict(params, original, current?.(params, context) ?? {}), {
+        ...context,
+        isCompared: !!current,
+      });
     }
 
     return run(params, context);
@@ -514,19 +518,31 @@ function tokenOf(request: IncomingMessage): string {
 function withoutConflict(
   params: Record<string, unknown>,
   original: Record<string, unknown>,
-  current: Record<string, unknown>,
+  { files = {}, ...current }: { files?: Record<string, CoreSiteFile[]>; [name: string]: unknown },
 ): object {
   const known = (values: object): object =>
     Object.fromEntries(Object.entries(values).filter(([name]) => current[name] !== undefined));
   const { value, theirs } = mergeVersions(known(params), known(original), known(current));
+  let merged: object = { ...params, ...value };
+  for (const [path, list] of Object.entries(files)) {
+    const area = valueAt(params, path);
+    const before = valueAt(original, path);
+    if (area !== undefined && isSame(area, before)) {
+      merged = replaceAt(merged, path, undefined);
+    } else if (area !== undefined && !isSame(versionsOf(before || []), versionsOf(list))) {
+      theirs[path] = list;
+    }
+  }
   if (Object.keys(theirs).length) {
     throw new PracticeError('changedmeanwhile', 'Somebody else has changed this meanwhile.', true, { theirs });
   }
-  const files = Object.keys(current).filter(
-    (name) => !(name in known(current)) && isSame(params[name], original[name]),
-  );
 
-  return { ...params, ...value, ...Object.fromEntries(files.map((name) => [name, undefined])) };
+  return merged;
+}
+
+/** Another file of the same name has the same address, and another time. */
+function versionsOf(files: unknown): unknown {
+  return Array.isArray(files) && files.map(({ fileurl, timemodified }) => [fileurl, timemodified]);
 }
 
 function callKey(user: PracticeUser | undefined, callid = ''): string {

@@ -1,11 +1,12 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
-import { CoreNetworkError } from '@classes/errors';
+import { CoreFileErrorCode, CoreNetworkError, CoreRefusedError } from '@classes/errors';
 import type { CoreFileUploadResult } from '@core/fileuploader/server';
 
 import { CoreFileProvider } from './file';
 import { CoreSitesProvider } from './sites';
+import { CoreTranslateProvider } from './translate';
 
 export interface CoreFileUploadOptions {
   /** How much of all files has been sent, in bytes. */
@@ -42,6 +43,7 @@ const PART = 4194304;
 export class CoreFileUploaderProvider {
   private readonly file = inject(CoreFileProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
   /** By the list that belongs into the area. */
   private readonly unfinished = new WeakMap<CoreAttachment[], CoreUploadArea>();
 
@@ -87,7 +89,7 @@ export class CoreFileUploaderProvider {
     const added = files.filter(({ name }) => name);
     const area = await this.getArea(files, siteId, get());
     await set(area);
-    const sizes = await Promise.all(added.map(({ fullPath }) => this.file.getFileSize(fullPath!)));
+    const sizes = await Promise.all(added.map((file) => this.getSizeToSend(file)));
     const total = sizes.reduce((sum, size) => sum + size, 0);
     let sent = 0;
 
@@ -143,6 +145,18 @@ export class CoreFileUploaderProvider {
           options.signal?.addEventListener('abort', resolve);
         });
       }
+    }
+  }
+
+  /** Nobody brings back a file that is gone, however often it is tried. */
+  private async getSizeToSend({ name, fullPath }: CoreAttachment): Promise<number> {
+    try {
+      return await this.file.getFileSize(fullPath!);
+    } catch (error) {
+      if ((error as { code?: number }).code === CoreFileErrorCode.NotFound) {
+        throw new CoreRefusedError('filegone', this.translate.instant('core.fileuploader.filegone', { $a: name }));
+      }
+      throw error;
     }
   }
 

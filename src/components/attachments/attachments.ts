@@ -74,6 +74,11 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     return this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions);
   }
 
+  /** Others may add files to the same list. */
+  get hasTooMany(): boolean {
+    return !this.unlimitedFiles && (this.files?.length ?? 0) > Number(this.maxSubmissions);
+  }
+
   /** Screens bind an empty list when a form has been sent. */
   ngOnChanges({ files }: SimpleChanges): void {
     if (files) {

@@ -1,7 +1,9 @@
 // @vitest-environment jsdom
 import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
+import { WebFiles } from '@platform/files/web-files';
+import type { CoreSiteFile } from '@classes/attachment';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -15,6 +17,7 @@ import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeError, definePractice } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
+import type { MemoryFiles } from '../../testing/memory-files';
 import { createServices, useKeysAsTexts } from '../../testing/services';
 import { CoreForm, type CoreFormOptions } from './core-form';
 
@@ -81,17 +84,18 @@ function makeForm<Work extends object>(options: CoreFormOptions<Work>): CoreForm
 beforeEach(async () => {
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
   site = await PracticeSite.start();
+  const onSite: Record<string, CoreSiteFile[]> = { photos: [], notes: [] };
   site['practices'].push(
     definePractice({
       current: {
-        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, photos: undefined, notes: undefined }),
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: onSite }),
       },
       functions: {
         test_save_plan: ({ plan, photos, notes }, { user, site }) => {
           world.plan = plan;
           for (const [name, itemid] of Object.entries({ photos, notes })) {
             if (itemid !== undefined) {
-              site.drafts.publish(user, itemid, `plan/${name}`, {});
+              onSite[name] = site.drafts.publish(user, itemid, `plan/${name}`);
               world.files[name] = [...site.world.files.keys()].filter((path) => path.startsWith(`plan/${name}/`));
             }
           }
@@ -319,34 +323,50 @@ test('only what the user writes counts as written, and nobody argues with their 
   expect(world.plan.title).toBe('Solo, loud');
 });
 
-test.each(['upload', 'test_save_plan'])('a change while "%s" takes long or breaks is no quarrel', async (slow) => {
-  const file = services.get(CoreFileProvider);
-  const queue = services.get(CoreOfflineQueue);
-  const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: 0 });
-  await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
-  const save = async (title: string): Promise<void> => {
+describe('nobody quarrels with their own older version', () => {
+  let form: CoreForm<Plan>;
+  const save = async (title: string, photo?: string): Promise<void> => {
     form.value.title = title;
-    form.filesOf('photos').push(await file.writeFile(`tmp/${title}.txt`, title));
+    if (photo) {
+      form.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', photo));
+    }
     await form.save();
   };
-  const release = site.hold(slow);
-  await save('One');
-  await vi.waitFor(() => expect(site.calls).toContain(slow));
-  await save('Two');
-  release();
-  await vi.waitFor(() => expect(world.plan.title).toBe('Two'));
+  const expectOnSite = async (title: string): Promise<void> => {
+    await vi.waitFor(async () => {
+      await services.get(CoreOfflineQueue).sendAll(form.siteId);
+      expect(world.plan.title).toBe(title);
+    });
+    expect(world.files['photos']).toHaveLength(1);
+    expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+  };
 
-  site.faults.set('test_save_plan', { kind: 'lost' });
-  await save('Three');
-  await vi.waitFor(() => expect(world.plan.title).toBe('Three'));
-  site.faults.set(slow, { kind: 'drop' });
-  await save('Four');
-  await queue.sendAll(form.siteId).catch(() => undefined);
-  site.faults.clear();
-  await queue.sendAll(form.siteId);
-  expect(world.plan.title).toBe('Four');
-  expect(world.files['photos']).toHaveLength(4);
-  expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+  beforeEach(async () => {
+    form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: 0 });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+  });
+
+  test.each(['upload', 'test_save_plan'])('while "%s" takes long', async (slow) => {
+    const release = site.hold(slow);
+    await save('One', 'Hall');
+    await vi.waitFor(() => expect(site.calls).toContain(slow));
+    await save('Two');
+    release();
+    await expectOnSite('Two');
+  });
+
+  test('after a lost answer, when the next try breaks off', async () => {
+    site.faults.set('test_save_plan', { kind: 'lost' });
+    await save('One');
+    await vi.waitFor(() => expect(world.plan.title).toBe('One'));
+    site.faults.set('upload', { kind: 'drop' });
+    await save('Two', 'Hall');
+    await expect(services.get(CoreOfflineQueue).sendAll(form.siteId)).rejects.toMatchObject({
+      errorcode: 'networkerror',
+    });
+    site.faults.clear();
+    await expectOnSite('Two');
+  });
 });
 
 test('a file that was sent while its form was open can be sent again', async () => {
@@ -367,4 +387,30 @@ test('a file that was sent while its form was open can be sent again', async () 
   second.value.title = 'In the hall';
   expect(await second.save()).toBe(true);
   expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
+});
+
+test('a file that finds no room takes no text with it, and what is kept is there once', async () => {
+  const { disk } = services.get(WebFiles) as MemoryFiles;
+  const file = services.get(CoreFileProvider);
+  const plan = { id: 5, title: 'Film night', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value: plan, saved: () => undefined });
+  await form.open();
+  const film = await file.writeFile('tmp/film.mp4', 'f'.repeat(1000));
+  const space = disk.space;
+  disk.space = 999;
+  form.value.room = 'C';
+  form.filesOf('photos').push(film);
+  form.notice();
+  const drafts = async () => (await services.get(PlanOffline).getDrafts(5)).map(({ draft }) => draft!);
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ work: { room: 'C' }, files: [] }]));
+  expect(disk.space).toBe(999);
+  await form.save();
+  expect(form).toMatchObject({ isWaiting: false, value: { room: 'C' } });
+  expect(form.filesOf('photos')).toHaveLength(1);
+
+  disk.space = space;
+  await vi.waitFor(async () => expect(await drafts()).toMatchObject([{ files: [{ name: 'film.mp4' }] }]), 5000);
+  form.end();
+  await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
+  expect((await drafts())[0].files).toHaveLength(1);
 });

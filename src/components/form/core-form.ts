@@ -403,32 +403,40 @@ export class CoreForm<Work extends object, Answer = any> {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
       this.isKept = false;
+      this.writeIn(NEXT_TRY);
     }
     this.isActive = true;
   }
 
-  private async write(): Promise<void> {
+  /** @returns Why the device couldn't keep all of it. */
+  private async write(): Promise<unknown> {
     this.stopTimer();
     const { kept, record } = this;
     if (this.isKept || !record) {
-      return;
+      return undefined;
     }
     if (this.isResting) {
       this.isKept = true;
       this.isRecovered = false;
       await record.discard();
 
-      return;
+      return undefined;
     }
     const content = { work: structuredClone(this.value), files: this.allFiles() };
-    const copies = await record.write(content).catch(() => undefined);
+    let failure: unknown;
+    const copies = await record.write(content).catch((error) => void (failure = error));
     if (record !== this.record) {
-      return;
+      return failure;
     }
     if (!copies) {
+      // The text needs less room than the files.
+      const known = content.files.filter(({ name, offline }) => !name || offline);
+      if (known.length < content.files.length) {
+        await record.write({ ...content, files: known }).catch(() => undefined);
+      }
       this.writeIn(NEXT_TRY);
 
-      return;
+      return failure;
     }
     // What was typed meanwhile may not have been noticed yet.
     const isCurrent = kept === this.state();
@@ -443,6 +451,8 @@ export class CoreForm<Work extends object, Answer = any> {
       this.kept = this.state();
       this.isKept = true;
     }
+
+    return undefined;
   }
 
   /** The same may have been changed or sent in another tab of the main menu. */
@@ -476,8 +486,11 @@ export class CoreForm<Work extends object, Answer = any> {
     const writing = this.write();
     this.isActive = false;
     this.hold();
-    await writing;
-    record?.release();
+    const failure = await writing;
+    record?.end();
+    if (failure) {
+      this.domUtils.showErrorModal(failure);
+    }
     if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }

@@ -42,8 +42,9 @@ export class CoreFormRecord<Work extends object> {
   private base?: CoreOfflineBase<Work>;
   /** What the site no longer has, though a screen may still read it from what is stored. */
   private readonly outdated = new Map<string, unknown>();
-  /** Called when the form no longer shows it. */
-  release: () => void = () => undefined;
+  private release: () => void = () => undefined;
+  /** What the user has chosen. It is kept elsewhere by now. */
+  private readonly chosen: CoreAttachment[] = [];
 
   /** @param working What has to end before. */
   constructor(
@@ -110,6 +111,7 @@ export class CoreFormRecord<Work extends object> {
       const { localId, start, page } = this;
       const written = await this.access.write(work, { localId, files, base, after: start.after, page });
       this.localId = written.localId;
+      this.chosen.push(...files);
 
       return written.files;
     });
@@ -127,6 +129,7 @@ export class CoreFormRecord<Work extends object> {
       const item = await this.access.save(work, { localId, files, base, after: start.after });
       this.item = item;
       this.localId = item.localId;
+      this.chosen.push(...files);
       this.use(item.files);
       this.resting = { work, files: item.files };
       this.isSaved = true;
@@ -213,6 +216,12 @@ export class CoreFormRecord<Work extends object> {
     }
 
     return !isSeen;
+  }
+
+  /** The form no longer shows it. */
+  end(): void {
+    this.release();
+    void this.enqueue(async () => this.access.clearTmpFiles(this.chosen));
   }
 
   /** What the form shows may be saved again, also when the site has it. */

@@ -28,7 +28,7 @@ import { findField, labelOf } from './field';
       <p class="core-warning-card">
         <core-icon name="alert-circle" />
         <span>
-          <span dir="auto">{{ message }}</span>
+          <span dir="auto">{{ message }}</span>&ngsp;
           @if (form.isWaiting && !form.isRecovered) {
             <button type="button" class="core-text-button" (click)="form.remove()">
               {{ 'core.discard' | translate }}

@@ -14,8 +14,12 @@ export default definePractice({
       for (const url of fileurls) {
         const path = decodeURIComponent(new URL(url, site.url).pathname.replace(/^\/pluginfile\//, ''));
         const file = world.files.get(path);
-        if (!file || !site.mayRead(file, user)) {
-          throw new PracticeError('filenotfound', 'One of the files is no longer on the site.');
+        if (!file) {
+          // Somebody else has deleted it since the caller has seen it.
+          continue;
+        }
+        if (!site.mayRead(file, user)) {
+          throw new PracticeError('nopermissions', 'You may not read one of the files.');
         }
         const content = typeof file.content === 'function' ? file.content() : file.content;
         site.drafts.add(user, itemid, {

@@ -48,17 +48,23 @@ export class CoreOfflineFiles {
   /** The list with copies in place of what may be deleted with its form. */
   async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
     const copies: CoreAttachment[] = [];
-    for (const file of files) {
-      const { field } = file;
-      if (!file.name || file.offline) {
-        const { fullPath } = file;
-        copies.push(file.name ? { name: file.name, fullPath, offline: true, field } : file);
-        continue;
+    const folder = `${folderOf(siteId)}/${name}`;
+    try {
+      for (const file of files) {
+        const { field } = file;
+        if (!file.name || file.offline) {
+          const { fullPath } = file;
+          copies.push(file.name ? { name: file.name, fullPath, offline: true, field } : file);
+          continue;
+        }
+        const free = await this.file.getUniqueNameInFolder(folder, file.name);
+        await this.file.copyFile(file.fullPath!, `${folder}/${free}`);
+        copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true, field });
       }
-      const folder = `${folderOf(siteId)}/${name}`;
-      const free = await this.file.getUniqueNameInFolder(folder, file.name);
-      await this.file.copyFile(file.fullPath!, `${folder}/${free}`);
-      copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true, field });
+    } catch (error) {
+      // What is there already would fill the device at each further try.
+      await this.file.removeDir(folder).catch(() => undefined);
+      throw error;
     }
 
     return copies;

@@ -2,6 +2,7 @@ import { inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 
+import { CoreFileUploaderProvider } from '../fileuploader';
 import { CoreSitesProvider } from '../sites';
 import { CoreOfflineDrafts } from './drafts';
 import type { CoreOfflineItem, CoreOfflineOptions } from './item';
@@ -18,6 +19,7 @@ export interface CoreOfflineFormAccess<Work> {
   /** Since this start. */
   wasSent(localId: number): boolean;
   useFiles(files: CoreAttachment[]): () => void;
+  clearTmpFiles(files: CoreAttachment[]): void;
 }
 
 /**
@@ -43,6 +45,7 @@ export abstract class CoreOfflineBaseProvider<
   protected readonly sites = inject(CoreSitesProvider);
   private readonly drafts = inject(CoreOfflineDrafts);
   private readonly store = inject(CoreOfflineStore);
+  private readonly uploader = inject(CoreFileUploaderProvider);
 
   /** What has one sync id is sent in its order, and blocked together: the id of an activity, a conversation, a course. */
   protected abstract syncIdOf(work: Work): Id;
@@ -77,7 +80,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What a form has to do with the queue: it shows and changes one item. */
   inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
-    const { drafts, queue, store, component } = this;
+    const { drafts, queue, store, uploader, component } = this;
     // What is new has no key once it is saved. Until then it is known by what it is about.
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
@@ -87,6 +90,7 @@ export abstract class CoreOfflineBaseProvider<
       write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       useFiles: (files) => drafts.useFiles(files),
+      clearTmpFiles: (files) => uploader.clearTmpFiles(files),
       discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
       wasSent: (localId) => store.wasSent({ siteId, localId }),
     };

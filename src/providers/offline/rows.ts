@@ -126,6 +126,12 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, { sent: JSON.stringify(sent) }, { id });
   }
 
+  /** In place of those that the user has saved, unless the user is writing on: what is being written was made from these. */
+  async showFiles(callid: string, files: object[], base: object): Promise<void> {
+    const values = { files: JSON.stringify(files), base: JSON.stringify(base) };
+    await this.db.updateRecords(TABLE, values, { callid, draft: null });
+  }
+
   /** @returns False when there is no such row any more. */
   async change(id: number, work: OfflineWork): Promise<boolean> {
     const [sql, params] = changed(work, 'id = ?', [id]);

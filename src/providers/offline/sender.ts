@@ -1,8 +1,9 @@
 import { Injectable, inject } from '@angular/core';
 
+import type { CoreAttachment } from '@classes/attachment';
 import { CoreRefusedError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
-import { mergeVersions } from '@classes/versions';
+import { isSame, mergeVersions } from '@classes/versions';
 
 import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
@@ -22,7 +23,7 @@ import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
-import { findOriginal, listOf, placeInWork } from './versions';
+import { findOriginal, listOf, mergeFiles, placeInWork, takeFiles } from './versions';
 
 /**
  * What came of one try. After "failed", when the site has failed over something in a way that nobody has foreseen, what
@@ -52,11 +53,13 @@ export class CoreOfflineSender {
   /** Whoever waits for a version to be sent, by its id. */
   readonly waiting = new Map<string, (outcome: Outcome) => void>();
 
+  /** @param onSite The files that the site has by now, where others have changed them since the user began. */
   async send(
     row: OfflineRow,
     rows: OfflineRows,
     siteId: string,
     feature: CoreSyncBaseProvider<any, any>,
+    onSite?: CoreAttachment[],
   ): Promise<Sent> {
     const site = await this.sites.getSite(siteId);
     const { callid } = row;
@@ -65,7 +68,7 @@ export class CoreOfflineSender {
       return hindrance;
     }
     const item = toItem(row, siteId, feature.format);
-    const { work, files, unreadable } = item;
+    const { work, unreadable } = item;
     if (unreadable !== undefined) {
       await rows.fail(callid, { message: this.store.unreadable() }, true);
 
@@ -88,7 +91,9 @@ export class CoreOfflineSender {
       return 'skipped';
     }
 
-    const call: { isMade?: boolean; answer?: unknown } = {};
+    const files = onSite ? mergeFiles(item.files, base?.files, onSite) : item.files;
+    const begun = base && { ...base, files: onSite ?? base.files };
+    const call: { isMade?: boolean; answer?: unknown; onSite?: CoreAttachment[] } = {};
     const areas = new Map<string, number>();
     const sending = { site, siteId, parent: parse(row.parentanswer) };
     try {
@@ -108,11 +113,12 @@ export class CoreOfflineSender {
           call.isMade = true;
           try {
             let original: object | undefined;
-            if (base && !row.removed) {
-              original = await findOriginal(name, base, { files, areas }, (before, looking) =>
+            if (begun && !row.removed) {
+              original = await findOriginal(name, begun, { files, areas }, (before, looking) =>
                 this.perform(row, before, feature, { ...sending, ...looking }),
               );
-              await rows.keepSent(row.id, { work, files, base });
+              // Whoever is writing on hasn't seen the files of others.
+              await rows.keepSent(row.id, { work, files: item.files, base });
             }
             const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
@@ -122,7 +128,8 @@ export class CoreOfflineSender {
             // What the site refuses it hasn't done, so the feature may mend it.
             call.isMade = !isRefusal(error);
             const { details } = error as Partial<CoreWSError>;
-            if (details?.theirs) {
+            if (begun && details?.theirs) {
+              call.onSite = takeFiles(details.theirs, params, begun, areas);
               details.theirs = placeInWork(details.theirs, params, feature.toWork);
             }
             throw error;
@@ -134,9 +141,20 @@ export class CoreOfflineSender {
         // The site doesn't keep files for ever that nothing has taken.
         await rows.keepArea(callid, (row.area = null));
 
-        return this.send(row, rows, siteId, feature);
+        return this.send(row, rows, siteId, feature, onSite);
+      }
+      const isNews = !!call.onSite && !isSame(call.onSite, begun!.files);
+      if (isNews && !Object.keys((error as CoreWSError).details!.theirs!).length) {
+        return this.send(row, rows, siteId, feature, call.onSite);
       }
       if (call.answer === undefined) {
+        const newest = isNews ? call.onSite : onSite;
+        if (newest && isRefusal(error)) {
+          // The user has to decide, and sees the files of all.
+          const merged = mergeFiles(item.files, base!.files, newest);
+          await rows.showFiles(callid, merged, { ...base, files: newest });
+        }
+
         return this.fail(row, rows, siteId, item, error);
       }
       this.logger.error(`"${row.component}" failed over the site's answer`, error);

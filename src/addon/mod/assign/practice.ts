@@ -12,6 +12,7 @@ import {
   maySeeSubmission,
   membersOf,
   openSubmission,
+  pluginsOf,
   reasonAgainst,
   refuse,
   studentsOf,
@@ -47,6 +48,17 @@ export default definePractice({
   },
 
   current: {
+    mod_assign_save_submission: ({ assignid, plugindata }, context) => {
+      const place = enterAssignment(assignid, context);
+      const submission = attemptsOf(context.user.id, place, context.world).at(-1);
+      const texts = pluginsOf(submission, place, context).flatMap(({ type, texts: [text] = [] }) =>
+        text ? [[type === 'onlinetext' ? type : `${type}_text`, text.source]] : [],
+      );
+
+      return plugindata
+        ? { plugindata: Object.fromEntries(texts), files: { 'plugindata.files': submission?.files ?? [] } }
+        : {};
+    },
     mod_assign_save_grade: ({ assignid, userid, attemptnumber }, context) => {
       const place = enterToGrade(assignid, context);
       const attempts = attemptsOf(findParticipant(userid, place, context), place, context.world);
@@ -115,8 +127,8 @@ export default definePractice({
       if (reason) {
         refuse(reason);
       }
-      // A member of the team who has handed it in since has changed nothing of it.
-      if (current && current.written > timemodified && current.editid !== editid) {
+      // A member of the team who has handed it in since has changed nothing of it. What the caller has begun with says more.
+      if (current && !context.isCompared && current.written > timemodified && current.editid !== editid) {
         refuse(
           'This submission has been changed elsewhere since you opened it. Nothing there was replaced.',
           'submissionmodified',
@@ -343,7 +355,7 @@ function checkContent(
   if (text['wordlimitenabled'] && words > Number(text['wordlimit'])) {
     refuse(`This text has ${words} words, and ${text['wordlimit']} are allowed.`, 'wordlimitexceeded');
   }
-  const drafts = 'files' in plugindata ? site.drafts.list(user, Number(plugindata['files'])) : [];
+  const drafts = plugindata['files'] !== undefined ? site.drafts.list(user, Number(plugindata['files'])) : [];
   if (drafts.length > Number(file['maxfilesubmissions'] ?? 20)) {
     refuse(`Only ${file['maxfilesubmissions']} files can be handed in here.`, 'toomanyfiles');
   }
@@ -362,7 +374,7 @@ function takeContent(
   context: PracticeContext,
 ): void {
   const { site, user } = context;
-  if ('files' in plugindata) {
+  if (plugindata['files'] !== undefined) {
     submission.files = site.drafts.publish(user, Number(plugindata['files']), `mod_assign/${submission.id}/files`, {
       allowed: (reader) => maySeeSubmission(submission.user || user.id, place, { ...context, user: reader }),
     });

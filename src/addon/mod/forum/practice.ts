@@ -52,9 +52,9 @@ export default definePractice({
 
   current: {
     mod_forum_update_post: ({ postid }, context) => {
-      const { subject, message } = findPost(postid, context).post;
+      const { subject, message, files } = findPost(postid, context).post;
 
-      return { subject, message, itemid: undefined };
+      return { subject, message, files: { itemid: files } };
     },
   },
 

@@ -49,14 +49,19 @@ export default definePractice({
 
   current: {
     mod_workshop_save_submission: ({ workshopid, deleted }, context) => {
-      const submission = ownSubmission(enterWorkshop(workshopid, context), context);
+      const place = enterWorkshop(workshopid, context);
+      const submission = ownSubmission(place, context);
+      if (deleted || !submission) {
+        return {};
+      }
+      const { title, content } = submission;
 
-      return deleted || !submission ? {} : { title: submission.title, content: submission.content, itemid: undefined };
+      return { title, content, files: { itemid: submissionRecord(submission, place, context).attachmentfiles ?? [] } };
     },
     mod_workshop_save_assessment: ({ assessmentid }, context) => {
-      const { data, feedback = '', weight } = findAssessment(assessmentid, context).assessment;
+      const { data, feedback = '', weight, files } = findAssessment(assessmentid, context).assessment;
 
-      return { data, feedbackauthor: feedback, weight, itemid: undefined };
+      return { data, feedbackauthor: feedback, weight, files: { itemid: files } };
     },
     mod_workshop_evaluate_submission: ({ submissionid }, context) => {
       const { published = false, gradeover = null, feedback = '' } = findSubmission(submissionid, context).submission;

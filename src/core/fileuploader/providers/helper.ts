@@ -143,6 +143,22 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     site: CoreSite | undefined,
   ): Promise<CoreAttachment> {
     const folder = this.drafts.getFolderForChosen(site?.getId() ?? '');
+    try {
+      return await this.copyInto(folder, chosen, maxSize, mimetypes, site);
+    } catch (error) {
+      // A part of it would go on filling the device.
+      await this.file.removeDir(folder).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  private async copyInto(
+    folder: string,
+    chosen: CoreChosenFile,
+    maxSize: number,
+    mimetypes: string[],
+    site: CoreSite | undefined,
+  ): Promise<CoreAttachment> {
     const limits = [maxSize, site?.getInfo()?.usermaxuploadfilesize ?? 0].filter((bytes) => bytes > 0);
 
     // On a device `File` is the plugin's.

@@ -16,9 +16,6 @@ import type { AddonCompetencyPathRecord } from '../../server';
       } @else {
         <bdi>{{ path.framework.name }}</bdi>
       }
-      @if (path.ancestors.length) {
-        /
-      }
     </span>
     @for (step of path.ancestors; track step.id) {
       <span>
@@ -29,22 +26,21 @@ import type { AddonCompetencyPathRecord } from '../../server';
         } @else {
           <bdi>{{ step.name }}</bdi>
         }
-        @if (!step.last) {
-          /
-        }
       </span>
     }`,
   styles: `
-    /* The line breaks behind a slash. */
     span {
       display: inline-block;
       max-width: 100%;
       margin-inline-end: 0.25em;
-      white-space: nowrap;
+    }
 
-      > * {
-        white-space: normal;
-      }
+    /* Behind the last word of a long name, too. */
+    span:not(:last-child) > *::after {
+      content: '\\00a0/';
+      content: '\\00a0/' / '';
+      color: var(--ink);
+      font-weight: 400;
     }
   `,
 })

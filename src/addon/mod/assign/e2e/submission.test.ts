@@ -132,6 +132,51 @@ test('what comes too late says so, and stays to be read and copied', async ({ ap
   await expect(own.getByRole('button', { name: /^Copy/ })).toBeVisible();
 });
 
+test('two members of a team change its files and its text, and nothing gets lost', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const assignid = site.world.getModules('assign').find(({ name }) => name === 'Guide through the harbour')!.instance;
+  const ours = () => submissionsAt(site.world).findLast(({ assign }) => assign === assignid)!;
+  const saveAsLea = async (onlinetext: string, ...added: string[]): Promise<void> => {
+    const { files = [], timemodified = 0 } = ours() ?? {};
+    const fileurls = files.map(({ fileurl }) => fileurl!);
+    const { itemid } = await site.callAs('lea', 'core_files_create_draft_area', { fileurls });
+    for (const filename of added) {
+      const file = { filename, content: Buffer.from('Lea'), mimetype: 'text/plain', timemodified: site.world.time };
+      site.drafts.add(site.world.getUser('lea')!, itemid, file);
+    }
+    const edit = { assignid, timemodified, editid: onlinetext, submit: false, acceptstatement: false };
+    await site.callAs('lea', 'mod_assign_save_submission', { ...edit, plugindata: { onlinetext, files: itemid } });
+  };
+  await saveAsLea('To the harbour', 'map.txt');
+  await openCourse(COURSE);
+  await open(app, 'Guide through the harbour');
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await choose(app, 'photo.txt');
+  await app.context().setOffline(true);
+  await save(app);
+  await expect(app.getByText('Not sent yet')).toBeVisible();
+  await saveAsLea('To the old harbour', 'photo.txt');
+  await app.context().setOffline(false);
+  await expect
+    .poll(() => [ours().text, ...ours().files.map(({ filename }) => filename)])
+    .toEqual(['To the old harbour', 'map.txt', 'photo.txt', 'photo (1).txt']);
+
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await expect(editor(app)).toHaveText('To the old harbour');
+  await editor(app).fill('By boat');
+  await saveAsLea('On foot');
+  await save(app);
+  await expect(form(app).getByText('On foot')).toBeVisible();
+  await form(app).getByRole('button', { name: 'Take this one' }).click();
+  await expect(editor(app)).toHaveText('On foot');
+  await editor(app).fill('On foot or by boat');
+  await save(app);
+  await expect.poll(() => ours().text).toContain('On foot or by boat');
+});
+
 test('people talk about a submission beside it', async ({ app, openCourse }) => {
   await openCourse(COURSE, 'omar');
   await open(app, 'Essay outline');

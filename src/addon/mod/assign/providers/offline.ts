@@ -5,6 +5,7 @@ import { CoreError } from '@classes/errors';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
+import { toFields } from '../submission/online-text/fields';
 import type { AddonModAssignGradeEntries } from '../classes/grade-form';
 import type {
   AddonModAssignGradeValues,
@@ -31,7 +32,7 @@ export interface AddonModAssignSubmissionWork {
   /** It is handed in, and no draft. */
   submitted: boolean;
   accepted: boolean;
-  /** What stands in the form and was not saved. */
+  /** What stands in the form. */
   typed?: AddonModAssignInputData;
 }
 
@@ -149,6 +150,7 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     const filesfield = Object.keys(pluginData ?? {}).find((name) => Array.isArray(pluginData![name]));
     const { [filesfield ?? '']: files, ...fields } = pluginData ?? {};
     const { work: known, files: kept = [] } = item ?? {};
+    const plugindata = (pluginData ?? known?.plugindata) && { ...known?.plugindata, ...fields };
 
     return {
       work: {
@@ -158,7 +160,8 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
         // What was handed in on the device isn't taken back by another look at the text.
         submitted: edit.submitted || !!waiting?.submitted,
         accepted: edit.accepted || !!waiting?.accepted,
-        plugindata: (pluginData ?? known?.plugindata) && { ...known?.plugindata, ...fields },
+        plugindata,
+        typed: plugindata && toFields(plugindata),
         filesfield: filesfield ?? known?.filesfield,
       },
       files: (files as CoreAttachment[] | undefined) ?? kept,

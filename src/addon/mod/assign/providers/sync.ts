@@ -7,7 +7,7 @@ import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { writeGrade } from '../classes/grade-numbers';
 import type { AddonModAssignPluginData, AddonModAssignSubmissionStatusRecord } from '../server';
 import { COMMENTS_FIELD } from '../feedback/comments/fields';
-import { EDITOR_FIELD, TEXT_FIELD } from '../submission/online-text/fields';
+import { EDITOR_FIELD, TEXT_FIELD, fromFields, toFields } from '../submission/online-text/fields';
 import { AddonModAssignProvider } from './assign';
 import {
   type AddonModAssignGradeWork,
@@ -45,6 +45,10 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
       await site.invalidate('mod_assign_get_submission_status', { assignid });
     }
   }
+
+  override toWork = ({ plugindata }: { plugindata?: AddonModAssignPluginData }): Partial<AddonModAssignWork> => ({
+    typed: toFields(plugindata ?? {}),
+  });
 
   async describe(work: AddonModAssignWork, siteId: string): Promise<CoreOfflineDescription> {
     const assign = await this.assignments
@@ -98,9 +102,11 @@ export class AddonModAssignSyncProvider extends CoreSyncBaseProvider<AddonModAss
   }
 
   private async sendSubmission(
-    { assignid, plugindata, filesfield, timemodified, editid, submitted, accepted }: AddonModAssignSubmissionWork,
+    { assignid, typed, filesfield, timemodified, editid, submitted, accepted, ...work }: AddonModAssignSubmissionWork,
     { write, uploadFiles }: CoreOfflineSending,
   ): Promise<AddonModAssignSubmissionStatusRecord> {
+    const plugindata = typed ? fromFields(typed) : work.plugindata;
+
     return write('mod_assign_save_submission', {
       assignid,
       plugindata: filesfield ? { ...plugindata, [filesfield]: await uploadFiles() } : plugindata,

@@ -24,8 +24,11 @@ function hasFile({ type }: AddonModDataFieldRecord): boolean {
   return type === 'picture' || type === 'file';
 }
 
-/** An entry as a form sends it. Files have no value: nobody compares them. */
-export function valuesOf({ contents }: PracticeEntry, fields: AddonModDataFieldRecord[]): { values: Values } & Areas {
+/** An entry as a form sends it, and its files. */
+export function valuesOf(
+  { contents }: PracticeEntry,
+  fields: AddonModDataFieldRecord[],
+): { values: Values; files: Record<string, CoreSiteFile[]> } {
   const values: Values = {};
   for (const field of fields) {
     const { content = '', content1 = '' } = contents[field.id] ?? {};
@@ -38,10 +41,9 @@ export function valuesOf({ contents }: PracticeEntry, fields: AddonModDataFieldR
     });
   }
 
-  return {
-    ...Object.fromEntries(fields.filter(hasFile).map(({ id }) => [`f_${id}`, undefined])),
-    values,
-  } as { values: Values } & Areas;
+  const files = fields.filter(hasFile).map(({ id }) => [`f_${id}`, contents[id]?.files ?? []]);
+
+  return { values, files: Object.fromEntries(files) };
 }
 
 /** What the entry holds from now on, besides its files. Refuses what doesn't fit, and says it of each field. */

@@ -35,6 +35,8 @@ import { AddonModAssignHelperProvider } from '../../providers/helper';
 import { type AddonModAssignSubmissionWork, AddonModAssignOfflineProvider } from '../../providers/offline';
 import type { AddonModAssignInputData } from '../../providers/submission-delegate';
 import type { AddonModAssignAssignRecord, AddonModAssignSubmissionRecord } from '../../server';
+import { FILES_FIELD } from '../../submission/file/handler';
+import { EDITOR_FIELD } from '../../submission/online-text/fields';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -111,6 +113,8 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
   });
   /** As the fields show it. */
   private typed?: AddonModAssignInputData;
+  /** The same, when the user has changed nothing. */
+  private unchanged?: AddonModAssignInputData;
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -145,6 +149,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     if (form.isOpen && userSubmission && form.value.typed !== this.typed) {
       // It was discarded, or comes from another time: the plugins show it anew.
       this.typed = form.value.typed;
+      this.unchanged = form.isChanged ? this.unchanged : this.typed;
       this.userSubmission = { ...userSubmission, plugins: userSubmission.plugins.map((plugin) => ({ ...plugin })) };
     }
     form.notice();
@@ -168,7 +173,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     const hasChanged = await this.helper.hasSubmissionDataChanged(this.assign!, this.userSubmission!, data);
     if (!this.form.isSaving && this.typed === data) {
       // What comes from another time was written, though plugins may take it for what they began with.
-      this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : undefined;
+      this.typed = this.form.value.typed = hasChanged || this.form.isRecovered ? data : this.unchanged;
       this.form.notice();
     }
   }
@@ -182,7 +187,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
 
         return;
       }
-      this.typed = undefined;
+      this.typed = work.typed;
       this.form.value = work;
       if (!(await this.form.save())) {
         // Whoever saves again has read why, and means it.
@@ -202,6 +207,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     const { id, course } = this.assign!;
     const { timemodified = 0, plugins = [] } = this.userSubmission ?? {};
     const files = plugins.filter(({ type }) => type === 'file').flatMap((it) => this.assignments.getPluginFiles(it));
+    const text = plugins.find(({ type }) => type === 'onlinetext');
     await this.form.begin({
       value: {
         kind: 'submission',
@@ -211,8 +217,11 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
         editid: '',
         submitted: false,
         accepted: false,
+        filesfield: plugins.some(({ type }) => type === 'file') ? FILES_FIELD : undefined,
+        typed: text && { [EDITOR_FIELD]: this.assignments.getPluginText(text, true) },
       },
       files,
+      isOnSite: true,
       complete: (waiting) => (waiting.work.filesfield ? waiting : { ...waiting, files }),
     });
   }

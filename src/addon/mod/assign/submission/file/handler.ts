@@ -17,7 +17,7 @@ import type {
 /** Names the list that is edited: the same assignment may be open in two tabs of the main menu. */
 export const LIST_FIELD = 'file_list';
 /** The field in which the server gets the files. */
-const FILES_FIELD = 'files';
+export const FILES_FIELD = 'files';
 
 /** Files that learners hand in. */
 @Injectable({ providedIn: 'root' })
