@@ -25,6 +25,9 @@ const STARS = `@if (edit) {
   <div class="core-card">
     <h3 class="core-label" style="margin-top: 0">{{ plugin.name }}</h3>
     <p>{{ 'plugin.stars.given' | translate: { $a: unsent.stars_text || plugin.texts?.[0]?.text || 0 } }}</p>
+    @if (unsent.stars_text && plugin.texts?.[0]?.text; as onSite) {
+      <p class="core-hint">{{ 'plugin.stars.onsite' | translate: { $a: onSite } }}</p>
+    }
     @if (canEdit) {
       <button type="button" class="core-text-button" (click)="editFeedback()">{{ 'plugin.stars.give' | translate }}</button>
     }
@@ -54,6 +57,7 @@ export default definePractice({
       lang: inLanguages({
         give: ['Give stars', 'Sterne geben', 'امنح نجومًا'],
         given: ['Stars: {{$a}}', 'Sterne: {{$a}}', 'النجوم: {{$a}}'],
+        onsite: ['On the site: {{$a}}', 'Auf der Lernplattform: {{$a}}', 'على الموقع: {{$a}}'],
       }),
       handlers: { feedback: { delegate: 'AddonModAssignFeedbackDelegate', init: 'feedback' } },
       methods: { feedback: () => ({ templates: [{ html: STARS }] }) },

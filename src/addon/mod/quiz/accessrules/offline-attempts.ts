@@ -11,7 +11,7 @@ import type { AddonModQuizQuizRecord } from '../providers/helper';
   imports: [CorePipesModule],
   template: `
     <h2 class="core-heading">{{ 'core.settings.synchronization' | translate }}</h2>
-    <p>{{ 'addon.mod_quiz.confirmcontinueoffline' | translate: { $a: quiz.syncTimeReadable } }}</p>
+    <p>{{ 'addon.mod_quiz.confirmcontinueoffline' | translate: { $a: quiz.syncTimeReadable || '–' } }}</p>
   `,
 })
 export class AddonModQuizAccessOfflineAttemptsComponent implements OnInit {

@@ -145,7 +145,7 @@ export class AddonModQuizPrefetchHandler extends CoreCourseModuleBasePrefetchHan
         return { attempt };
       },
       siteId,
-      { prefetch: true },
+      { prefetch: true, title: open && 'addon.mod_quiz.continueattemptquiz' },
     );
 
     return texts;

@@ -23,7 +23,7 @@ const MISSING = 'missingrule';
     [handler]="handler"
     [data]="data"
     (created)="form.removeControl(missing)"
-    (failed)="holdBack(translate.instant('addon.mod_quiz.rulenotshown'))"
+    (failed)="holdBack()"
   />`,
 })
 export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy {
@@ -34,12 +34,12 @@ export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy
   @Input() siteId?: string;
   @Input() form!: FormGroup;
 
-  protected readonly translate = inject(CoreTranslateProvider);
   protected missing = '';
   protected handler?: string;
   protected data: Record<string, unknown> = {};
 
   private readonly delegate = inject(AddonModQuizAccessRuleDelegate);
+  private readonly translate = inject(CoreTranslateProvider);
 
   ngOnInit(): void {
     const { rule, quiz, attempt, prefetch, siteId, form } = this;
@@ -53,7 +53,8 @@ export class CoreSitePluginsQuizAccessRuleComponent implements OnInit, OnDestroy
     this.form.removeControl(this.missing);
   }
 
-  protected holdBack(message = ''): void {
+  protected holdBack(): void {
+    const message = this.translate.instant('addon.mod_quiz.rulenotshown');
     this.form.setControl(this.missing, new FormControl('', () => ({ message })));
   }
 }
