@@ -11,6 +11,8 @@ const PORTS_TO_TRY = 50;
 export interface Served {
   port: number;
   stop(): void;
+  /** From now on nobody gets an answer, and nobody is turned away. */
+  silence(): void;
 }
 
 /**
@@ -23,6 +25,7 @@ export async function serve(folder: string, [port, packagePort] = [0, 0], demoSi
   const served: Served = {
     port: 0,
     stop: () => servers.forEach((server) => (server.closeAllConnections(), server.close())),
+    silence: () => servers.forEach((server) => server.removeAllListeners('request')),
   };
   const packages = servePackages(folder, () => served.port);
   const origin = await onFreePort(packagePort, (candidate) => listen(packages, candidate));

@@ -122,11 +122,13 @@ export class SQLiteDB {
   }
 
   async createTablesFromSchema(schemas: CoreDbTableSchema[]): Promise<void> {
+    // Services that are made meanwhile may add theirs to the list.
+    const wanted = [...schemas];
     this.nextTables ??= this.planTables();
-    this.nextTables.schemas.push(...schemas);
+    this.nextTables.schemas.push(...wanted);
     const results = await this.nextTables.results;
 
-    for (const schema of schemas) {
+    for (const schema of wanted) {
       const result = results.get(schema)!;
       if (result.status === 'rejected') {
         throw result.reason;

@@ -90,3 +90,10 @@ it('an older version leaves the columns of a newer one alone', async () => {
   await db.createTableFromSchema(withColumns([{ name: 'code', type: 'TEXT', unique: true }]));
   expect(await db.getRecord('marks', { id: 1 })).toEqual({ ...ROWS[0], note: 'kept', code: null });
 });
+
+it('a list of tables may grow while they are made', async () => {
+  const schemas = [MARKS];
+  const made = open().createTablesFromSchema(schemas);
+  schemas.push({ ...MARKS, name: 'later' });
+  await expect(made).resolves.toBeUndefined();
+});

@@ -73,7 +73,7 @@ export class CoreCoursesProvider {
   async getUserCourses(siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<CoreCourseRecord[]> {
     const site = await this.sites.getSite(siteId);
     const { courses } = await site.read('core_courses_get_user_courses', {}, preSets);
-    this.noticeChanges(site.getId(), courses);
+    await this.noticeChanges(site, courses);
 
     return courses.map(withImage);
   }
@@ -319,7 +319,8 @@ export class CoreCoursesProvider {
     return courses.some(({ id }) => id === courseId);
   }
 
-  private noticeChanges(siteId: string, courses: CoreCourseRecord[]): void {
+  private async noticeChanges(site: CoreSite, courses: CoreCourseRecord[]): Promise<void> {
+    const siteId = site.getId();
     const known = this.knownCourses.get(siteId);
     const ids = new Set(courses.map(({ id }) => id));
     this.knownCourses.set(siteId, ids);
@@ -327,6 +328,8 @@ export class CoreCoursesProvider {
     if (known) {
       const added = courses.filter(({ id }) => !known.has(id));
       if (added.length || known.size !== ids.size) {
+        // Much else speaks of the user's courses, such as the calendar.
+        await site.invalidateWsCache().catch(() => undefined);
         this.events.trigger(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, { added }, siteId);
       }
     }

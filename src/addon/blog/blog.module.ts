@@ -3,7 +3,7 @@ import { inject } from '@angular/core';
 import type { CoreSite } from '@classes/site';
 import { feedArea } from '@core/tag/feed-area';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
-import type { CoreFeature } from '@providers/features';
+import { type CoreFeature, lazyService } from '@providers/features';
 
 const isEnabled = (site: CoreSite): boolean =>
   site.wsAvailable('core_blog_get_entries') && site.canUseAdvancedFeature('enableblogs');
@@ -24,15 +24,21 @@ export const AddonBlogModule: CoreFeature = {
         pageParams: {},
       }),
     },
-    CoreCourseOptionsDelegate: {
-      name: 'AddonBlog',
-      priority: 100,
-      isEnabled,
-      isEnabledForCourse: (_courseId, { type }, navOptions) => type !== 'guest' && (navOptions?.['blogs'] ?? true),
-      getDisplayData: async () => ({
-        title: 'addon.blog.blog',
-        component: (await import('./components/entries/entries')).AddonBlogEntriesComponent,
-      }),
+    CoreCourseOptionsDelegate: () => {
+      const blog = lazyService(() => import('./providers/blog').then((m) => m.AddonBlogProvider));
+
+      return {
+        name: 'AddonBlog',
+        priority: 100,
+        isEnabled,
+        isEnabledForCourse: (_courseId, { type }, navOptions) => type !== 'guest' && (navOptions?.['blogs'] ?? true),
+        getDisplayData: async () => ({
+          title: 'addon.blog.blog',
+          component: (await import('./components/entries/entries')).AddonBlogEntriesComponent,
+        }),
+        prefetch: async ({ id }, siteId) =>
+          void (await (await blog()).getEntries({ courseid: id }, 0, undefined, siteId, { getFromCache: false })),
+      };
     },
     CoreUserDelegate: {
       name: 'AddonBlog',

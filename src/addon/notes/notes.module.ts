@@ -1,5 +1,5 @@
 import type { CoreSite } from '@classes/site';
-import type { CoreFeature } from '@providers/features';
+import { type CoreFeature, lazyService } from '@providers/features';
 
 const isEnabled = (site: CoreSite): boolean => site.wsAvailable('core_notes_get_notes');
 
@@ -13,15 +13,27 @@ export const AddonNotesModule: CoreFeature = {
     AddonNotes: () => import('./providers/sync').then((m) => m.AddonNotesSyncProvider),
   },
   handlers: {
-    CoreCourseOptionsDelegate: {
-      name: 'AddonNotes',
-      priority: 200,
-      isEnabled,
-      isEnabledForCourse: (_courseId, { type }, navOptions) => type !== 'guest' && !!navOptions?.['notes'],
-      getDisplayData: async () => ({
-        title: 'addon.notes.notes',
-        component: (await import('./components/list/list')).AddonNotesListComponent,
-      }),
+    CoreCourseOptionsDelegate: () => {
+      const notes = lazyService(() => import('./providers/notes').then((m) => m.AddonNotesProvider));
+
+      return {
+        name: 'AddonNotes',
+        priority: 200,
+        isEnabled,
+        isEnabledForCourse: (_courseId, { type }, navOptions) => type !== 'guest' && !!navOptions?.['notes'],
+        getDisplayData: async () => ({
+          title: 'addon.notes.notes',
+          component: (await import('./components/list/list')).AddonNotesListComponent,
+        }),
+        prefetch: async ({ id }, siteId) => {
+          const provider = await notes();
+          await Promise.all(
+            (['course', 'personal', 'site'] as const).map((type) =>
+              provider.getNotes(id, type, undefined, siteId, { getFromCache: false }),
+            ),
+          );
+        },
+      };
     },
     CoreUserDelegate: {
       name: 'AddonNotes',

@@ -1,6 +1,7 @@
 import { Component, Input, inject } from '@angular/core';
 
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAppProvider } from '@providers/app';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 
 import { CoreIconComponent } from '../icon/icon';
@@ -9,7 +10,7 @@ import { CoreIconComponent } from '../icon/icon';
 @Component({
   selector: 'core-unsent',
   imports: [CoreIconComponent, CoreTranslatePipe],
-  host: { '[hidden]': '!waiting && !refused' },
+  host: { '[hidden]': '!waiting && !refused', '[class.core-unsent-soon]': '!refused && app.isOnline()' },
   template: `<div role="status">
     @if (waiting) {
       <button type="button" class="core-notice" (click)="open()">
@@ -27,6 +28,18 @@ import { CoreIconComponent } from '../icon/icon';
   styles: `
     :host:not([hidden]) {
       display: block;
+    }
+
+    /* With a connection the site mostly has it before anybody can read this, and nothing has to make room. */
+    :host(.core-unsent-soon) {
+      animation: core-unsent-late 1s;
+    }
+
+    @keyframes core-unsent-late {
+      from,
+      to {
+        display: none;
+      }
     }
 
     button {
@@ -52,6 +65,7 @@ export class CoreUnsentComponent {
   /** The site won't take something. */
   @Input() refused = false;
 
+  protected readonly app = inject(CoreAppProvider);
   private readonly navigator = inject(CoreNavigatorProvider);
 
   protected open(): void {

@@ -1,20 +1,24 @@
 // @vitest-environment jsdom
-import type { Injector } from '@angular/core';
+import { ElementRef, type Injector, type Provider } from '@angular/core';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
+import { CoreCanceledError } from '@classes/errors';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreMainMenuDelegate } from '@core/mainmenu/providers/delegate';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreRestartProvider } from '@providers/restart';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
+import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { PracticeSite } from '@site/server';
 
 import { createServices, inServices } from '../../testing/services';
 import { CoreSitePluginsPluginContentComponent } from './components/plugin-content/plugin-content';
+import { CoreSitePluginsCallWSNewContentDirective } from './directives/call-ws-new-content';
 import { formData } from './directives/form-data';
 import { type PracticePlugin, addPlugin } from './practice/plugins';
 import { CoreSitePluginsHelperProvider } from './providers/helper';
@@ -35,10 +39,12 @@ const plugin = (name: string, more: Partial<PracticePlugin> = {}): PracticePlugi
 });
 
 /** Begins the application, with what it had stored before. */
-const start = (before?: Injector): Injector => {
-  services = createServices(
-    before ? [WebDatabases, CoreSecrets].map((type) => ({ provide: type, useValue: before.get(type as never) })) : [],
-  );
+const start = (before?: Injector, more: Provider[] = []): Injector => {
+  const stored = before ? [WebDatabases, CoreSecrets] : [];
+  services = createServices([
+    ...stored.map((type) => ({ provide: type, useValue: before!.get(type as never) })),
+    ...more,
+  ]);
   services.get(CoreFeaturesProvider).add([CoreSitePluginsModule]);
 
   return services;
@@ -190,6 +196,33 @@ it('keeps what a template shows when something else can not be read in its place
   await vi.waitFor(() => expect(content.dataLoaded).toBe(true));
   expect(content).toMatchObject(shown);
   expect(content.loader.error).toBeUndefined();
+});
+
+it('opens nothing for those who have not waited for an answer', async () => {
+  const push = vi.fn();
+  start(undefined, [
+    { provide: ElementRef, useValue: new ElementRef(document.createElement('button')) },
+    { provide: CoreNavController, useValue: { push } },
+  ]);
+  await signIn();
+  const loading = { dismiss: vi.fn(), throwIfLeft: vi.fn(), isLeft: false };
+  vi.mocked(services.get(CoreDomUtilsProvider)).showModalLoading.mockReturnValue(loading);
+  const link = inServices(services, () => new CoreSitePluginsCallWSNewContentDirective());
+  link.name = 'core_site_get_info';
+  const tap = (): Promise<void> => link.clicked(new Event('click'));
+
+  const answer = site.hold('core_site_get_info');
+  const first = tap();
+  await tap();
+  loading.isLeft = true;
+  loading.throwIfLeft.mockImplementationOnce(() => {
+    throw new CoreCanceledError();
+  });
+  answer();
+  await first;
+  expect(push).not.toHaveBeenCalled();
+  await tap();
+  expect(push).toHaveBeenCalledOnce();
 });
 
 it('sends the nearest form, where one template is on a page several times', () => {

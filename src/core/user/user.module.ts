@@ -1,4 +1,4 @@
-import type { CoreFeature } from '@providers/features';
+import { type CoreFeature, lazyService } from '@providers/features';
 
 export const CoreUserModule: CoreFeature = {
   pages: {
@@ -7,14 +7,20 @@ export const CoreUserModule: CoreFeature = {
     CoreUserProfilePage: () => import('./pages/profile/profile').then((m) => m.CoreUserProfilePage),
   },
   handlers: {
-    CoreCourseOptionsDelegate: {
-      name: 'CoreUserParticipants',
-      priority: 600,
-      isEnabledForCourse: (_courseId, _access, navOptions) => navOptions?.['participants'] ?? true,
-      getDisplayData: async () => ({
-        title: 'core.user.participants',
-        component: (await import('./components/participants/participants')).CoreUserParticipantsComponent,
-      }),
+    CoreCourseOptionsDelegate: () => {
+      const users = lazyService(() => import('./providers/user').then((m) => m.CoreUserProvider));
+
+      return {
+        name: 'CoreUserParticipants',
+        priority: 600,
+        isEnabledForCourse: (_courseId, _access, navOptions) => navOptions?.['participants'] ?? true,
+        getDisplayData: async () => ({
+          title: 'core.user.participants',
+          component: (await import('./components/participants/participants')).CoreUserParticipantsComponent,
+        }),
+        prefetch: async ({ id }, siteId) =>
+          void (await (await users()).getParticipants(id, 0, undefined, '', siteId, { getFromCache: false })),
+      };
     },
     CoreTagAreaDelegate: {
       name: 'CoreUser',

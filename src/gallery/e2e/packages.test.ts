@@ -130,7 +130,7 @@ test('where packages have no origin of their own, their pages open without scrip
 });
 
 test('a game that was played once plays without a connection', async ({ page, site }) => {
-  const { port, stop } = await serve(GALLERY);
+  const { port, silence, stop } = await serve(GALLERY);
   const play = async (): Promise<void> => {
     await page.getByRole('button', { name: 'Packages', exact: true }).click();
     await page.getByRole('button', { name: 'Game' }).click();
@@ -143,10 +143,12 @@ test('a game that was played once plays without a connection', async ({ page, si
   await page.waitForFunction(() => !!navigator.serviceWorker.controller);
   await play();
 
-  stop();
   await site.stop();
-  await page.reload();
-  await play();
+  for (const end of [silence, stop]) {
+    end();
+    await page.reload();
+    await play();
+  }
 });
 
 test('what a lesson has committed is there after the browser was killed', async ({ address, site }) => {

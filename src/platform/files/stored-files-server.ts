@@ -36,28 +36,23 @@ export class StoredFilesServer {
       return false;
     }
 
-    const controlled = new Promise<boolean>((resolve) => {
+    return new Promise((resolve) => {
+      const finish = (): void => resolve(!!workers.controller);
+      workers.addEventListener('controllerchange', finish, { once: true });
+      setTimeout(finish, PATIENCE_MS);
       if (workers.controller) {
-        resolve(true);
+        finish();
       }
-      workers.addEventListener('controllerchange', () => resolve(true), { once: true });
-      setTimeout(() => resolve(!!workers.controller), PATIENCE_MS);
+
+      // Takes as long as the host is silent: a browser that looks for a newer worker there does nothing else meanwhile.
+      workers.register(new URL('service-worker.js', document.baseURI), { updateViaCache: 'none' }).then(
+        // After a reload past the cache the worker is there, yet leaves the page alone until it is told.
+        ({ active }) => workers.controller ?? active?.postMessage('claim'),
+        () => {
+          this.started = undefined;
+          finish();
+        },
+      );
     });
-
-    try {
-      const registration = await workers.register(new URL('service-worker.js', document.baseURI), {
-        updateViaCache: 'none',
-      });
-      // After a reload past the cache the worker is there, yet leaves the page alone until it is told.
-      if (!workers.controller) {
-        registration.active?.postMessage('claim');
-      }
-    } catch {
-      this.started = undefined;
-
-      return !!workers.controller;
-    }
-
-    return controlled;
   }
 }

@@ -12,6 +12,8 @@ const scope = self as unknown as ServiceWorkerGlobalScope;
 const application = new URL(scope.location.href).searchParams.get('application') ?? '';
 const FILE_PATIENCE_MS = 15000;
 const SERVER_PATIENCE_MS = 2000;
+/** A page is made of several files, and shouldn't wait for a silent server with each. */
+const SILENT_SERVER_PATIENCE_MS = 200;
 
 /**
  * Names of one author begin with a hash. Elsewhere authors follow one another, and what outlives its page would meet the
@@ -25,6 +27,7 @@ const channels = new Map<string, BroadcastChannel>();
 const waiting = new Map<string, (file: Blob | null) => void>();
 /** A film is asked for in many parts. */
 const known = new Map<string, Blob>();
+let serverPatience = SERVER_PATIENCE_MS;
 
 scope.addEventListener('install', (event) => event.waitUntil(scope.skipWaiting()));
 scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim()));
@@ -61,8 +64,9 @@ scope.addEventListener('fetch', (event) => {
 async function ownFile(request: Request, path: string): Promise<Response> {
   const served = await Promise.race([
     fetch(request).catch(() => undefined),
-    new Promise<undefined>((resolve) => setTimeout(resolve, SERVER_PATIENCE_MS)),
+    new Promise<undefined>((resolve) => setTimeout(resolve, serverPatience)),
   ]);
+  serverPatience = served ? SERVER_PATIENCE_MS : SILENT_SERVER_PATIENCE_MS;
 
   return served?.ok
     ? served

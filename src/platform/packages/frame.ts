@@ -161,10 +161,15 @@ function startHolder({ launch, api: says, start: page }: PackageLaunch, ports: r
 async function startServiceWorker(address: string): Promise<ServiceWorker> {
   const script = new URL('/service-worker.js', location.href);
   script.search = new URLSearchParams({ application: address }).toString();
-  const others = await navigator.serviceWorker.getRegistrations();
-  await Promise.all(
-    others.filter(({ scope }) => scope !== `${location.origin}/`).map((registration) => registration.unregister()),
-  );
+  const known = await navigator.serviceWorker.getRegistrations();
+  const own = known.find(({ scope }) => scope === `${location.origin}/`);
+  await Promise.all(known.map((registration) => registration !== own && registration.unregister()));
+
+  const workers = own ? [own.active, own.waiting, own.installing] : [];
+  if (workers[0] && workers.every((worker) => !worker || worker.scriptURL === script.href)) {
+    // A browser that looks for a newer one registers none meanwhile, and a host may be silent for minutes.
+    return workers[0];
+  }
   const registration = await navigator.serviceWorker.register(script, { updateViaCache: 'none' });
   while (registration.active?.scriptURL !== script.href) {
     await new Promise((resolve) => setTimeout(resolve, 10));

@@ -120,17 +120,15 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       }),
     ];
     const { events } = this;
+    const followStored = (): void => void (this.loaded && this.follow(false, this.preSets));
     const observers = [
       // So may be what was shown without a session, and parts of it may have been refused.
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
-      events.on(
-        CoreEventsProvider.USERS_CHANGED,
-        () => this.loaded && void this.follow(false, this.preSets),
-        this.siteId,
-      ),
+      events.on(CoreEventsProvider.USERS_CHANGED, followStored, this.siteId),
+      events.on(CoreEventsProvider.MY_COURSES_CHANGED, followStored, this.siteId),
       // Texts of the application stand among what was read.
-      events.on(CoreEventsProvider.LANGUAGE_CHANGED, () => this.loaded && void this.follow(false, this.preSets)),
+      events.on(CoreEventsProvider.LANGUAGE_CHANGED, followStored),
       // Some of what is shown may have had nobody to show it. The registries hear of the same event.
       events.on(CoreEventsProvider.SITE_PLUGINS_LOADED, () => this.lastRequest && this.followNewer(), this.siteId),
       ...(options.reloadOn ?? []).map((name) =>

@@ -65,6 +65,8 @@ const ORDER_PATIENCE_MS = 5000;
 const PATIENCE_MS = 10000;
 /** From the frame's `load` on: a page that could not be had says nothing. */
 const SILENCE_MS = 2000;
+/** For a frame that is there. Browsers start no service worker while a host is silent, and say nothing. */
+const START_PATIENCE_MS = 30000;
 const STORE_PAUSE_MS = 5000;
 /** Results are given up for lost only when nothing else can explain it. */
 const JOURNAL_PATIENCE_MS = 60000;
@@ -342,7 +344,11 @@ export class CorePackageFrames {
       const order = { ...this.launchOf(id, origin), start: view.page, wipe, api: object };
       post(view.frame, origin, order, [results.port2, files.port2]);
 
-      return Promise.race([started.then(() => true), aborted(end.signal).then(() => false)]);
+      return Promise.race([
+        started.then(() => true),
+        aborted(end.signal).then(() => false),
+        new Promise<never>((_, reject) => setTimeout(reject, START_PATIENCE_MS, 'The frame does not start')),
+      ]);
     });
   }
 

@@ -106,7 +106,8 @@ test('a course is downloaded from its card and opened from it', async ({ app, co
 
   await context.setOffline(true);
   await card.getByRole('button', { name: 'History of the Baltic', exact: true }).dblclick();
-  await expect(app.locator('page-core-course-section').getByRole('tab', { name: 'Contents' })).toBeVisible();
+  await app.locator('page-core-course-section').getByRole('tab', { name: 'Participants' }).click();
+  await expect(app.locator('core-user-participants').getByRole('heading', { name: 'Ada Okafor' })).toBeVisible();
   await app.goBack();
   await expect(card).toBeVisible();
 });

@@ -84,15 +84,18 @@ describe('enrolling oneself', () => {
   });
 });
 
-test('others learn which courses the list has gained', async () => {
+test('others learn which courses the list has gained, and ask again for what may hang on that', async () => {
   const changed = vi.fn();
   services.get(CoreEventsProvider).on(CoreCoursesProvider.EVENT_MY_COURSES_CHANGED, changed);
   const user = site.world.getUser('jonas')!;
   await courses.getUserCourses();
+  await courses.getCategories(0, true);
 
   site.world.enrol(site.world.getCourse(24)!, user.id, 'student');
   await courses.invalidateUserCourses();
   await courses.getUserCourses();
+  await courses.getCategories(0, true);
+  expect(calls('core_courses_get_categories')).toBe(2);
   site.world.getCourse(24)!.participants.delete(user.id);
   await courses.invalidateUserCourses();
   await courses.getUserCourses();

@@ -32,6 +32,11 @@ it('a picture of an album gets a name that programs understand', async () => {
   expect(await files.readFile(copy.fullPath!)).toBe('picture');
 });
 
+it('a name that is too long for a file system keeps its extension', async () => {
+  const { helper } = createHelper(new File(['text'], `${'ن'.repeat(200)}.txt`));
+  expect((await helper.chooseFile(-1)).name).toBe(`${'ن'.repeat(98)}.txt`);
+});
+
 it.each([
   ['too large', 5, [], 'core.fileuploader.maxbytesfile'],
   ['of another type', -1, ['image/*'], 'core.fileuploader.invalidfiletype'],

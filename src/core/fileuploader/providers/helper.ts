@@ -21,6 +21,9 @@ import { type CoreChosenFile, CoreFileSources } from './sources';
 /** Shorter uploads are over before anybody has read how far they are. */
 const PROGRESS_DELAY = 1000;
 
+/** In bytes. File systems take 255, and a number may come behind the name. */
+const LONGEST_NAME = 200;
+
 /** Lets the user choose files and sends them to the site. What the user cancels rejects with the cancellation value. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileUploaderHelperProvider extends CoreFileChooser {
@@ -165,16 +168,18 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
     if (!('url' in chosen)) {
       this.check(chosen.name, chosen.type, chosen.size, limits, mimetypes);
 
-      return this.file.writeFile(`${folder}/${chosen.name}`, chosen);
+      return this.file.writeFile(`${folder}/${shorten(chosen.name)}`, chosen);
     }
     const entry = (await this.deviceFiles.resolveLocalFilesystemUrl(chosen.url)) as FileEntry;
     const { size, type } = await new Promise<{ size: number; type: string }>((resolve, reject) =>
       entry.file(resolve, reject),
     );
     // The pictures of some albums have numbers for names.
-    const name = this.mimetypeUtils.completeFileName(
-      chosen.name || entry.name,
-      this.mimetypeUtils.getExtensionsOfMimetype(type)[0],
+    const name = shorten(
+      this.mimetypeUtils.completeFileName(
+        chosen.name || entry.name,
+        this.mimetypeUtils.getExtensionsOfMimetype(type)[0],
+      ),
     );
     this.check(name, type, size, limits, mimetypes);
     const destination = await this.file.createDir(folder);
@@ -196,4 +201,15 @@ export class CoreFileUploaderHelperProvider extends CoreFileChooser {
       throw new CoreError(this.translate.instant('core.fileuploader.invalidfiletype', { $a: name }));
     }
   }
+}
+
+/** Names from a cloud may be longer than a device takes, above all in letters of several bytes. */
+function shorten(name: string): string {
+  const [, stem, extension = ''] = /^(.*?)(\.[^.]{1,20})?$/s.exec(name)!;
+  const letters = [...stem];
+  while (new Blob([...letters, extension]).size > LONGEST_NAME) {
+    letters.pop();
+  }
+
+  return letters.join('') + extension;
 }

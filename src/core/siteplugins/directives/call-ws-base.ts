@@ -3,7 +3,7 @@ import type { Subscription } from 'rxjs';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreDomUtilsProvider } from '@providers/utils/dom';
+import { CoreDomUtilsProvider, type CoreLoadingHandle } from '@providers/utils/dom';
 
 import { CoreSitePluginsPluginContentComponent } from '../components/plugin-content/plugin-content';
 import { CoreSitePluginsProvider } from '../providers/siteplugins';
@@ -47,14 +47,15 @@ export abstract class CoreSitePluginsCallWSBaseDirective implements OnInit, OnDe
     this.invalidations?.unsubscribe();
   }
 
-  async callWS(): Promise<any> {
+  /** @param loading Nothing follows from an answer for which the user has not waited. */
+  async callWS(loading?: CoreLoadingHandle): Promise<any> {
     const { name, preSets } = this;
     const params = this.getParamsForWS();
     try {
-      const { getFromCache = this.takesStored } = preSets ?? {};
-      const answer = Number(getFromCache)
-        ? await this.sitePlugins.callPluginWS(name, params, preSets, this.siteId)
-        : await this.send(params);
+      const answer = this.isSending
+        ? await this.send(params)
+        : await this.sitePlugins.callPluginWS(name, params, preSets, this.siteId);
+      loading?.throwIfLeft();
       await this.wsCallSuccess(answer);
       this.onSuccess.emit(answer);
 
@@ -78,6 +79,11 @@ export abstract class CoreSitePluginsCallWSBaseDirective implements OnInit, OnDe
 
   invalidate(): Promise<void> {
     return this.sitePlugins.invalidateCallWS(this.name, this.getParamsForWS(), this.siteId);
+  }
+
+  /** The site has to do something, and no stored answer can stand for it. */
+  protected get isSending(): boolean {
+    return !Number(this.preSets?.getFromCache ?? this.takesStored);
   }
 
   protected async wsCallSuccess(_answer: any): Promise<void> {

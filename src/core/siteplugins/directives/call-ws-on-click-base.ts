@@ -1,6 +1,7 @@
 import { Directive, HostListener, Input, type OnInit, inject } from '@angular/core';
 
 import { CoreTranslateProvider } from '@providers/translate';
+import type { CoreLoadingHandle } from '@providers/utils/dom';
 
 import { CoreSitePluginsCallWSBaseDirective } from './call-ws-base';
 import { makeClickable } from './clickable';
@@ -18,6 +19,7 @@ export abstract class CoreSitePluginsCallWSOnClickBaseDirective
 
   protected readonly translate = inject(CoreTranslateProvider);
   private isBusy = false;
+  private loading?: CoreLoadingHandle;
 
   override ngOnInit(): void {
     super.ngOnInit();
@@ -28,7 +30,7 @@ export abstract class CoreSitePluginsCallWSOnClickBaseDirective
   async clicked(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
-    if (this.isBusy) {
+    if (this.isBusy && !this.loading?.isLeft) {
       return;
     }
     this.isBusy = true;
@@ -47,9 +49,10 @@ export abstract class CoreSitePluginsCallWSOnClickBaseDirective
         return;
       }
     }
-    const loading = this.domUtils.showModalLoading('core.sending', true);
+    const loading = this.domUtils.showModalLoading(this.isSending ? 'core.sending' : 'core.loading', true);
+    this.loading = loading;
     try {
-      await this.callWS();
+      await this.callWS(loading);
     } catch (error) {
       if (![false, 0, '0', 'false'].includes(this.showError as string)) {
         this.domUtils.showErrorModalDefault(error, 'core.siteplugins.errorcall', true);

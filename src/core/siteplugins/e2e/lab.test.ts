@@ -11,6 +11,8 @@ test('learners book seats in the lab, offline they still see them, and nothing s
   await openFromMenu('Lab seats');
   await app.getByRole('button', { name: 'First look at cells' }).press('Enter');
   await expect(app.getByRole('button', { name: 'Seat 3 taken' })).toBeDisabled();
+  // The look comes a little later.
+  await expect(app.locator('.lab-seat').first()).toHaveCSS('border-radius', '12px');
 
   // The site books the seat, but its answer gets lost. The second try books no other one.
   site.faults.set('local_lab_book', { kind: 'lost' });

@@ -104,8 +104,13 @@ test('a script that has stopped the application is not started again unless it i
 }) => {
   const { methods } = site.world.plugins!.find(({ addon }) => addon === 'labsheet')!;
   const { sheet } = methods;
-  // What the script leaves behind when it never comes to an end.
-  const mark = "window.mark = localStorage.getItem('running-scripts');";
+  // What the script leaves behind when it never comes to an end, and what it has begun and not ended.
+  const mark = `
+    window.mark = localStorage.getItem('running-scripts');
+    window.steps ??= [];
+    this.ionViewDidEnter = () => window.steps.push('entered');
+    this.ionViewDidLeave = () => window.steps.push('left');
+  `;
   methods['sheet'] = (...args) => ({ ...sheet(...args), javascript: `${mark}${sheet(...args).javascript}` });
   const open = async (): Promise<void> => {
     await app.getByRole('button', { name: 'Which tree is it?' }).click();
@@ -123,6 +128,9 @@ test('a script that has stopped the application is not started again unless it i
   await app.getByRole('button', { name: 'Try again' }).click();
   await expect(app.getByText('Find a tree')).toBeVisible();
   expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
+
+  await app.locator('page-core-course-activity').last().getByRole('button', { name: 'Refresh' }).click();
+  await expect.poll(() => app.evaluate(() => (window as any).steps)).toEqual(['entered', 'left', 'entered']);
 });
 
 test('blocks and a profile field of the site are shown', async ({ app, site, signIn }) => {

@@ -55,6 +55,7 @@ export class CoreGradesCourseComponent implements OnInit {
     fetch: ({ siteId, preSets }) => this.helper.loadCourseGradesTable(this.courseId, this.shownUserId, siteId, preSets),
     invalidate: (siteId) => this.grades.invalidateCourseGradesTable(this.courseId, this.shownUserId, siteId),
     isEmpty: ({ columns, rows }) => columns.length < 2 || !rows.length,
+    reloadOnReturn: true,
     errorMessage: 'core.grades.errorloadgrades',
   });
 

@@ -49,6 +49,7 @@ export class CoreGradesCoursesPage implements OnInit {
     fetch: ({ siteId, preSets }) => this.helper.loadCoursesGradeEntries(siteId, preSets),
     invalidate: (siteId) => this.gradesProvider.invalidateCoursesGradesData(siteId),
     isEmpty: (grades) => !grades.length,
+    reloadOnReturn: true,
     errorMessage: 'core.grades.errorloadgrades',
   });
 

@@ -14,7 +14,6 @@ import { Subject, type Subscription } from 'rxjs';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/compile-html';
-import type { CoreCompiledInstance } from '@core/compile/providers/compile';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
 
@@ -36,8 +35,8 @@ type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method'
         [script]="script"
         [jsData]="jsData"
         [forceCompile]="forceCompile"
-        (compiling)="$event && (forceCompile = false)"
-        (created)="created($event)"
+        (compiling)="$event && replaced()"
+        (created)="created()"
       />
     }
   </core-loaded>`,
@@ -121,9 +120,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
   ngOnInit(): void {
     this.page?.guards.add(this.guard);
-    this.visibility = this.page?.changes.subscribe((isShown) =>
-      (isShown ? ENTERED : LEFT).forEach((step) => this.callComponentFunction(step)),
-    );
+    this.visibility = this.page?.changes.subscribe((isShown) => this.callFunctions(isShown ? ENTERED : LEFT));
     this.shownArgs = JSON.stringify(this.args);
     void this.loader.load();
   }
@@ -177,11 +174,23 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     return this.compileComponent?.callFunction(name, params);
   }
 
-  protected created(_instance: CoreCompiledInstance): void {
+  /** The script may have begun something when its page came, and begins it again with the new template. */
+  protected replaced(): void {
+    this.forceCompile = false;
+    if (this.page?.isShown !== false) {
+      this.callFunctions(LEFT);
+    }
+  }
+
+  protected created(): void {
     // The page may have come to the screen long before.
     if (this.page?.isShown !== false) {
-      ENTERED.forEach((step) => this.callComponentFunction(step));
+      this.callFunctions(ENTERED);
     }
+  }
+
+  private callFunctions(names: string[]): void {
+    names.forEach((name) => this.callComponentFunction(name));
   }
 
   private take(wanted: Partial<Wanted>): void {
