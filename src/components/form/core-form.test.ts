@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 
 import { WebFiles } from '@platform/files/web-files';
+import type { CoreSiteFile } from '@classes/attachment';
 import { CoreAppProvider } from '@providers/app';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
@@ -83,17 +84,18 @@ function makeForm<Work extends object>(options: CoreFormOptions<Work>): CoreForm
 beforeEach(async () => {
   vi.stubGlobal('matchMedia', () => ({ matches: false }));
   site = await PracticeSite.start();
+  const onSite: Record<string, CoreSiteFile[]> = { photos: [], notes: [] };
   site['practices'].push(
     definePractice({
       current: {
-        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: { photos: [], notes: [] } }),
+        test_save_plan: () => ({ plan: { ...world.plan }, read: world.read, files: onSite }),
       },
       functions: {
         test_save_plan: ({ plan, photos, notes }, { user, site }) => {
           world.plan = plan;
           for (const [name, itemid] of Object.entries({ photos, notes })) {
             if (itemid !== undefined) {
-              site.drafts.publish(user, itemid, `plan/${name}`, {});
+              onSite[name] = site.drafts.publish(user, itemid, `plan/${name}`);
               world.files[name] = [...site.world.files.keys()].filter((path) => path.startsWith(`plan/${name}/`));
             }
           }
@@ -319,6 +321,72 @@ test('only what the user writes counts as written, and nobody argues with their 
   later.value.title = 'Solo, loud';
   expect(await later.save()).toBe(true);
   expect(world.plan.title).toBe('Solo, loud');
+});
+
+describe('nobody quarrels with their own older version', () => {
+  let form: CoreForm<Plan>;
+  const save = async (title: string, photo?: string): Promise<void> => {
+    form.value.title = title;
+    if (photo) {
+      form.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', photo));
+    }
+    await form.save();
+  };
+  const expectOnSite = async (title: string): Promise<void> => {
+    await vi.waitFor(async () => {
+      await services.get(CoreOfflineQueue).sendAll(form.siteId);
+      expect(world.plan.title).toBe(title);
+    });
+    expect(world.files['photos']).toHaveLength(1);
+    expect(await services.get(CoreOfflineStore).getAll(form.siteId)).toEqual([]);
+  };
+
+  beforeEach(async () => {
+    form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined, patience: 0 });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+  });
+
+  test.each(['upload', 'test_save_plan'])('while "%s" takes long', async (slow) => {
+    const release = site.hold(slow);
+    await save('One', 'Hall');
+    await vi.waitFor(() => expect(site.calls).toContain(slow));
+    await save('Two');
+    release();
+    await expectOnSite('Two');
+  });
+
+  test('after a lost answer, when the next try breaks off', async () => {
+    site.faults.set('test_save_plan', { kind: 'lost' });
+    await save('One');
+    await vi.waitFor(() => expect(world.plan.title).toBe('One'));
+    site.faults.set('upload', { kind: 'drop' });
+    await save('Two', 'Hall');
+    await expect(services.get(CoreOfflineQueue).sendAll(form.siteId)).rejects.toMatchObject({
+      errorcode: 'networkerror',
+    });
+    site.faults.clear();
+    await expectOnSite('Two');
+  });
+});
+
+test('a file that was sent while its form was open can be sent again', async () => {
+  const app = services.get(CoreAppProvider);
+  const open = async (): Promise<CoreForm<Plan>> => {
+    const form = makeForm<Plan>({ offline: services.get(PlanOffline), saved: () => undefined });
+    await form.begin({ value: { id: 3, ...world.plan }, files: { photos: [] }, isOnSite: true });
+    return form;
+  };
+  app.isOnline = () => false;
+  const first = await open();
+  first.filesOf('photos').push(await services.get(CoreFileProvider).writeFile('tmp/hall.txt', 'Hall'));
+  await first.save();
+  const second = await open();
+  first.end();
+  app.isOnline = () => true;
+  await services.get(CoreOfflineQueue).sendAll(first.siteId);
+  second.value.title = 'In the hall';
+  expect(await second.save()).toBe(true);
+  expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
 });
 
 test('a file that finds no room takes no text with it, and what is kept is there once', async () => {

@@ -107,7 +107,7 @@ export class CoreForm<Work extends object, Answer = any> {
       CoreOfflineQueue.CHANGED,
       () => {
         // What the page still shows as waiting may have been sent or refused behind it.
-        if (this.isWaiting) {
+        if (this.record?.waiting) {
           void this.look();
         }
       },
@@ -138,7 +138,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** It was saved, and the site doesn't have it. */
   get isWaiting(): boolean {
-    return !!this.record?.waiting;
+    return !this.isSaving && !!this.record?.waiting;
   }
 
   get isChanged(): boolean {

@@ -31,7 +31,7 @@ export interface CoreFormContent<Work> {
 
 /** The item of the offline queue that a form shows and changes. What is to be written waits for what was before. */
 export class CoreFormRecord<Work extends object> {
-  /** As the queue had it the last time. */
+  /** As it was found, or saved last. */
   item?: CoreOfflineItem<Work>;
   localId?: number;
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
@@ -87,7 +87,13 @@ export class CoreFormRecord<Work extends object> {
         this.isSaved = true;
       }
 
-      return item && contentOf(item.draft ?? this.resting);
+      if (!item) {
+        return undefined;
+      }
+      const found = contentOf(item.draft ?? this.resting);
+      this.use(found.files);
+
+      return found;
     });
   }
 
@@ -121,10 +127,10 @@ export class CoreFormRecord<Work extends object> {
       const base = this.isSaved && known ? await this.find(known) : known;
       const { localId, start } = this;
       const item = await this.access.save(work, { localId, files, base, after: start.after });
+      this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
-      this.release();
-      this.release = this.access.useFiles(item.files);
+      this.use(item.files);
       this.resting = { work, files: item.files };
       this.isSaved = true;
 
@@ -161,25 +167,32 @@ export class CoreFormRecord<Work extends object> {
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
     const own = isSaved ? resting.work : base.work;
+    const sent = this.item?.sent;
     const isNews = ([path, now]: [string, unknown]): boolean =>
-      !this.outdated.has(path) || !isSame(now, this.outdated.get(path));
+      !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) && !(sent && isSame(now, valueAt(sent, path)));
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
-    const areFilesTheirs = isSame(shown.files, base.files);
+    const followFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
+      isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
       Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
     );
-    const filesOnSite = areFilesTheirs ? newest.files : base.files;
-    this.base = { ...base, work: onSite, files: filesOnSite, seen: { ...base.seen, ...seen } };
+    const files = followFiles(shown.files);
     this.resting = {
       work: mergeVersions(resting.work, base.work, onSite).value,
-      files: areFilesTheirs ? newest.files! : resting.files,
+      files: followFiles(resting.files),
+    };
+    this.base = {
+      ...base,
+      work: onSite,
+      files: isSame(shown.files, base.files) ? files : base.files,
+      seen: { ...base.seen, ...seen },
     };
 
     return {
       work,
-      files: areFilesTheirs ? newest.files! : shown.files,
+      files,
       theirs: { ...theirs, ...seen },
     };
   }
@@ -211,6 +224,13 @@ export class CoreFormRecord<Work extends object> {
     void this.enqueue(async () => this.access.clearTmpFiles(this.chosen));
   }
 
+  /** What the form shows may be saved again, also when the site has it. */
+  private use(files: CoreAttachment[]): void {
+    const release = this.access.useFiles(files);
+    this.release();
+    this.release = release;
+  }
+
   private enqueue<T>(task: () => Promise<T>): Promise<T> {
     const result = this.working.catch(() => undefined).then(task);
     this.working = result;
@@ -224,12 +244,16 @@ export class CoreFormRecord<Work extends object> {
    * @returns From what the next change is made.
    */
   private async find(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    const { localId, start } = this;
+    const { localId, start, waiting: before } = this;
     const item = await this.access.open(localId ?? start.localId);
     this.item = item?.unreadable === undefined ? item : undefined;
     const isOnSite = !!localId && this.access.wasSent(localId);
     this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
-    if (!this.isSaved || this.waiting) {
+    if (this.waiting) {
+      // The site may have got an older version of it since.
+      return known && (this.base = mergeVersions(known, before?.base, this.waiting.base).value);
+    }
+    if (!this.isSaved) {
       return known;
     }
     this.isSaved = false;

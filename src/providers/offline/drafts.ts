@@ -83,7 +83,7 @@ export class CoreOfflineDrafts {
         parent: after ? -after : null,
         parentanswer: (after && this.store.answers.get(`${siteId}${after}`)) || null,
       };
-      if (localId && (await rows.write(draft, time, -localId))) {
+      if (localId && (await rows.write(draft, row, -localId))) {
         return { localId, files: kept };
       }
       const id = await rows.begin(draft, { ...row, earlier: localId ? this.store.answerTo(siteId, localId) : null });

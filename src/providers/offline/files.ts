@@ -9,15 +9,15 @@ import { CoreFileProvider } from '../file';
 export class CoreOfflineFiles {
   private readonly file = inject(CoreFileProvider);
   /** Each names folders that must stay, though no stored work speaks of them yet or any more. */
-  private readonly uses = new Set<string>();
+  private readonly uses = new Set<{ text: string }>();
 
   /** While the work runs, no folder is deleted whose name is in the text. */
   async whileUsed<T>(text: string, work: () => Promise<T>): Promise<T> {
-    this.uses.add(text);
+    const release = this.hold(text);
     try {
       return await work();
     } finally {
-      this.uses.delete(text);
+      release();
     }
   }
 
@@ -34,10 +34,15 @@ export class CoreOfflineFiles {
 
   /** @returns Ends what the form needs that shows them: it may save them again. */
   use(files: CoreAttachment[]): () => void {
-    const text = JSON.stringify(files.map(({ fullPath }) => fullPath));
-    this.uses.add(text);
+    return this.hold(JSON.stringify(files.map(({ fullPath }) => fullPath)));
+  }
 
-    return () => this.uses.delete(text);
+  /** Two of them may name the same. */
+  private hold(text: string): () => void {
+    const use = { text };
+    this.uses.add(use);
+
+    return () => this.uses.delete(use);
   }
 
   /** The list with copies in place of what may be deleted with its form. */
@@ -73,7 +78,8 @@ export class CoreOfflineFiles {
     }
     // What is being stored at this moment may miss in the texts, and be no use any more once they are there.
     const uses = [...this.uses];
-    const names = [...uses, ...(await getTexts()), ...this.uses].join();
+    const texts = await getTexts();
+    const names = [...texts, ...[...uses, ...this.uses].map(({ text }) => text)].join();
     await Promise.all(
       folders
         .filter(({ name }) => !names.includes(name))

@@ -24,6 +24,8 @@ export interface CoreOfflineItem<Work = any> {
   /** What its writer is making of it. */
   draft?: CoreOfflineDraft<Work>;
   base?: CoreOfflineBase;
+  /** An older version that the site may have got, since its answer was lost. */
+  sent?: Work;
   /** `localId` of what the site has refused, and has to get before this. */
   waitsFor?: number;
   /** What is stored of work that this version of the application can't read. `work` is missing then. */
@@ -52,8 +54,6 @@ export interface CoreOfflineBase<Work = any> {
   files?: CoreAttachment[];
   /** What else its writer has gone by, as the site compares it. */
   seen?: Record<string, unknown>;
-  /** What the site got last, or may have got. */
-  sent?: Pick<CoreOfflineBase<Work>, 'work' | 'files'>;
 }
 
 export interface CoreOfflineProblem {
@@ -164,7 +164,8 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
       work: convert(parse(row.work), row.version, format),
       files: parse(row.files),
       draft: current(draft, draft?.version),
-      base: base && { ...current(base)!, sent: current(base.sent) },
+      base: current(base),
+      sent: convert(parse(row.sent)?.work, row.version, format),
     };
   } catch {
     return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };

@@ -75,10 +75,11 @@ export class OfflineRows {
   }
 
   /** What stands in a form now. */
-  async write(draft: string, time: number, id: number): Promise<boolean> {
-    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END WHERE id = ? AND removed = 0`;
+  async write(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
+    const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END,
+      base = CASE WHEN saved THEN base ELSE coalesce(?, base) END WHERE id = ? AND removed = 0`;
 
-    return !!(await this.db.execute(sql, [draft, time, id])).rowsAffected;
+    return !!(await this.db.execute(sql, [draft, time, base, id])).rowsAffected;
   }
 
   /**
@@ -120,8 +121,9 @@ export class OfflineRows {
     Object.assign(row, converted);
   }
 
-  async keepBase(callid: string, base: object): Promise<void> {
-    await this.db.updateRecords(TABLE, { base: JSON.stringify(base) }, { callid });
+  /** The site may get this now, whatever the user is making of it meanwhile. */
+  async keepSent(id: number, sent: object): Promise<void> {
+    await this.db.updateRecords(TABLE, { sent: JSON.stringify(sent) }, { id });
   }
 
   /** In place of those that the user has saved, unless the user is writing on: what is being written was made from these. */
@@ -142,14 +144,20 @@ export class OfflineRows {
     return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
   }
 
-  /** It is known what became of a version. A newer one hears of it. */
-  async settle(id: number, callid: string, answer?: string): Promise<void> {
-    await this.db.executeBatch([settled(id, callid, answer)]);
+  /** The site doesn't have an older version, and won't get it any more. */
+  async forget(id: number, callid: string): Promise<void> {
+    await this.db.executeBatch([settled(id, callid)]);
+  }
+
+  /** The site has an older version. */
+  async settle(id: number, callid: string, answer: string, base?: object): Promise<void> {
+    await this.db.executeBatch([taken(id, base), settled(id, callid, answer)]);
   }
 
   /** The site has this version. What comes after it may be sent now. */
-  async finish({ id, callid }: OfflineRow, answer: string): Promise<void> {
+  async finish({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
     await this.db.executeBatch([
+      taken(id, base),
       [
         `UPDATE ${TABLE} SET parentanswer = ? WHERE parent = ? AND EXISTS (SELECT 1 FROM ${TABLE} WHERE callid = ?)`,
         [answer, id, callid],
@@ -216,6 +224,13 @@ function changed(
       base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
     [syncid, key, work, files, time, base, version, callid, ...values],
   ];
+}
+
+/** The site has taken the work with its files. Whoever is changing it does so from there. */
+function taken(id: number, base?: object): SQLiteDBStatement {
+  const sql = `UPDATE ${TABLE} SET area = NULL, base = coalesce(?, base) WHERE id = ?`;
+
+  return [sql, [base ? JSON.stringify(base) : null, id]];
 }
 
 function settled(id: number, callid: string, answer?: string): SQLiteDBStatement {

@@ -2,7 +2,8 @@ import { Injectable, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreRefusedError, CoreWSError, canSendLater, isRefusal } from '@classes/errors';
-import { isSame } from '@classes/versions';
+import type { CoreSite } from '@classes/site';
+import { isSame, mergeVersions } from '@classes/versions';
 
 import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
 import { CoreLoggerProvider } from '../logger';
@@ -61,17 +62,10 @@ export class CoreOfflineSender {
     onSite?: CoreAttachment[],
   ): Promise<Sent> {
     const site = await this.sites.getSite(siteId);
-    const { callid, parent } = row;
-    if (parent && row.parentanswer === null && !row.removed) {
-      if ((await rows.get({ id: parent })).length) {
-        return 'skipped';
-      }
-      row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
-      if (row.parentanswer === null) {
-        await rows.fail(callid, this.orphaned(), true);
-
-        return 'refused';
-      }
+    const { callid } = row;
+    const hindrance = await this.findHindrance(row, rows, siteId);
+    if (hindrance) {
+      return hindrance;
     }
     const item = toItem(row, siteId, feature.format);
     const { work, unreadable } = item;
@@ -91,20 +85,7 @@ export class CoreOfflineSender {
         return rows.keepArea(callid, row.area);
       },
     });
-    const forgetAreas = (): Promise<void> => rows.keepArea(callid, (row.area = null));
-    const base: CoreOfflineBase | undefined = parse(row.base);
-    // The answers to older versions were lost. Until it is known what became of them, the site could get both.
-    for (const former of row.former.split(' ').slice(0, -1)) {
-      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
-      const text = answer === undefined ? undefined : newest(answer, row);
-      await rows.settle(row.id, former, text);
-      row.earlier = text ?? row.earlier;
-      if (text) {
-        // It has taken their files too.
-        await forgetAreas();
-        Object.assign(base ?? {}, base?.sent);
-      }
-    }
+    const base = await this.settleFormer(row, rows, site, item);
     const { area } = row;
     if (!(await rows.claim(callid))) {
       return 'skipped';
@@ -137,7 +118,7 @@ export class CoreOfflineSender {
                 this.perform(row, before, feature, { ...sending, ...looking }),
               );
               // Whoever is writing on hasn't seen the files of others.
-              await rows.keepBase(callid, { ...base, sent: { work, files: item.files } });
+              await rows.keepSent(row.id, { work, files: item.files, base });
             }
             const answer = await site.write(name, params, { callid, original });
             call.answer = answer ?? null;
@@ -158,7 +139,7 @@ export class CoreOfflineSender {
     } catch (error) {
       if (area && (error as CoreWSError | undefined)?.errorcode === 'draftnotfound') {
         // The site doesn't keep files for ever that nothing has taken.
-        await forgetAreas();
+        await rows.keepArea(callid, (row.area = null));
 
         return this.send(row, rows, siteId, feature, onSite);
       }
@@ -184,10 +165,55 @@ export class CoreOfflineSender {
         await this.tellItStays(row, siteId);
       }
     } else {
-      await this.finish(row, rows, siteId, call.answer);
+      await this.finish(row, rows, siteId, { ...item, base }, call.answer);
     }
 
     return 'sent';
+  }
+
+  /** What comes after something else needs the site's answer to that. */
+  private async findHindrance(row: OfflineRow, rows: OfflineRows, siteId: string): Promise<Sent | undefined> {
+    const { parent, parentanswer, removed, callid } = row;
+    if (!parent || parentanswer !== null || removed) {
+      return undefined;
+    }
+    if ((await rows.get({ id: parent })).length) {
+      return 'skipped';
+    }
+    row.parentanswer = this.store.answers.get(`${siteId}${-parent}`) ?? null;
+    if (row.parentanswer !== null) {
+      return undefined;
+    }
+    await rows.fail(callid, this.orphaned(), true);
+
+    return 'refused';
+  }
+
+  /**
+   * The answers to older versions were lost. Until it is known what became of them, the site could get both.
+   *
+   * @returns From what the user has made this version.
+   */
+  private async settleFormer(
+    row: OfflineRow,
+    rows: OfflineRows,
+    site: CoreSite,
+    item: CoreOfflineItem,
+  ): Promise<CoreOfflineBase | undefined> {
+    let { base } = item;
+    for (const former of row.former.split(' ').slice(0, -1)) {
+      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
+      if (answer === undefined) {
+        await rows.forget(row.id, former);
+      } else {
+        base = base && row.sent ? goOnFrom(parse(row.sent), base) : base;
+        row.earlier = newest(answer, row);
+        row.area = null;
+        await rows.settle(row.id, former, row.earlier, base);
+      }
+    }
+
+    return base;
   }
 
   private async perform(
@@ -210,15 +236,18 @@ export class CoreOfflineSender {
     }
   }
 
-  private async finish(row: OfflineRow, rows: OfflineRows, siteId: string, answer: unknown): Promise<void> {
+  private async finish(
+    row: OfflineRow,
+    rows: OfflineRows,
+    siteId: string,
+    item: CoreOfflineItem,
+    answer: unknown,
+  ): Promise<void> {
     const text = newest(answer, row);
-    const base: CoreOfflineBase | undefined = parse((await rows.get({ callid: row.callid }))[0]?.base ?? null);
-    if (base?.sent) {
-      // Whoever is writing on does so from there.
-      await rows.keepBase(row.callid, { ...base, ...base.sent });
-    }
+    const [current] = await rows.get({ id: row.id });
+    const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
     this.store.answers.set(`${siteId}${-row.id}`, text);
-    await rows.finish(row, text);
+    await rows.finish(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});
   }
@@ -301,6 +330,18 @@ function newest(answer: unknown, { earlier }: OfflineRow): string {
   const areRecords = [known, answer].every((value) => value instanceof Object && !Array.isArray(value));
 
   return JSON.stringify(areRecords ? { ...known, ...(answer as object) } : (answer ?? known ?? null));
+}
+
+/**
+ * What the next version is made from once the site has this one.
+ *
+ * @param known What it was made from so far, with what its writer has seen of others.
+ */
+function goOnFrom(
+  { work, files, base }: Pick<CoreOfflineItem, 'work' | 'files' | 'base'>,
+  known: CoreOfflineBase,
+): CoreOfflineBase {
+  return { ...known, work: mergeVersions(work, base?.work, known.work).value, files };
 }
 
 /** How far the files have come, by the lists of the form. Older rows know a single list. */

@@ -37,6 +37,8 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'draft', type: 'TEXT' },
     // The values from which it was made, so that nothing newer is overwritten.
     { name: 'base', type: 'TEXT' },
+    // What the site got last, or may have got. Once that is certain, the next version was made from it.
+    { name: 'sent', type: 'TEXT' },
     // The feature's `version` at the time: an update may have changed what `work` looks like.
     { name: 'version', type: 'INTEGER', notNull: true, default: 1 },
   ],
@@ -65,5 +67,6 @@ export interface OfflineRow {
   saved: number;
   draft: string | null;
   base: string | null;
+  sent: string | null;
   version: number;
 }
