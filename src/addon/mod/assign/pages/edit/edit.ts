@@ -218,7 +218,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
         submitted: false,
         accepted: false,
         filesfield: plugins.some(({ type }) => type === 'file') ? FILES_FIELD : undefined,
-        typed: text && { [EDITOR_FIELD]: this.assignments.getPluginText(text, true) },
+        typed: text ? { [EDITOR_FIELD]: this.assignments.getPluginText(text, true) } : {},
       },
       files,
       isOnSite: true,
