@@ -10,12 +10,21 @@ const scope = self as unknown as ServiceWorkerGlobalScope;
 const address = new URL('./', scope.location.href).href;
 const application = new StoredApplication(address, BUILD);
 
+/** TypeScript doesn't know yet that browsers can answer without the worker. */
+type InstallEvent = ExtendableEvent & { addRoutes?(route: object): Promise<void> };
+
 const clean = async (): Promise<void> => {
   const open = await scope.clients.matchAll({ includeUncontrolled: true, type: 'all' });
   await application.clean(open.map(({ id }) => id));
 };
 
-scope.addEventListener('install', (event) => event.waitUntil(application.install().then(() => scope.skipWaiting())));
+scope.addEventListener('install', (event: InstallEvent) => {
+  event.waitUntil(application.install().then(() => scope.skipWaiting()));
+  // A browser may stop this worker while a page gets its scripts, and never asks again for one that has failed. Those that
+  // can take scripts out of the store without it.
+  const routes = event.addRoutes?.({ condition: { urlPattern: `${address}:name.js` }, source: 'cache' });
+  event.waitUntil(Promise.resolve(routes).catch(() => undefined));
+});
 scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim().then(clean)));
 scope.addEventListener('message', (event) => {
   if (event.data === 'claim') {

@@ -37,8 +37,14 @@ test('the application opens without a connection after the first visit, pages in
   await stop(server);
 
   await page.reload();
+  await expect(addSite(page)).toBeVisible();
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('ServiceWorker.enable');
+  // As browsers do it that need the memory. They never ask again for a script that has failed.
+  const isStopped = setInterval(() => void devtools.send('ServiceWorker.stopAllWorkers').catch(() => undefined), 10);
   await addSite(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
+  clearInterval(isStopped);
   expect(
     await page.evaluate(() =>
       Promise.all(
