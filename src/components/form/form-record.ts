@@ -29,7 +29,12 @@ export interface CoreFormContent<Work> {
   files: CoreAttachment[];
 }
 
-/** The item of the offline queue that a form shows and changes. What is to be written waits for what was before. */
+/**
+ * The item of the offline queue that a form shows and changes. What is to be written waits for what was before.
+ *
+ * `start` is what the screen has begun with, `base` what the site has as far as the user knows, `resting` what the user has
+ * saved last, and the item's `draft` what is being written.
+ */
 export class CoreFormRecord<Work extends object> {
   /** As it was found, or saved last. */
   item?: CoreOfflineItem<Work>;
@@ -82,13 +87,12 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       await this.find();
       const { item, waiting, start } = this;
+      if (!item) {
+        return undefined;
+      }
       if (waiting) {
         this.resting = contentOf(start.complete?.(waiting) ?? waiting);
         this.isSaved = true;
-      }
-
-      if (!item) {
-        return undefined;
       }
       const found = contentOf(item.draft ?? this.resting);
       this.use(found.files);

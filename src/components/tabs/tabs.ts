@@ -60,8 +60,12 @@ export class CoreTabsComponent implements AfterViewInit, OnChanges, OnDestroy {
   private readonly tabList = signal<CoreTabComponent[]>([]);
   private readonly selectedTab = signal<CoreTabComponent | undefined>(undefined);
   private readonly resizes = new ResizeObserver(() => {
-    this.allOpen.set(!!this.beside && this.element.clientWidth >= BESIDE_FROM);
-    this.updateArrows();
+    const width = this.element.clientWidth;
+    // Behind another page it has none, and the user comes back to where they were reading.
+    if (width) {
+      this.allOpen.set(!!this.beside && width >= BESIDE_FROM);
+      this.updateArrows();
+    }
   });
   private ready = false;
 

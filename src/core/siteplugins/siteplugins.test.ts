@@ -198,6 +198,21 @@ it('keeps what a template shows when something else can not be read in its place
   expect(content.loader.error).toBeUndefined();
 });
 
+it('asks again for all that plugins have shown once something was sent', async () => {
+  addPlugin(site.world, plugin('lab', { handlers: {} }));
+  start();
+  await signIn();
+  const plugins = services.get(CoreSitePluginsProvider);
+  const show = async (): Promise<number> => {
+    await plugins.getMethodContent('local_lab', 'show');
+
+    return site.calls.filter((name) => name === 'tool_mobile_get_plugin_content').length;
+  };
+  expect([await show(), await show()]).toEqual([1, 1]);
+  await plugins.sendPluginWS('core_site_get_info', {}, 'a call');
+  expect(await show()).toBe(2);
+});
+
 it('opens nothing for those who have not waited for an answer', async () => {
   const push = vi.fn();
   start(undefined, [

@@ -339,7 +339,7 @@ function membersToSubmit(submission: PracticeSubmission, place: PracticeAssignme
 function otherTexts(plugindata: AddonModAssignPluginData, plugins: object = {}): Record<string, string> {
   return Object.fromEntries(
     Object.keys(plugins)
-      .filter((type) => `${type}_text` in plugindata)
+      .filter((type) => plugindata[`${type}_text`] !== undefined)
       .map((type) => [type, String(plugindata[`${type}_text`])]),
   );
 }

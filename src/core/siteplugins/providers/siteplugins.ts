@@ -86,7 +86,11 @@ export class CoreSitePluginsProvider {
    * @param callid The site carries out what comes under one id once.
    */
   async sendPluginWS(name: string, params: Record<string, unknown>, callid: string, siteId?: string): Promise<any> {
-    return (await this.sites.getSite(siteId)).writeByName(name, params, { callid });
+    const site = await this.sites.getSite(siteId);
+    // Other pages may show what it changes, also when the application ends before the answer.
+    await site.invalidate('tool_mobile_get_plugin_content');
+
+    return site.writeByName(name, params, { callid });
   }
 
   async invalidateCallWS(name: string, params: Record<string, unknown> = {}, siteId?: string): Promise<void> {

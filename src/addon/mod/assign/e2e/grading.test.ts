@@ -160,6 +160,13 @@ test('a learner reads grade and feedback, and sees no fields for them', async ({
 
 test('who saves over the grade of a colleague is told first', async ({ app, site, openCourse }) => {
   await openReview(app, openCourse, 'Novák');
+  // What is said about the submission lies over it, and the way back leads to where it was.
+  const comments = review(app).getByRole('button', { name: /^Comments/ });
+  await comments.press('Enter');
+  await expect(app.locator('page-core-comments-viewer')).toBeVisible();
+  await app.goBack();
+  await expect(comments).toBeFocused();
+  await field(app).focus();
   // What is typed takes the place of the 17.
   await expect(field(app)).toBeFocused();
   await app.keyboard.type('19');

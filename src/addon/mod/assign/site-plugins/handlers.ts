@@ -8,6 +8,7 @@ import {
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { storedFields } from '../classes/stored-fields';
 import { areFieldsShown, fieldsOf, haveFieldsChanged } from './fields';
 
 /** Something that learners hand in. */
@@ -31,15 +32,13 @@ export function registerAssignSubmissionHandler(
         // The user may not have seen that there is more to hand in.
         await domUtils.showConfirm(translate.instant('addon.mod_assign.partnotshown', { $a: plugin.name }));
       }
-      Object.assign(pluginData, fieldsOf(type, inputData));
+      // What is left out would count as taken away.
+      Object.assign(pluginData, fieldsOf(type, { ...(!areFieldsShown(plugin) && storedFields(plugin)), ...inputData }));
     },
     isEmpty: (_assign, { texts = [], fileareas = [] }) =>
       !texts.some(({ text }) => text) && !fileareas.some(({ files }) => files.length),
-    copyPreviousAttemptData: (_assign, { texts = [] }, pluginData) =>
-      void Object.assign(
-        pluginData,
-        fieldsOf(type, Object.fromEntries(texts.map(({ name, text, source = text }) => [name, source]))),
-      ),
+    copyPreviousAttemptData: (_assign, plugin, pluginData) =>
+      void Object.assign(pluginData, fieldsOf(type, storedFields(plugin))),
   });
 }
 

@@ -43,7 +43,7 @@ test('in a sequential quiz the way leads from page to page and never back', asyn
 test('what was chosen counts, however soon the next tap follows', async ({ app, site, openCourse }) => {
   await openCourse(COURSE);
   await begin(app, 'For the train');
-  await expect(question(app, 1)).toBeVisible();
+  await expect(question(app, 1).getByText('Oxygen')).toBeVisible();
   const [{ questions }] = attemptsAt(site.world);
   // Faster than any finger: the screen isn't drawn again in between.
   const tap = (...names: string[]) =>
@@ -61,7 +61,7 @@ test('what was chosen counts, however soon the next tap follows', async ({ app, 
   expect(questions[0].response['answer']).toBe('1');
 
   await player(app).getByRole('button', { name: 'Previous' }).click();
-  await expect(question(app, 1)).toBeVisible();
+  await expect(question(app, 1).getByText('Clear my choice')).toBeVisible();
   await tap('Clear my choice', 'Next');
   await expect(question(app, 3)).toBeVisible();
   expect(questions[0].response['answer']).toBe('');

@@ -104,7 +104,12 @@ export class AddonModQuizHelperProvider {
     { prefetch = false, title }: { prefetch?: boolean; title?: string } = {},
   ): Promise<T> {
     await this.rules.getFixedPreflightData(rules, quiz, preflightData, attempt, prefetch, siteId);
-    const toCheck = await this.rules.getRulesToCheck(rules, quiz, attempt, prefetch, siteId);
+    // What was said before an attempt holds when it is taken along.
+    const known =
+      attempt && prefetch ? await this.preflight.get(AddonModQuizProvider.COMPONENT, attempt.id, siteId) : {};
+    const isKnown = Object.keys(known).length > 0;
+    Object.assign(preflightData, known);
+    const toCheck = isKnown ? [] : await this.rules.getRulesToCheck(rules, quiz, attempt, prefetch, siteId);
     if (toCheck.length) {
       const described = {
         ...quiz,
@@ -137,6 +142,9 @@ export class AddonModQuizHelperProvider {
       return result;
     } catch (error) {
       if (isRefusal(error)) {
+        if (attempt && isKnown) {
+          await this.preflight.set(AddonModQuizProvider.COMPONENT, attempt.id, {}, siteId);
+        }
         await this.rules.notifyPreflightCheckFailed(rules, quiz, attempt, preflightData, prefetch, siteId);
       }
       throw error;

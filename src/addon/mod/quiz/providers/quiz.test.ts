@@ -4,8 +4,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import type { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
+import { PracticeError } from '@site/practice';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../../testing/services';
@@ -13,7 +15,9 @@ import { withTime } from '../classes/answers';
 import { AddonModQuizSitting } from '../classes/sitting';
 import { attemptsAt, findByName } from '../practice/quizzes';
 import { AddonModQuizModule } from '../quiz.module';
-import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
+import type { AddonModQuizAttemptRecord, AddonModQuizPreflightData, AddonModQuizRecord } from '../server';
+import { AddonModQuizAccessRuleDelegate } from './access-rules-delegate';
+import { AddonModQuizHelperProvider } from './helper';
 import { AddonModQuizOfflineProvider } from './offline';
 import { AddonModQuizPrefetchHandler } from './prefetch-handler';
 import { AddonModQuizProvider } from './quiz';
@@ -175,6 +179,40 @@ test('an attempt that was handed in later and is refused then does not pass for 
     isRefused: true,
     work: { finish: true },
   });
+});
+
+test('an open attempt is taken along with what its rules have heard, and they ask again when the site refuses it', async () => {
+  const { module, course } = findByName(site.world, 'For the train');
+  const quiz = { id: module.instance, course: course.id } as AddonModQuizRecord;
+  const rule = 'quizaccess_promise';
+  Object.assign(module.data, {
+    rules: [rule],
+    checkPreflight: ({ promise }: AddonModQuizPreflightData) => {
+      if (promise !== word) {
+        throw new PracticeError('nopromise', 'Promise first.');
+      }
+    },
+  });
+  let word = 'a';
+  services
+    .get(AddonModQuizAccessRuleDelegate)
+    .registerHandler({ name: rule, ruleName: rule, isPreflightCheckRequired: () => true });
+  const ask = vi.spyOn(services.get(CoreNavigatorProvider), 'openModal').mockResolvedValue({ data: { promise: 'a' } });
+  const given = {};
+  await services
+    .get(AddonModQuizHelperProvider)
+    .withPreflightData(quiz, [rule], undefined, given, () => quizzes.startAttempt(quiz.id, given));
+  const siteId = services.get(CoreSitesProvider).getCurrentSiteId();
+  const takeAlong = () =>
+    services.get(AddonModQuizPrefetchHandler).prefetch(module as never, course.id, false, undefined, siteId);
+  await takeAlong();
+  expect(ask).toHaveBeenCalledOnce();
+
+  word = 'b';
+  await expect(takeAlong()).rejects.toThrow('Promise first.');
+  ask.mockResolvedValue({ data: { promise: 'b' } });
+  await takeAlong();
+  expect(ask).toHaveBeenCalledTimes(2);
 });
 
 test('an attempt that may not be reviewed yet keeps no quiz from being taken along', async () => {

@@ -1,3 +1,4 @@
+import type { Injector } from '@angular/core';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
@@ -23,7 +24,7 @@ beforeEach(() => site.faults.clear());
 
 const idOf = (username: string): number => site.world.getUser(username)!.id;
 
-async function open(username: string, courseId?: number) {
+async function open(username: string, courseId?: number, prepare?: (services: Injector) => Promise<unknown>) {
   const services = createServices([
     { provide: CoreNavParams, useValue: new CoreNavParams({ userId: idOf(username), courseId }) },
     { provide: CoreNavController, useValue: {} },
@@ -33,6 +34,7 @@ async function open(username: string, courseId?: number) {
   const sites = services.get(CoreSitesProvider);
   const { siteUrl, token } = await sites.getUserToken(site.url, 'ada', 'practice');
   await sites.newSite(siteUrl, token);
+  await prepare?.(services);
   const page = inServices(services, () => new CoreUserProfilePage());
   page.ngOnInit();
   await vi.waitFor(() => expect(page.profile.loaded).toBe(true));
@@ -79,4 +81,12 @@ test('a picture that was changed elsewhere reaches every place', async () => {
   await page.refreshUser();
   const info = services.get(CoreSitesProvider).getCurrentSite()!.getInfo()!;
   await vi.waitFor(() => expect(info.userpictureurl).toBe(site.fileUrl('user/icon/lea.svg')));
+});
+
+test('whoever was named once can be opened without a connection', async () => {
+  const { page } = await open('kofi', choir, async (services) => {
+    await services.get(CoreUserProvider).getParticipants(choir);
+    site.faults.set('*', { kind: 'drop' });
+  });
+  expect(page.user?.fullname).toBe('Kofi Mensah');
 });

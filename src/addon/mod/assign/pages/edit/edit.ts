@@ -29,6 +29,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { storedFields } from '../../classes/stored-fields';
 import { AddonModAssignSubmissionPluginComponent } from '../../components/submission-plugin/submission-plugin';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
@@ -207,7 +208,11 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     const { id, course } = this.assign!;
     const { timemodified = 0, plugins = [] } = this.userSubmission ?? {};
     const files = plugins.filter(({ type }) => type === 'file').flatMap((it) => this.assignments.getPluginFiles(it));
-    const text = plugins.find(({ type }) => type === 'onlinetext');
+    const fields = plugins.map((plugin) =>
+      plugin.type === 'onlinetext'
+        ? { [EDITOR_FIELD]: this.assignments.getPluginText(plugin, true) }
+        : storedFields(plugin),
+    );
     await this.form.begin({
       value: {
         kind: 'submission',
@@ -218,7 +223,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
         submitted: false,
         accepted: false,
         filesfield: plugins.some(({ type }) => type === 'file') ? FILES_FIELD : undefined,
-        typed: text && { [EDITOR_FIELD]: this.assignments.getPluginText(text, true) },
+        typed: Object.assign({}, ...fields),
       },
       files,
       isOnSite: true,

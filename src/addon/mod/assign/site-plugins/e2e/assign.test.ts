@@ -15,6 +15,12 @@ test('what only the site knows is handed in from offline work', async ({ app, si
 
   await app.context().setOffline(false);
   await expect.poll(() => submissionsAt(site.world)[0]?.others['weblink']).toBe('https://example.org/mina');
+
+  await app.getByRole('button', { name: 'Edit submission' }).click();
+  await expect(form.getByLabel('Web address')).toHaveValue('https://example.org/mina');
+  await form.getByLabel('Web address').fill('https://example.org/sato');
+  await form.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => submissionsAt(site.world)[0].others['weblink']).toBe('https://example.org/sato');
 });
 
 test('a part that fails while it is filled in keeps what was written, and the rest is not saved unasked', async ({
