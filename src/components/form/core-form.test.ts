@@ -389,6 +389,17 @@ test('a file that was sent while its form was open can be sent again', async () 
   expect(world).toMatchObject({ plan: { title: 'In the hall' }, files: { photos: ['plan/photos/hall.txt'] } });
 });
 
+test('what was posted leaves no copies of its files behind', async () => {
+  const file = services.get(CoreFileProvider);
+  const value = { id: 3, title: 'Hall', room: '' };
+  const form = makeForm<Plan>({ offline: services.get(PlanOffline), value });
+  await form.open();
+  form.filesOf('photos').push(await file.writeFile('tmp/hall.txt', 'Hall'));
+  await form.post(value, value);
+  expect(world.files['photos']).toHaveLength(1);
+  await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
+});
+
 test('a file that finds no room takes no text with it, and what is kept is there once', async () => {
   const { disk } = services.get(WebFiles) as MemoryFiles;
   const file = services.get(CoreFileProvider);

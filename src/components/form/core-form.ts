@@ -256,6 +256,7 @@ export class CoreForm<Work extends object, Answer = any> {
     this.stopTimer();
     this.beginnings++;
     const saving = record!.save({ work, files });
+    record!.end();
     this.record = this.toRecord({ ...record!.start, value: next, files: [], localId: undefined }, saving);
     this.rest(this.record.resting);
 

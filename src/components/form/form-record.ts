@@ -224,8 +224,10 @@ export class CoreFormRecord<Work extends object> {
 
   /** The form no longer shows it. */
   end(): void {
-    this.release();
-    void this.enqueue(async () => this.access.clearTmpFiles(this.chosen));
+    void this.enqueue(async () => {
+      this.release();
+      this.access.clearTmpFiles(this.chosen);
+    });
   }
 
   /** What the form shows may be saved again, also when the site has it. */

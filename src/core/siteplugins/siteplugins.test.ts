@@ -209,8 +209,14 @@ it('asks again for all that plugins have shown once something was sent', async (
     return site.calls.filter((name) => name === 'tool_mobile_get_plugin_content').length;
   };
   expect([await show(), await show()]).toEqual([1, 1]);
-  await plugins.sendPluginWS('core_site_get_info', {}, 'a call');
+  const answer = site.hold('core_site_get_info');
+  const sending = plugins.sendPluginWS('core_site_get_info', {}, 'a call');
+  await vi.waitFor(() => expect(site.calls.at(-1)).toBe('core_site_get_info'));
+  // Somebody looks before the site has done it.
   expect(await show()).toBe(2);
+  answer();
+  await sending;
+  expect(await show()).toBe(3);
 });
 
 it('opens nothing for those who have not waited for an answer', async () => {

@@ -407,6 +407,15 @@ describe('offline work', () => {
     await vi.waitFor(() => expect(onSite()).toEqual(['Hello']));
   });
 
+  test('keeps no form open for what has to be sent before', { timeout: 20000 }, async () => {
+    const release = site.hold('test_add_post');
+    const { localId } = await offline.keep({ board: 1, text: 'Question' });
+    const answer = await offline.keep({ board: 1, text: 'Answer' }, { after: localId });
+    expect(await services.get(CoreOfflineQueue).retry(answer, 10)).toBeUndefined();
+    release();
+    await vi.waitFor(() => expect(onSite()).toEqual(['Question', 'Answer']));
+  });
+
   test('is left alone while a screen of the same account edits it', async () => {
     isOnline = false;
     await offline.save({ board: 1, text: 'One' });

@@ -130,7 +130,7 @@ export class CoreOfflineQueue {
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
     if (row?.parent && row.parentanswer === null) {
-      await this.retry({ siteId, localId: -row.parent });
+      await this.retry({ siteId, localId: -row.parent }, patience);
     }
     if (row) {
       this.store.changed(row, siteId);

@@ -22,7 +22,6 @@ export abstract class CoreBlockCoursesBaseComponent extends CoreBlockBaseCompone
     fetch: ({ siteId, preSets }) => this.coursesProvider.getUserCourses(siteId, preSets),
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
     show: () => this.showCourses(),
-    reloadOn: [CoreCoursesProvider.EVENT_MY_COURSES_CHANGED],
     errorMessage: 'core.courses.errorloadcourses',
   });
 

@@ -87,10 +87,12 @@ export class CoreSitePluginsProvider {
    */
   async sendPluginWS(name: string, params: Record<string, unknown>, callid: string, siteId?: string): Promise<any> {
     const site = await this.sites.getSite(siteId);
+    const markStale = (): Promise<void> => site.invalidate('tool_mobile_get_plugin_content');
     // Other pages may show what it changes, also when the application ends before the answer.
-    await site.invalidate('tool_mobile_get_plugin_content');
+    await markStale();
 
-    return site.writeByName(name, params, { callid });
+    // They may have asked meanwhile.
+    return site.writeByName(name, params, { callid }).finally(markStale);
   }
 
   async invalidateCallWS(name: string, params: Record<string, unknown> = {}, siteId?: string): Promise<void> {

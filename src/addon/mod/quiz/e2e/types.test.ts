@@ -107,10 +107,8 @@ test('every type of question is answered, left, opened again and marked', async 
   // In a text, too, more than a colour says what is right.
   await app.locator('addon-mod-quiz-index ion-item').click();
   await app.getByRole('button', { name: 'Review' }).click();
+  await app.getByRole('button', { name: 'Questions', exact: true }).click();
+  await app.getByText('Show all questions on one page').first().click();
   const gaps = app.getByRole('region').filter({ hasText: 'That is why a cell' });
-  await expect(async () => {
-    await app.getByRole('button', { name: 'Next' }).last().click();
-    await expect(gaps).toBeVisible({ timeout: 1000 });
-  }).toPass();
   await expect(gaps.getByRole('img', { name: 'Correct' })).toHaveCount(3);
 });

@@ -49,7 +49,6 @@ export class CoreCoursesMyCoursesComponent implements OnInit, OnDestroy {
     invalidate: (siteId) => this.coursesProvider.invalidateUserCourses(siteId),
     show: () => this.update(),
     isEmpty: (courses) => !courses.length,
-    reloadOn: [CoreCoursesProvider.EVENT_MY_COURSES_CHANGED],
     errorMessage: 'core.courses.errorloadcourses',
   });
 
