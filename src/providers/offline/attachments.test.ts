@@ -209,3 +209,15 @@ test('a file that is gone from the device is named, and its writer can send the 
   await letters.save({ text: 'See below' }, { localId, files: files.slice(1) });
   expect(onSite()).toEqual(['b.txt: b']);
 });
+
+test('a file keeps its name beside one of the same name in another list of the form', async () => {
+  const file = services.get(CoreFileProvider);
+  const files = await Promise.all(
+    ['leaf', 'drawing'].map(async (field) => ({ ...(await file.writeFile(`tmp/${field}/1.jpg`, field)), field })),
+  );
+  site.faults.set('*', { kind: 'drop' });
+  await letters.save({ text: 'See below' }, { files });
+  const [{ files: kept }] = await letters.getItems();
+  expect(kept.map(({ name }) => name)).toEqual(['1.jpg', '1.jpg']);
+  expect(await Promise.all(kept.map(({ fullPath }) => file.readFile(fullPath!)))).toEqual(['leaf', 'drawing']);
+});

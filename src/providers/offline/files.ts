@@ -49,6 +49,8 @@ export class CoreOfflineFiles {
   async copy(files: CoreAttachment[], siteId: string, name: string): Promise<CoreAttachment[]> {
     const copies: CoreAttachment[] = [];
     const folder = `${folderOf(siteId)}/${name}`;
+    // Only within one list of the form two files can't have the same name.
+    const fields = [...new Set(files.map(({ field }) => field))];
     try {
       for (const file of files) {
         const { field } = file;
@@ -57,9 +59,10 @@ export class CoreOfflineFiles {
           copies.push(file.name ? { name: file.name, fullPath, offline: true, field } : file);
           continue;
         }
-        const free = await this.file.getUniqueNameInFolder(folder, file.name);
-        await this.file.copyFile(file.fullPath!, `${folder}/${free}`);
-        copies.push({ name: free, fullPath: `${folder}/${free}`, offline: true, field });
+        const place = `${folder}/${fields.indexOf(field)}`;
+        const free = await this.file.getUniqueNameInFolder(place, file.name);
+        await this.file.copyFile(file.fullPath!, `${place}/${free}`);
+        copies.push({ name: free, fullPath: `${place}/${free}`, offline: true, field });
       }
     } catch (error) {
       // What is there already would fill the device at each further try.
