@@ -144,8 +144,9 @@ export class CoreDialogs {
     const options: LoadingOptions = { message, spinner: 'crescent', animated: !motionIsReduced() };
     let step: CoreHistoryStep | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let button: HTMLElement | undefined;
 
-    const uncover = this.cover(async () => {
+    const create = async (): Promise<HTMLIonLoadingElement> => {
       (await CODE.loading()).defineCustomElement();
       const dialog = await loadingController.create(options);
       timer =
@@ -153,7 +154,7 @@ export class CoreDialogs {
         setTimeout(() => {
           // One thing that is waited for may wait for another.
           step = this.history.add(() => (this.ways.forEach((leave) => leave()), true), undefined, true);
-          const button = Object.assign(document.createElement('button'), {
+          button = Object.assign(document.createElement('button'), {
             className: 'core-button',
             textContent: way.text,
           });
@@ -163,7 +164,9 @@ export class CoreDialogs {
         }, PATIENCE);
 
       return dialog;
-    });
+    };
+    // On a busy device the button may be there before the dialog has come to rest.
+    const uncover = this.cover(create, LOADING_DELAY, () => button);
     const close = (): void => {
       clearTimeout(timer);
       this.ways.delete(leave);
@@ -219,9 +222,13 @@ export class CoreDialogs {
   }
 
   /** Nothing gets through to the screen, at first because of the guard and then because of the dialog. */
-  private cover(create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>, delay = LOADING_DELAY): () => void {
+  private cover(
+    create: () => Promise<HTMLIonLoadingElement | HTMLIonAlertElement>,
+    delay: number,
+    opening?: () => HTMLElement | undefined,
+  ): () => void {
     const unblock = this.history.block();
-    const release = holdTaps();
+    const release = holdTaps(opening);
     let waiting = true;
 
     const dialog = this.zone.run(async () => {

@@ -55,6 +55,15 @@ test('while the site takes its time, neither a second tap nor going back gets th
   await expect(app.getByPlaceholder('User name')).toHaveValue('mina');
   expect(site.calls.filter((name) => name === 'core_auth_create_token')).toHaveLength(1);
 
+  // On a busy device the dialog comes to rest later than anybody wants to wait.
+  await app.evaluate(() => {
+    const dialog = customElements.get('ion-loading')!.prototype as HTMLIonLoadingElement;
+    const { present } = dialog;
+    dialog.present = async function () {
+      await present.call(this);
+      await new Promise((resolve) => setTimeout(resolve, 4000));
+    };
+  });
   site.faults.set('core_auth_create_token', { kind: 'stall' });
   await app.getByRole('button', { name: 'Log in' }).click();
   await expect(app.getByRole('button', { name: "Don't wait" })).toBeFocused();
