@@ -159,7 +159,14 @@ test('a learner reads grade and feedback, and sees no fields for them', async ({
 });
 
 test('who saves over the grade of a colleague is told first', async ({ app, site, openCourse }) => {
+  // As browsers send it.
+  gradesAt(site.world).find(({ grade }) => grade === 17)!.comment = '<p>Fine.</p>\r\n<p>Go on!</p>';
   await openReview(app, openCourse, 'Novák');
+  await review(app).getByRole('button', { name: 'Edit Feedback comments' }).click();
+  const comment = app.getByRole('textbox', { name: 'Feedback comments' });
+  await expect(comment).toContainText('Go on!');
+  await app.goBack();
+  await expect(comment).toHaveCount(0);
   // What is said about the submission lies over it, and the way back leads to where it was.
   const comments = review(app).getByRole('button', { name: /^Comments/ });
   await comments.press('Enter');

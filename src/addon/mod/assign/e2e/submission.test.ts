@@ -150,7 +150,8 @@ test('two members of a team change its files and its text, and nothing gets lost
     const edit = { assignid, timemodified, editid: onlinetext, submit: false, acceptstatement: false };
     await site.callAs('lea', 'mod_assign_save_submission', { ...edit, plugindata: { onlinetext, files: itemid } });
   };
-  await saveAsLea('To the harbour', 'map.txt');
+  // As browsers send it.
+  await saveAsLea('<p>To the</p>\r\n<p>harbour</p>', 'map.txt');
   await openCourse(COURSE);
   await open(app, 'Guide through the harbour');
   await app.getByRole('button', { name: 'Edit submission' }).click();

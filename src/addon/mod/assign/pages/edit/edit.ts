@@ -116,6 +116,8 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
   private typed?: AddonModAssignInputData;
   /** The same, when the user has changed nothing. */
   private unchanged?: AddonModAssignInputData;
+  /** The texts that the site has, by the names of their fields. */
+  private stored: Record<string, string> = {};
 
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
@@ -201,7 +203,11 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
   }
 
   getInputData(): AddonModAssignInputData {
-    return this.fields ? this.domUtils.getDataFromForm(this.fields.nativeElement) : {};
+    const data = this.fields ? this.domUtils.getDataFromForm(this.fields.nativeElement) : {};
+    // A field has line breaks of its own, and those are no change.
+    const same = Object.entries(this.stored).filter(([name, text]) => text.replace(/\r\n?/g, '\n') === data[name]);
+
+    return { ...data, ...Object.fromEntries(same) };
   }
 
   private async begin(): Promise<void> {
@@ -213,6 +219,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
         ? { [EDITOR_FIELD]: this.assignments.getPluginText(plugin, true) }
         : storedFields(plugin),
     );
+    this.stored = Object.assign({}, ...fields);
     await this.form.begin({
       value: {
         kind: 'submission',
@@ -223,7 +230,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
         submitted: false,
         accepted: false,
         filesfield: plugins.some(({ type }) => type === 'file') ? FILES_FIELD : undefined,
-        typed: Object.assign({}, ...fields),
+        typed: this.stored,
       },
       files,
       isOnSite: true,
