@@ -115,10 +115,13 @@ test('a script that has stopped the application is not started again unless it i
   const open = async (): Promise<void> => {
     await app.getByRole('button', { name: 'Which tree is it?' }).click();
   };
+  /** The browser has had its turn since. */
+  const expectEnded = () => expect.poll(() => app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
   await openCourse(FOREST);
   await expect(app.getByText('Stop 2')).toBeVisible();
   await open();
   await expect(app.getByText('Find a tree')).toBeVisible();
+  await expectEnded();
   await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
 
   await app.reload();
@@ -127,7 +130,7 @@ test('a script that has stopped the application is not started again unless it i
   await expect(app.getByText('This part has stopped the app before')).toBeVisible();
   await app.getByRole('button', { name: 'Try again' }).click();
   await expect(app.getByText('Find a tree')).toBeVisible();
-  expect(await app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
+  await expectEnded();
 
   await app.locator('page-core-course-activity').last().getByRole('button', { name: 'Refresh' }).click();
   await expect.poll(() => app.evaluate(() => (window as any).steps)).toEqual(['entered', 'left', 'entered']);
