@@ -209,9 +209,11 @@ it('asks again for all that plugins have shown once something was sent', async (
     return site.calls.filter((name) => name === 'tool_mobile_get_plugin_content').length;
   };
   expect([await show(), await show()]).toEqual([1, 1]);
+  const sent = (): number => site.calls.filter((name) => name === 'core_site_get_info').length;
+  const before = sent();
   const answer = site.hold('core_site_get_info');
   const sending = plugins.sendPluginWS('core_site_get_info', {}, 'a call');
-  await vi.waitFor(() => expect(site.calls.at(-1)).toBe('core_site_get_info'));
+  await vi.waitFor(() => expect(sent()).toBe(before + 1));
   // Somebody looks before the site has done it.
   expect(await show()).toBe(2);
   answer();
