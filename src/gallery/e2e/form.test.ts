@@ -75,7 +75,8 @@ test('whoever is signed out in the middle of the work finds it again', async ({ 
   await choose(app, 'notes.txt', 'My notes');
   await expect(app.getByRole('heading', { name: 'notes.txt' })).toBeVisible();
 
-  site.faults.set('*', { kind: 'error', errorcode: 'usersuspended', message: 'Your account is suspended.' });
+  const message = 'Your account is suspended.';
+  site.faults.set('core_files_create_draft_area', { kind: 'error', errorcode: 'usersuspended', message });
   await app.getByRole('button', { name: 'Send' }).click();
   await expect(app.getByRole('alertdialog')).toHaveText(/^Error\s*Your account is suspended.\s*OK$/);
   await app.getByRole('button', { name: 'OK' }).click();
