@@ -4,9 +4,9 @@ import { initialize, setAssetPath } from '@ionic/core/components';
 
 import { TarnelMobileApp } from '@app/app.component';
 import { AppModule } from '@app/app.module';
-import { showStartFailure } from '@app/start-failure';
 import { ICONS_FOLDER } from '@components/icon/drawings';
 import { collectLaunches } from '@platform/launches';
+import { showStartFailure } from '@platform/start-failure';
 import { CoreAppearanceProvider } from '@providers/appearance';
 import { CoreLangProvider } from '@providers/lang';
 

@@ -53,6 +53,8 @@ export function makeDebianPackage(): string {
 
 /** Makes the setup for Windows, which brings along what runs the shell there. */
 export async function makeWindowsSetup(): Promise<string> {
+  // Everything else takes minutes.
+  run('makensis', '-VERSION');
   const sources = join(ROOT, 'desktop/windows');
   const folder = takeApplication('windows');
   installPackages(sources);
@@ -108,6 +110,8 @@ function run(program: string, ...options: string[]): void {
   try {
     execFileSync(program, options, { stdio: ['ignore', 'ignore', 'inherit'] });
   } catch (error) {
-    throw (error as NodeJS.ErrnoException).code === 'ENOENT' ? new Error(`Install ${program} first`) : error;
+    throw (error as NodeJS.ErrnoException).code === 'ENOENT'
+      ? new Error(`${program} is not installed: docs/desktops.md says what this package needs`)
+      : error;
   }
 }

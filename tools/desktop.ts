@@ -32,8 +32,13 @@ if (import.meta.filename === process.argv[1]) {
   await build();
   buildShell();
   if (options[0] === 'package') {
-    console.log(makeDebianPackage());
-    console.log(await makeWindowsSetup());
+    try {
+      console.log(makeDebianPackage());
+      console.log(await makeWindowsSetup());
+    } catch (error) {
+      console.error(error instanceof Error ? error.message : error);
+      process.exit(1);
+    }
   } else {
     run(options);
   }

@@ -44,7 +44,7 @@ export async function makeServiceWorker(www = WWW, isStored = true): Promise<voi
       .update(JSON.stringify([build.files, build.later]))
       .digest('hex')
       .slice(0, 16);
-    const described = describeBuild(page, build.id, www, scripts);
+    const described = describeBuild(page, build.id, www, files);
     writeFileSync(index, described);
     build.page = await hashOf(new TextEncoder().encode(asBuilt(described)));
   }
@@ -65,13 +65,15 @@ export async function makeServiceWorker(www = WWW, isStored = true): Promise<voi
  * Tells the page of its build: the name, so that it gets the files of this one, and the hashes of the scripts. By them the
  * browser itself refuses a script that has changed in the store, or that the host doesn't have yet.
  */
-function describeBuild(page: string, id: string, www: string, scripts: string[]): string {
+function describeBuild(page: string, id: string, www: string, files: string[]): string {
   const hashes = new Map(
-    scripts.map((path) => {
-      const hash = createHash('sha256').update(readFileSync(join(www, path)));
+    files
+      .filter((path) => /^[^/]+\.(js|css)$/.test(path))
+      .map((path) => {
+        const hash = createHash('sha256').update(readFileSync(join(www, path)));
 
-      return [path, `sha256-${hash.digest('base64')}`];
-    }),
+        return [path, `sha256-${hash.digest('base64')}`];
+      }),
   );
   const integrity = Object.fromEntries([...hashes].map(([path, hash]) => [`./${path}`, hash]));
   const lines = `<meta name="build" content="${id}"><script type="importmap">${JSON.stringify({ integrity })}</script>`;
@@ -80,7 +82,10 @@ function describeBuild(page: string, id: string, www: string, scripts: string[])
     page
       .replace('<meta charset', (next) => lines + next)
       // What is fetched before the browser has read the list is used only when it names its hash itself.
-      .replace(/<link rel="modulepreload" href="([^"]+)"/g, (link, path) => `${link} integrity="${hashes.get(path)}"`)
+      .replace(
+        /<link rel="(?:modulepreload|stylesheet)" href="([^"]+)"/g,
+        (link, path) => `${link} integrity="${hashes.get(path)}"`,
+      )
   );
 }
 

@@ -1,3 +1,5 @@
+import { showStartFailure } from './start-failure';
+
 /** What each script needs that the start doesn't load, itself included: by its name, as places in the list of names. */
 export interface ScriptNeeds {
   names: string[];
@@ -11,6 +13,7 @@ const PAUSES_MS = [300, 1500];
 
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
+let hashes: Record<string, string> | undefined;
 const loads = new Map<string, Promise<void>>();
 const needs: Promise<ScriptNeeds | undefined> = isAtHand()
   ? Promise.resolve(undefined)
@@ -29,7 +32,12 @@ const needs: Promise<ScriptNeeds | undefined> = isAtHand()
 async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise<T> {
   if (!isAtHand()) {
     const known = await needs;
-    await Promise.all(known ? (known.needs[name] ?? []).map((index) => load(known.names[index])) : [load(name)]);
+    try {
+      await Promise.all(known ? (known.needs[name] ?? []).map((index) => load(known.names[index])) : [load(name)]);
+    } catch (error) {
+      failAtStart();
+      throw error;
+    }
   }
 
   return importNow();
@@ -48,10 +56,28 @@ function load(name: string): Promise<void> {
   return loading;
 }
 
+/** The hashes of all scripts: a host may answer with something else until they are uploaded. */
+function integrity(): Record<string, string> {
+  hashes ??= JSON.parse(document.querySelector('script[type=importmap]')?.textContent ?? '{}').integrity ?? {};
+
+  return hashes!;
+}
+
+/** As long as the logo shows, nobody else can say what is wrong. */
+function failAtStart(): void {
+  if (document.getElementById('start')) {
+    showStartFailure();
+  }
+}
+
 async function fetchFile(name: string): Promise<ArrayBuffer> {
   for (let attempt = 0; ; attempt++) {
     try {
-      const response = await fetch(new URL(name, document.baseURI));
+      const response = await fetch(new URL(name, document.baseURI), {
+        integrity: integrity()[`./${name}`],
+        // What came in its place may have been kept as this file.
+        cache: attempt ? 'reload' : 'default',
+      });
       if (!response.ok) {
         throw new Error(`${name}: ${response.status}`);
       }
@@ -67,3 +93,12 @@ async function fetchFile(name: string): Promise<ArrayBuffer> {
 }
 
 Object.assign(self, { loadScript });
+addEventListener(
+  'error',
+  ({ target }) => {
+    if (target instanceof HTMLScriptElement || (target instanceof HTMLLinkElement && target.rel === 'stylesheet')) {
+      failAtStart();
+    }
+  },
+  true,
+);

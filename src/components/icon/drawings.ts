@@ -36,9 +36,15 @@ export function findDrawing(name: string): SVGElement | undefined | Promise<SVGE
 }
 
 async function load(name: string): Promise<SVGElement | undefined> {
+  const url = new URL(`${ICONS_FOLDER}svg/${name}.svg`, document.baseURI);
   try {
-    const response = await fetch(new URL(`${ICONS_FOLDER}svg/${name}.svg`, document.baseURI));
+    const response = await fetch(url);
     drawings.set(name, response.ok ? parse(await response.text()) : undefined);
+    const workers = globalThis.navigator?.serviceWorker;
+    if (workers && !workers.controller) {
+      // In the first session the worker comes later than the first icons, and keeps only what it has seen.
+      workers.addEventListener('controllerchange', () => void fetch(url).catch(() => undefined), { once: true });
+    }
   } catch {
     // It may come with the next connection.
   }

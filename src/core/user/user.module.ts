@@ -13,6 +13,7 @@ export const CoreUserModule: CoreFeature = {
       return {
         name: 'CoreUserParticipants',
         priority: 600,
+        isEnabled: (site) => site.wsAvailable('core_user_get_participants'),
         isEnabledForCourse: (_courseId, _access, navOptions) => navOptions?.['participants'] ?? true,
         getDisplayData: async () => ({
           title: 'core.user.participants',

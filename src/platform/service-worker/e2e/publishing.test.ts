@@ -151,6 +151,23 @@ test('an upload that has only begun changes nothing for those who have the appli
   await expect(oldButton(page)).toBeVisible();
 });
 
+for (const kind of ['main', 'later']) {
+  test(`who comes first during an upload is told so, and gets in once it is complete (${kind} script missing)`, async ({
+    page,
+    host,
+  }) => {
+    const index = readFileSync(join(builds.new, 'index.html'), 'utf8');
+    const later = readdirSync(builds.new).filter((name) => /^chunk-/.test(name) && !index.includes(`="${name}"`));
+    host.put(builds.new, kind === 'main' ? /^main-/ : new RegExp(`^(${later.join('|')})$`));
+    await page.goto(host.address);
+    await expect(page.getByRole('heading', { name: "The app can't be opened" })).toBeVisible({ timeout: 60000 });
+
+    host.put(builds.new);
+    await newButton(page).click({ timeout: 60000 });
+    await expect(page.getByPlaceholder('Site address')).toBeVisible();
+  });
+}
+
 test('each tab keeps the build that it was opened with, also one of the very first visit', async ({
   page,
   context,
