@@ -213,8 +213,7 @@ test('whatever goes wrong, the site has each step of an attempt once, in its ord
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    steps: 400,
     features: [AddonModLessonModule],
     act: async ({ services: device, device: number, username, siteId: account, random }) => {
       // Each takes the lesson on a device of their own, one page after the other.
