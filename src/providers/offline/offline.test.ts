@@ -18,6 +18,7 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreOfflineRetries } from './retries';
 import { CoreOfflineStore } from './store';
 import { CoreSyncBaseProvider } from './sync-base';
 import { OFFLINE_TABLE } from './table';
@@ -270,6 +271,22 @@ describe('offline work', () => {
     vi.useRealTimers();
     await sent;
     expect(onSite()).toEqual(['One', 'Two', 'Three']);
+  });
+
+  test('is tried again soon once the site has taken anything else', async () => {
+    services.get(CoreOfflineQueue);
+    const retries = services.get(CoreOfflineRetries);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const send = vi.fn(async () => retries.plan(siteId, send, true));
+    await send();
+    vi.advanceTimersByTime(2000000);
+    const tries = send.mock.calls.length;
+    vi.advanceTimersByTime(5000);
+    expect(send).toHaveBeenCalledTimes(tries);
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_HAS_TAKEN, {}, siteId);
+    vi.advanceTimersByTime(5000);
+    vi.useRealTimers();
+    expect(send).toHaveBeenCalledTimes(tries + 1);
   });
 
   test('waits for the next round once its site is silent, and asks screens to read again once a round', async () => {

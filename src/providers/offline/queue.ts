@@ -69,6 +69,7 @@ export class CoreOfflineQueue {
         this.retries.hurry(siteId);
       }
     });
+    this.events.on(CoreEventsProvider.SITE_HAS_TAKEN, ({ siteId }) => this.retries.hurry(siteId, true));
   }
 
   /**
