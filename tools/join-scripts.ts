@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { rolldown } from 'rolldown';
 
 import type { Stats } from './check-size';
+import { splitScripts } from './split-scripts';
 
 /** What every start with a signed-in account loads until the main menu shows. The last are what the framework asks for. */
 export const MENU = [
@@ -42,9 +43,13 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<
   const page = readFileSync(index, 'utf8');
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
   // On phones the device's bridge starts between the first script, with the framework's zone, and the application.
-  const start = withImports(entries.slice(1), outputs);
-  const menu = withImports(findOutputs(MENU, outputs), outputs);
-  const home = withImports(findOutputs(HOME, outputs), outputs);
+  const steps = [entries.slice(1), findOutputs(MENU, outputs), findOutputs(HOME, outputs)];
+  const [start, menu, home] = splitScripts(
+    www,
+    readdirSync(www).filter((name) => SCRIPT.test(name)),
+    steps.map((names) => withImports(names, outputs)),
+    entries,
+  );
 
   const bundle = await rolldown({
     input: Object.fromEntries(entries.map((name) => [name.split('-')[0], join(www, name)])),
