@@ -15,7 +15,6 @@ export const MENU = [
   // A few kilobytes, which most sites need for a look into an empty table: another file would cost them more.
   'src/core/siteplugins/classes/kinds.ts',
   'src/core/siteplugins/providers/store.ts',
-  'src/providers/offline/queue.ts',
   /^node_modules\/@ionic\/core\/components\/p-[\w-]+\.js$/,
 ];
 /** What follows until the first courses show. */

@@ -1,9 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { analyze } from 'eslint-scope';
+import { Linter } from 'eslint';
 import type * as ES from 'estree';
-import { parseAst } from 'rolldown/parseAst';
 
 type Ranged = { range: [number, number] };
 
@@ -141,7 +140,12 @@ export function splitScripts(www: string, all: string[], steps: Set<string>[], e
 }
 
 function read(name: string, code: string, step: number): Script {
-  const program = parseAst(code, { range: true } as object) as unknown as ES.Program & Ranged;
+  const linter = new Linter();
+  const [fault] = linter.verify(code, { linterOptions: { noInlineConfig: true } });
+  if (fault) {
+    throw new Error(`${name}: ${fault.message}`);
+  }
+  const { ast: program, scopeManager } = linter.getSourceCode();
   const script: Script = {
     name,
     step,
@@ -155,7 +159,15 @@ function read(name: string, code: string, step: number): Script {
   const add = (node: object, isFixed: boolean, before = '', after = ''): void => {
     const [start, end] = (node as Ranged).range;
     const text = before + code.slice(start, end) + after;
-    const part = { script, code: text, start, end, uses: new Set<string>(), inseparable: new Set<Part>(), step: Infinity };
+    const part = {
+      script,
+      code: text,
+      start,
+      end,
+      uses: new Set<string>(),
+      inseparable: new Set<Part>(),
+      step: Infinity,
+    };
     script.parts.push(part);
     if (isFixed) {
       script.fixed.push(part);
@@ -201,7 +213,7 @@ function read(name: string, code: string, step: number): Script {
 
   const partAt = ([start]: [number, number]): Part | undefined =>
     script.parts.find((part) => part.start <= start && start < part.end);
-  const scope = analyze(program, { ecmaVersion: 2022, sourceType: 'module' }).globalScope!.childScopes[0];
+  const scope = scopeManager.globalScope!.childScopes[0];
   for (const variable of scope.variables) {
     const declaring = variable.identifiers.map(({ range }) => partAt(range!)).filter((part) => !!part);
     if (declaring.length) {
@@ -260,12 +272,16 @@ function isPlain(node: ES.Node | null | undefined): boolean {
 
 /** The build wraps classes into functions that return them. */
 function makesClass({ callee }: ES.SimpleCallExpression): boolean {
-  if ((callee.type !== 'ArrowFunctionExpression' && callee.type !== 'FunctionExpression') || callee.body.type !== 'BlockStatement') {
+  if (
+    (callee.type !== 'ArrowFunctionExpression' && callee.type !== 'FunctionExpression') ||
+    callee.body.type !== 'BlockStatement'
+  ) {
     return false;
   }
   const { body } = callee.body;
   const last = body.at(-1);
-  const made = last?.type === 'ReturnStatement' && last.argument?.type === 'Identifier' ? last.argument.name : undefined;
+  const made =
+    last?.type === 'ReturnStatement' && last.argument?.type === 'Identifier' ? last.argument.name : undefined;
 
   return body.some(
     (node) => (node.type === 'ClassDeclaration' || node.type === 'FunctionDeclaration') && node.id.name === made,
