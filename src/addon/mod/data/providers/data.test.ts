@@ -208,7 +208,8 @@ test('whatever goes wrong, what was done last with an entry holds', { timeout: 1
       const own = told.get(entryid) ?? { texts: [], approvals: [] };
       told.set(entryid, own);
       const text = `Text ${++number}`;
-      const action = random() < 0.03 ? 'delete' : pick(['edit', 'approve', 'disapprove'] as const);
+      const action: AddonModDataWork['action'] =
+        random() < 0.03 ? 'delete' : pick(['edit', 'approve', 'disapprove'] as const);
       if (action === 'delete') {
         own.isDeleted = true;
       } else if (action === 'edit') {

@@ -124,12 +124,18 @@ test('an assessment arrives once, and one that comes too late stays on the devic
   await site.stop();
 });
 
+interface Judged {
+  id: number;
+  feedback?: string;
+  feedbackreviewer?: string;
+}
+
 test('whatever goes wrong, the last word of a teacher counts', { timeout: 120000 }, async () => {
   const { site, moduleOf } = await start();
   const { id: cmid, instance: workshopid, data } = moduleOf('A letter to nobody');
   data.phase = 4;
   /** By submission or assessment: what each device was told last. */
-  const told = new Map<{ feedback?: string; feedbackreviewer?: string }, string[]>();
+  const told = new Map<Judged, string[]>();
   let number = 0;
 
   const left = await walkOffline({
@@ -140,7 +146,7 @@ test('whatever goes wrong, the last word of a teacher counts', { timeout: 120000
     act: async ({ services, siteId, device, random, pick }) => {
       const offline = services.get(AddonModWorkshopOfflineProvider);
       const isSubmission = random() < 0.5;
-      const thing = pick<{ id: number }>((isSubmission ? data.submissions : data.assessments).slice(0, 3));
+      const thing = pick<Judged>((isSubmission ? data.submissions : data.assessments).slice(0, 3));
       const own = told.get(thing) ?? [];
       told.set(thing, own);
       const text = (own[device] = `Text ${++number}`);
