@@ -24,14 +24,14 @@ import type { AddonModChatRecord } from '../../server';
     }
     @if (chat) {
       <div class="core-action">
+        <button type="button" class="core-button" (click)="enterChat()">
+          {{ 'addon.mod_chat.enterchat' | translate }}
+        </button>
         @if (sessionsAvailable) {
           <button type="button" class="core-text-button" (click)="viewSessions()">
             {{ 'addon.mod_chat.viewreport' | translate }}
           </button>
         }
-        <button type="button" class="core-button" (click)="enterChat()">
-          {{ 'addon.mod_chat.enterchat' | translate }}
-        </button>
       </div>
     }
   </core-course-index>`,
