@@ -392,8 +392,9 @@ function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
 
 /** Readers of the screen hear the place of a list's entry only, which may stand inside of the row. */
 function tellPlace(row: HTMLElement | undefined, place: number, count: number): void {
-  const entry = row?.querySelector('ion-item') ?? row;
-  if (entry === row && row?.localName === 'div' && row.parentElement?.matches('ion-list, [role="list"]')) {
+  const isPlain = row?.localName === 'div' && !!row.parentElement?.matches('ion-list, [role="list"]');
+  const entry = (isPlain && row.querySelector('ion-item')) || row;
+  if (isPlain && entry === row) {
     row.role = 'listitem';
   }
   entry?.setAttribute('aria-posinset', String(place));
