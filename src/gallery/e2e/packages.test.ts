@@ -222,7 +222,7 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(second, 'Use it here');
   await tap(second, 'Packages');
   await tap(second, 'Game');
-  await expect(second.getByText('one is open in another window')).toBeVisible();
+  await expect(packageOf(second).getByRole('button')).toBeVisible();
   await second.close();
   await tap(app, 'Use it here');
   await packageOf(app).getByRole('button').click();
@@ -238,8 +238,11 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await expect(app.getByText('Left at page 5')).toBeVisible();
 });
 
-test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, open }) => {
-  await open('Packages');
+test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, site, address }) => {
+  // The quota can only be set for what an origin stores within its own site.
+  await app.goto(address.replace('127.0.0.1', 'learn.calvenor-packages.localhost'));
+  await signInByHand(app, site, 'mina');
+  await app.getByRole('button', { name: 'Packages', exact: true }).click();
   await app.getByRole('button', { name: 'Lesson', exact: true }).click();
   await expect(packageOf(app).getByRole('status')).toHaveText('Page 1');
   const lesson = app.frames().find((frame) => frame.url().includes('/package/'))!;
@@ -253,6 +256,28 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
   await expect(app.getByText('There is no space left on this device.')).toBeVisible();
   await session.send('Storage.overrideQuotaForOrigin', { origin });
   expect(await commit(1)).toBe('true');
+});
+
+test('what a package opens in other windows goes to the application, also out of its inner frames', async ({
+  app,
+  open,
+  site,
+}) => {
+  const ways = `<a target="_blank" href="${site.url}/one">Link</a><button onclick="open('${site.url}/two', 'help')">Help</button>`;
+  site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
+  site.world.addFile('gallery/game/inner.html', ways, 'text/html');
+  await open('Packages');
+  await app.getByRole('button', { name: 'Game' }).click();
+  const inner = packageOf(app).locator('iframe').contentFrame();
+
+  for (const way of [inner.getByRole('link'), inner.getByRole('button')]) {
+    // One tap opens one page, and the next one has to wait a little.
+    await expect(async () => {
+      const opened = app.waitForEvent('popup', { timeout: 2000 });
+      await Promise.all([opened, way.click()]);
+      await (await opened).close();
+    }).toPass();
+  }
 });
 
 async function storedFolder(app: Page): Promise<string> {
