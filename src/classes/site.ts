@@ -7,7 +7,7 @@ import type { CoreSiteBrowser, CoreSiteWindow } from '@providers/site-browser';
 import type { CoreSiteClocks } from '@providers/site-clocks';
 import type { CoreUploadOptions, CoreWSProvider } from '@providers/ws';
 
-import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS } from './errors';
+import { CoreFileErrorCode, CoreWSError, SESSION_ERRORS, isRefusal } from './errors';
 import type { CoreParams } from './params';
 import type {
   CoreSiteConfigRecord,
@@ -326,6 +326,28 @@ export class CoreSite {
   /** All stored answers of a function, whatever they were asked with. */
   getStoredAnswers<N extends ServerFunctionName>(name: N): Promise<ServerAnswer<N>[]> {
     return this.cache.getAll(name);
+  }
+
+  /**
+   * Looks among the stored answers of another function for what could not be read. Rejects with the error where the site
+   * has refused it, where the caller wants nothing old, and where nothing is found.
+   *
+   * @param find What an answer has of it.
+   */
+  async findInStoredAnswers<N extends ServerFunctionName, T>(
+    name: N,
+    find: (answer: ServerAnswer<N>) => T | undefined,
+    { emergencyCache }: CoreSiteWSPreSets,
+    error: unknown,
+  ): Promise<T> {
+    const answers = emergencyCache === false || isRefusal(error) ? [] : await this.getStoredAnswers(name);
+    for (const answer of answers) {
+      const found = find(answer);
+      if (found) {
+        return found;
+      }
+    }
+    throw error;
   }
 
   /** Stores an answer that has come together with others, as if it had been asked for alone. */

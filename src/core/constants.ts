@@ -25,3 +25,8 @@ export class CoreConstants {
 }
 
 export type CoreDownloadStatus = 'notdownloaded' | 'downloading' | 'downloaded' | 'outdated' | 'notdownloadable';
+
+/** Whether there is a stored copy that can be used. */
+export function hasStoredCopy(status?: CoreDownloadStatus | null): boolean {
+  return status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
+}

@@ -2,7 +2,7 @@ import { Injectable, inject } from '@angular/core';
 import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
 import type { CoreSiteFile } from '@classes/attachment';
-import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { type CoreDownloadStatus, hasStoredCopy } from '@core/constants';
 
 import { CoreFileProvider } from './file';
 import { type CoreComponentId, type CoreDownloadProgress, CoreFilepoolProvider } from './filepool';
@@ -24,7 +24,7 @@ export class CoreFileHelperProvider {
 
   /** Whether there is a stored copy that can be used. */
   isStateDownloaded(state: CoreDownloadStatus): boolean {
-    return state === CoreConstants.DOWNLOADED || state === CoreConstants.OUTDATED;
+    return hasStoredCopy(state);
   }
 
   /**

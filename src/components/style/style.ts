@@ -1,5 +1,7 @@
 import { Component, ElementRef, Input, type OnChanges, inject } from '@angular/core';
 
+import { CoreSitesProvider } from '@providers/sites';
+
 import { limitRules } from './limit-rules';
 
 /** Puts style rules of a site into the page, for the elements inside `prefix` alone. */
@@ -9,11 +11,12 @@ export class CoreStyleComponent implements OnChanges {
   /** A selector. Without it the rules would style the whole application, so they style nothing. */
   @Input() prefix?: string | null;
 
+  private readonly siteUrl = inject(CoreSitesProvider).getCurrentSite()?.getURL();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   ngOnChanges(): void {
     const style = document.createElement('style');
-    style.textContent = this.css && this.prefix ? limitRules(this.css, this.prefix) : '';
+    style.textContent = this.css && this.prefix ? limitRules(this.css, this.prefix, this.siteUrl) : '';
     this.element.replaceChildren(style);
   }
 }

@@ -77,26 +77,31 @@ it('each plugin is loaded although others are broken, and all are there at the n
   addPlugin(site.world, plugin('faulty', { methods: {} }));
   addPlugin(site.world, plugin('off', { methods: { begin: () => ({ disabled: true }) } }));
   addPlugin(site.world, plugin('plain', { handlers: { menu: { delegate: 'CoreMainMenuDelegate', method: 'show' } } }));
+  const { menu } = plugin('').handlers;
+  addPlugin(site.world, plugin('mute', { lang: null as never, handlers: { menu, none: null as never } }));
   addPlugin(site.world, plugin('later', { handlers: { x: { delegate: 'CoreNewDelegate', displaydata: {} } } }));
   start();
   await signIn();
-  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 3000);
+  await vi.waitFor(async () => expect(await entries()).toEqual(['The lab', 'plugin.mute.pluginname']), 3000);
   // It is told after it is stored.
   await new Promise((resolve) => setTimeout(resolve, 300));
 
   site.faults.set('*', { kind: 'drop' });
   const next = start(services);
   await next.get(CoreSitesProvider).restoreSession();
-  expect(await entries()).toEqual(['The lab']);
+  expect(await entries()).toEqual(['The lab', 'plugin.mute.pluginname']);
   next.get(CoreTranslateProvider).use({}, {}, 'de');
-  expect(await entries()).toEqual(['Das lab']);
+  expect(await entries()).toEqual(['Das lab', 'plugin.mute.pluginname']);
 
   // What has failed comes with the site.
   await vi.waitFor(() => expect(site.calls.filter((name) => name === 'tool_mobile_get_plugins')).toHaveLength(2), 5000);
   site.faults.clear();
   site.world.plugins!.find(({ addon }) => addon === 'faulty')!.methods['begin'] = () => ({});
   await next.get(CoreSitesProvider).getCurrentSite()!.read('core_site_get_info', {}, { getFromCache: 0 });
-  await vi.waitFor(async () => expect(await entries()).toEqual(['Das faulty', 'Das lab']), 3000);
+  await vi.waitFor(
+    async () => expect(await entries()).toEqual(['Das faulty', 'Das lab', 'plugin.mute.pluginname']),
+    3000,
+  );
 });
 
 it('a site without plugins costs one call, and no new start', async () => {

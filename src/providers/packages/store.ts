@@ -4,7 +4,7 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import { CoreSite } from '@classes/site';
-import { CoreConstants } from '@core/constants';
+import { CoreConstants, hasStoredCopy } from '@core/constants';
 import { addressOf } from '@platform/files/entries';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { inParallel } from '@platform/files/web-files';
@@ -175,9 +175,7 @@ export class CorePackageStore {
     // During the first download, and after a removal, there may be a part of a version.
     const status = record?.status === CoreConstants.DOWNLOADING ? record.previous : record?.status;
 
-    return status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED
-      ? (record?.extra ?? undefined)
-      : undefined;
+    return hasStoredCopy(status) ? (record?.extra ?? undefined) : undefined;
   }
 
   private async getVersions(owner: CorePackageOwner): Promise<{ version: string; size: number }[]> {

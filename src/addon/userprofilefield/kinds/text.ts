@@ -1,7 +1,5 @@
 import { Component } from '@angular/core';
 import { ReactiveFormsModule, type ValidatorFn, Validators } from '@angular/forms';
-import { IonItem } from '@ionic/angular/ion-item';
-import { IonLabel } from '@ionic/angular/ion-label';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import type { CoreUserProfileFieldRecord } from '@core/user/providers/profile-field-delegate';
@@ -9,10 +7,17 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 import { AddonUserProfileFieldBase } from './base';
+import { AddonUserProfileFieldView } from './view';
 
 @Component({
   selector: 'addon-user-profile-field-text',
-  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, IonItem, IonLabel, ReactiveFormsModule],
+  imports: [
+    AddonUserProfileFieldView,
+    CoreComponentsModule,
+    CoreDirectivesModule,
+    CorePipesModule,
+    ReactiveFormsModule,
+  ],
   templateUrl: 'text.html',
 })
 export class AddonUserProfileFieldTextComponent extends AddonUserProfileFieldBase {

@@ -1,6 +1,6 @@
 import { Directive, EventEmitter, Input, type OnDestroy, type OnInit, Output, inject } from '@angular/core';
 
-import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { CoreConstants, type CoreDownloadStatus, hasStoredCopy } from '@core/constants';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import type { CoreLoader } from '@providers/loader/loader';
@@ -244,6 +244,6 @@ export abstract class CoreCourseResourceIndexBaseComponent<Instance extends { na
       await this.prefetchDelegate.getModuleDownloadedSize(this.module, this.courseId, this.siteId).catch(() => 0),
     );
     this.size = size > 0 ? this.textUtils.bytesToSize(size) : '';
-    this.isStored = size > 0 || status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED;
+    this.isStored = size > 0 || hasStoredCopy(status);
   }
 }

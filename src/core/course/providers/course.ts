@@ -394,21 +394,18 @@ export class CoreCourseProvider {
 }
 
 /** A module that was never asked for alone is known from its course. Rejects with the error where that isn't so either. */
-async function findStored(
+function findStored(
   site: CoreSite,
   isMeant: (module: CoreCourseModuleRecord) => boolean,
-  { emergencyCache }: CoreSiteWSPreSets,
+  preSets: CoreSiteWSPreSets,
   error: unknown,
 ): Promise<CoreCourseModuleRecord> {
-  const courses =
-    emergencyCache === false || isRefusal(error) ? [] : await site.getStoredAnswers('core_course_get_contents');
-  const modules = courses.flatMap(({ sections }) => sections.flatMap((section) => section.modules ?? []));
-  const module = modules.find(isMeant);
-  if (!module) {
-    throw error;
-  }
-
-  return module;
+  return site.findInStoredAnswers(
+    'core_course_get_contents',
+    ({ sections }) => sections.flatMap(({ modules = [] }) => modules).find(isMeant),
+    preSets,
+    error,
+  );
 }
 
 type WaitingMark = CoreOfflineItem<CoreCourseOfflineCompletion>;

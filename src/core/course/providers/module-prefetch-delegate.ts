@@ -3,7 +3,7 @@ import { Injectable, inject } from '@angular/core';
 import { CoreCanceledError, CoreError, CoreNetworkError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite } from '@classes/site';
-import { CoreConstants, type CoreDownloadStatus } from '@core/constants';
+import { CoreConstants, type CoreDownloadStatus, hasStoredCopy } from '@core/constants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDelegate, type CoreDelegateHandler } from '@providers/delegate';
@@ -167,8 +167,7 @@ export class CoreCourseModulePrefetchDelegate extends CoreDelegate<CoreCourseMod
     return {
       status: order.find((status) => statuses.includes(status)) ?? CoreConstants.NOT_DOWNLOADABLE,
       total: statuses.filter((status) => status !== CoreConstants.NOT_DOWNLOADABLE).length,
-      stored: statuses.filter((status) => status === CoreConstants.DOWNLOADED || status === CoreConstants.OUTDATED)
-        .length,
+      stored: statuses.filter(hasStoredCopy).length,
     };
   }
 

@@ -15,10 +15,11 @@ export class CoreSitePluginsLeaving {
 
   async ask(question: () => unknown): Promise<boolean> {
     const answer = question();
-    if (!(answer instanceof Promise)) {
+    // The promise of an async function is the browser's own, which the framework's class doesn't know.
+    if (typeof (answer as Promise<unknown> | undefined)?.then !== 'function') {
       return answer !== false;
     }
-    const decision = answer.then(
+    const decision = Promise.resolve(answer).then(
       (value) => value !== false,
       (error) => FAULTS.some((fault) => error instanceof fault),
     );

@@ -1,3 +1,5 @@
+import type { Page } from '@playwright/test';
+
 import { tapCourse } from '../../../testing/application';
 import { expect, test } from '../../../testing/e2e';
 
@@ -100,37 +102,45 @@ test('a tab, the menu of a course, profiles and settings have something of the s
 test('a script that has stopped the application is not started again unless it is wanted', async ({
   app,
   site,
-  openCourse,
+  address,
+  signIn,
 }) => {
   const { methods } = site.world.plugins!.find(({ addon }) => addon === 'labsheet')!;
   const { sheet } = methods;
-  // What the script leaves behind when it never comes to an end, and what it has begun and not ended.
-  const mark = `
-    window.mark = localStorage.getItem('running-scripts');
+  // It is long over when what it has begun stops everything.
+  const fault = `
     window.steps ??= [];
     this.ionViewDidEnter = () => window.steps.push('entered');
     this.ionViewDidLeave = () => window.steps.push('left');
+    if (!localStorage.getItem('mended')) {
+      setTimeout(() => { for (;;); }, 300);
+    }
   `;
-  methods['sheet'] = (...args) => ({ ...sheet(...args), javascript: `${mark}${sheet(...args).javascript}` });
-  const open = async (): Promise<void> => {
-    await app.getByRole('button', { name: 'Which tree is it?' }).click();
+  methods['sheet'] = (...args) => ({ ...sheet(...args), javascript: `${fault}${sheet(...args).javascript}` });
+  const open = async (page: Page): Promise<void> => {
+    await tapCourse(page, FOREST);
+    await page.getByRole('button', { name: 'Which tree is it?' }).click();
   };
-  /** The browser has had its turn since. */
-  const expectEnded = () => expect.poll(() => app.evaluate(() => localStorage.getItem('running-scripts'))).toBeNull();
-  await openCourse(FOREST);
-  await expect(app.getByText('Stop 2')).toBeVisible();
-  await open();
-  await expect(app.getByText('Find a tree')).toBeVisible();
-  await expectEnded();
-  await app.evaluate(() => localStorage.setItem('running-scripts', (window as any).mark));
+  await signIn();
+  const first = await app.context().newPage();
+  await app.goto('about:blank');
+  await first.goto(address);
+  await open(first);
+  const answer = (): Promise<unknown> =>
+    Promise.race([first.evaluate(() => true), new Promise((resolve) => setTimeout(resolve, 1000))]);
+  await expect.poll(answer, { timeout: 30000 }).toBeUndefined();
+  await first.close();
 
-  await app.reload();
-  await app.getByRole('button', { name: FOREST, exact: true }).first().click();
-  await open();
+  await app.goto(address);
+  await open(app);
   await expect(app.getByText('This part has stopped the app before')).toBeVisible();
+  await app.evaluate(() => localStorage.setItem('mended', 'yes'));
   await app.getByRole('button', { name: 'Try again' }).click();
   await expect(app.getByText('Find a tree')).toBeVisible();
-  await expectEnded();
+  // Whoever closes the application while the part is shown finds it again.
+  await app.reload();
+  await open(app);
+  await expect(app.getByText('Find a tree')).toBeVisible();
 
   await app.locator('page-core-course-activity').last().getByRole('button', { name: 'Refresh' }).click();
   await expect.poll(() => app.evaluate(() => (window as any).steps)).toEqual(['entered', 'left', 'entered']);

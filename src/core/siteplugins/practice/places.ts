@@ -30,7 +30,7 @@ const SHEET_SCRIPT = `
     this.done = this.isDone(step) ? this.done.filter((other) => other !== step) : [...this.done, step];
   };
   this.displaySize = false;
-  this.ionViewCanLeave = () =>
+  this.ionViewCanLeave = async () =>
     !this.done.length || this.done.length === this.otherData.steps.length ||
     this.CoreDomUtilsProvider.showConfirm(this.CoreTranslateProvider.instant('plugin.labsheet.leave'));
 `;

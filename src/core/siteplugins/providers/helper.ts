@@ -78,7 +78,7 @@ export class CoreSitePluginsHelperProvider {
     }
     const { plugins } = await site.read('tool_mobile_get_plugins', {}, { ...ONLY_FROM_SITE, saveToCache: 0 });
 
-    return plugins.filter((plugin) => this.store.isSitePluginEnabled(plugin, site));
+    return this.store.chooseEnabled(plugins, site);
   }
 
   async loadSitePlugins(siteId: string, plugins: CoreSitePluginsPluginRecord[]): Promise<void> {

@@ -99,6 +99,11 @@ export class CoreSitePluginsStoreProvider {
     return records.flatMap((record) => (record.handlers ??= this.makeHandlers(record, make))[delegate] ?? []);
   }
 
+  /** Those that can be used. */
+  chooseEnabled(plugins: CoreSitePluginsPluginRecord[], site: CoreSite): CoreSitePluginsPluginRecord[] {
+    return plugins.filter((plugin) => this.attempt(plugin, () => this.isSitePluginEnabled(plugin, site)));
+  }
+
   /** One that the site has switched off, or that has no handlers that can be read, is not used. */
   isSitePluginEnabled(plugin: CoreSitePluginsPluginRecord, site: CoreSite): boolean {
     if (site.isFeatureDisabled(`sitePlugin_${plugin.component}_${plugin.addon}`) || !plugin.handlers) {
@@ -120,10 +125,11 @@ export class CoreSitePluginsStoreProvider {
     this.restart.demand();
     this.sitePlugins.hasSitePluginsLoaded = true;
     const texts: Record<string, Record<string, string>> = {};
-    for (const { addon, lang = {} } of plugins) {
-      for (const [language, list] of Object.entries(lang)) {
-        for (const [key, text] of Object.entries(list)) {
-          (texts[this.getPrefixedString(addon, key)] ??= {})[language] = text;
+    for (const { addon, lang } of plugins) {
+      // Sites write nothing in several ways.
+      for (const [language, list] of Object.entries(lang ?? {})) {
+        for (const [key, text] of Object.entries(list ?? {})) {
+          (texts[this.getPrefixedString(addon, key)] ??= {})[language] = String(text ?? '');
         }
       }
     }
@@ -168,6 +174,17 @@ export class CoreSitePluginsStoreProvider {
     return `plugin.${addon}.${key}`;
   }
 
+  /** Whatever is wrong with one plugin leaves the others alone. */
+  private attempt<T>(plugin: CoreSitePluginsPluginRecord, work: () => T): T | undefined {
+    try {
+      return work();
+    } catch (error) {
+      this.logger.error(`The plugin "${plugin?.component}" can't be used`, error);
+
+      return undefined;
+    }
+  }
+
   private async restore(siteId: string): Promise<CoreSitePluginsKnown> {
     const site = await this.sites.getSite(siteId);
     // What can't be read comes anew from the site.
@@ -189,17 +206,15 @@ export class CoreSitePluginsStoreProvider {
     if (!this.compile.trustsCodeOf(site.getURL())) {
       return { plugins: [], results: {} };
     }
-    const enabled = stored.plugins.filter((plugin) => this.isSitePluginEnabled(plugin, site));
+    const enabled = this.chooseEnabled(stored.plugins, site);
     this.begin(enabled);
     for (const plugin of enabled) {
       for (const [handlerName, schema] of Object.entries(plugin.parsedHandlers!)) {
         const name = this.sitePlugins.getHandlerUniqueName(plugin, handlerName);
         const result = stored.results[name];
         if (result) {
-          this.setHandler(siteId, plugin, handlerName, schema, result.content);
-          if (result.css) {
-            this.loadStyles(name, result.css);
-          }
+          this.attempt(plugin, () => this.setHandler(siteId, plugin, handlerName, schema, result.content));
+          this.loadStyles(name, result.css);
         }
       }
     }

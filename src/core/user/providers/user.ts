@@ -1,6 +1,5 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isRefusal } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import type { CoreListPart } from '@providers/loader/list-loader';
@@ -49,7 +48,15 @@ export class CoreUserProvider {
 
     const { user } = await site
       .read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets)
-      .catch(async (error) => ({ user: await findElsewhere(site, userId, preSets, error) }));
+      .catch((error) =>
+        // A profile that was seen in another course will do, but for the roles there.
+        site.findInStoredAnswers(
+          'core_user_get_profile',
+          ({ user: known }) => (known?.id === userId ? { user: { ...known, roles: undefined } } : undefined),
+          preSets,
+          error,
+        ),
+      );
     if (!user) {
       return Promise.reject();
     }
@@ -134,21 +141,4 @@ export class CoreUserProvider {
       ? new Intl.DisplayNames(this.translate.locale, { type: 'region' }).of(country)
       : country;
   }
-}
-
-/** Without a connection a profile that was seen in another course will do, but for the roles there. */
-async function findElsewhere(
-  site: CoreSite,
-  userId: number,
-  { emergencyCache }: CoreSiteWSPreSets,
-  error: unknown,
-): Promise<CoreUserRecord> {
-  const profiles =
-    emergencyCache === false || isRefusal(error) ? [] : await site.getStoredAnswers('core_user_get_profile');
-  const user = profiles.map((profile) => profile.user).find((one) => one?.id === userId);
-  if (!user) {
-    throw error;
-  }
-
-  return { ...user, roles: undefined };
 }

@@ -73,6 +73,7 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
   private readonly sites = inject(CoreSitesProvider);
   private component?: ComponentRef<CoreCompiledInstance>;
   private compiledText?: string;
+  private endWatch?: () => void;
   /** Grows with every text, so that an older one that took longer doesn't replace a newer one. */
   private compilation = 0;
   private given: Record<string, unknown> = {};
@@ -121,9 +122,10 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
         throw new Error('The code of a site without encryption does not run');
       }
       const scriptId = script ? await hashText(script) : '';
+      const isStopped = !!scriptId && (await isHanging(scriptId));
       const compiled = await this.compiler.compile(text, script ?? '', extraImports ?? []);
       if (compilation === this.compilation) {
-        this.hangingScript = isHanging(scriptId) ? scriptId : '';
+        this.hangingScript = isStopped ? scriptId : '';
         if (this.hangingScript) {
           throw new Error('The script has stopped the application before');
         }
@@ -140,8 +142,8 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
     }
   }
 
-  protected tryAgain(): void {
-    allowAgain(this.hangingScript);
+  protected async tryAgain(): Promise<void> {
+    await allowAgain(this.hangingScript);
     void this.compile(this.text!);
   }
 
@@ -154,9 +156,7 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
     component.changeDetectorRef.detach();
     this.given = {};
     this.handOver(component.instance);
-    if (scriptId) {
-      watchScript(scriptId);
-    }
+    this.endWatch = scriptId ? watchScript(scriptId) : undefined;
     compiled.script?.call(component.instance);
     // What fails at once was never there for the host.
     component.changeDetectorRef.detectChanges();
@@ -193,6 +193,8 @@ export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
 
   private remove(): void {
     this.component = undefined;
+    this.endWatch?.();
+    this.endWatch = undefined;
     try {
       this.container.clear();
     } catch (error) {
