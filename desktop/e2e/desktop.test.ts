@@ -122,7 +122,7 @@ test('without a browser that can show the application, the user learns what to d
 });
 
 test('the camera and the microphone work, and packages run on an origin of their own', async ({ desktop, site }) => {
-  const { app, browser } = await desktop.open();
+  const { app } = await desktop.open();
   await signInByHand(app, site, 'mina');
   // Pages behind the open one have buttons of the same name.
   const open = (name: string) =>

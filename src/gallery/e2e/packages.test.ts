@@ -258,27 +258,19 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
   expect(await commit(1)).toBe('true');
 });
 
-test('what a package opens in other windows goes to the application, also out of its inner frames', async ({
-  app,
-  open,
-  site,
-}) => {
-  const ways = `<a target="_blank" href="${site.url}/one">Link</a><button onclick="open('${site.url}/two', 'help')">Help</button>`;
-  site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
-  site.world.addFile('gallery/game/inner.html', ways, 'text/html');
-  await open('Packages');
-  await app.getByRole('button', { name: 'Game' }).click();
-  const inner = packageOf(app).locator('iframe').contentFrame();
-
-  for (const way of [inner.getByRole('link'), inner.getByRole('button')]) {
-    // One tap opens one page, and the next one has to wait a little.
-    await expect(async () => {
-      const opened = app.waitForEvent('popup', { timeout: 2000 });
-      await Promise.all([opened, way.click()]);
-      await (await opened).close();
-    }).toPass();
-  }
-});
+for (const role of ['link', 'button'] as const) {
+  test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
+    const ways = `<a target="_blank" href="${site.url}/link">Read</a>
+      <button onclick="open('${site.url}/button', 'help')">Help</button>`;
+    site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
+    site.world.addFile('gallery/game/inner.html', ways, 'text/html');
+    await open('Packages');
+    await app.getByRole('button', { name: 'Game' }).click();
+    const opened = app.waitForEvent('popup');
+    await packageOf(app).locator('iframe').contentFrame().getByRole(role).click();
+    await expect(await opened).toHaveURL(`${site.url}/${role}`);
+  });
+}
 
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {
