@@ -103,6 +103,8 @@ export interface CoreOfflineSending {
   uploadFiles(field?: string): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
+  /** What a change was made from: the site may have it under another name by now. */
+  begun?: any;
 }
 
 export interface CoreOfflineOptions {

@@ -100,7 +100,7 @@ export class CoreOfflineSender {
     const begun = base && { ...base, files: onSite ?? base.files };
     const call: { isMade?: boolean; answer?: unknown; onSite?: CoreAttachment[] } = {};
     const areas = new Map<string, number>();
-    const sending = { site, siteId, parent: parse(row.parentanswer) };
+    const sending = { site, siteId, parent: parse(row.parentanswer), begun: begun?.work };
     try {
       await this.perform(row, work, feature, {
         ...sending,
