@@ -14,13 +14,33 @@ import { makePhoneProjects } from './phone';
 const UNIT_REPORT = join(ROOT, '.cache/unit.json');
 const E2E_REPORT = join(ROOT, '.cache/e2e.json');
 
+/** Where that is possible without asking anybody. */
+function install(name: string): void {
+  if (process.platform === 'linux' && process.getuid?.() === 0) {
+    console.log(`Installing ${name}`);
+    spawnSync('sh', ['-c', `apt-get update -qq && apt-get install -y -qq ${name}`], {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      // Otherwise a server starts as soon as it is installed.
+      env: { ...process.env, RUNLEVEL: '1' },
+    });
+  }
+}
+
+/** One test starts it, and is left out without it. */
+function ensureNginx(): void {
+  const isThere = (): boolean => !spawnSync('nginx', ['-v']).error;
+  if (!isThere()) {
+    install('nginx-light');
+  }
+  if (!isThere()) {
+    console.log('Skipped, since nginx is not installed: tools/nginx.test.ts');
+  }
+}
+
 /** The tests need a browser; on a machine that can install one by itself, they do. */
 function ensureChromium(): void {
-  if (!findChromium() && process.platform === 'linux' && process.getuid?.() === 0) {
-    console.log('Installing Chromium');
-    spawnSync('sh', ['-c', 'apt-get update -qq && apt-get install -y -qq chromium'], {
-      stdio: ['ignore', 'ignore', 'inherit'],
-    });
+  if (!findChromium()) {
+    install('chromium');
   }
   if (!findChromium()) {
     throw new Error('The tests need Chromium: install it, or name an installed one in CHROMIUM.');
@@ -54,6 +74,7 @@ mkdirSync(join(ROOT, '.cache'), { recursive: true });
 rmSync(UNIT_REPORT, { force: true });
 rmSync(E2E_REPORT, { force: true });
 ensureChromium();
+ensureNginx();
 // The check of the code does that.
 process.env['NG_BUILD_TYPE_CHECK'] = 'false';
 

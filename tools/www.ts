@@ -1,7 +1,7 @@
 import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { extname, join, posix, sep } from 'node:path';
-import { createGzip } from 'node:zlib';
+import { createGzip, gzipSync } from 'node:zlib';
 
 const TYPES: Record<string, string> = {
   '.css': 'text/css; charset=utf-8',
@@ -59,8 +59,10 @@ export function answerWithApplication(
       ([name, text]) =>
         `<meta name="calvenor-${name}" content='${text.replace(/&/g, '&amp;').replace(/'/g, '&#39;')}'>`,
     );
-    response.writeHead(200, headers);
-    response.end(readFileSync(file, 'utf8').replace('</head>', () => `${metas.join('')}</head>`));
+    const page = readFileSync(file, 'utf8').replace('</head>', () => `${metas.join('')}</head>`);
+    const isCompressed = /\bgzip\b/.test(String(request.headers['accept-encoding']));
+    response.writeHead(200, { ...headers, ...(isCompressed && { 'Content-Encoding': 'gzip' }) });
+    response.end(isCompressed ? gzipSync(page) : page);
   } else if (COMPRESSED.test(type) && /\bgzip\b/.test(String(request.headers['accept-encoding']))) {
     response.writeHead(200, { ...headers, 'Content-Encoding': 'gzip' });
     createReadStream(file)

@@ -157,7 +157,7 @@ for (const kind of ['main', 'later']) {
     host,
   }) => {
     const index = readFileSync(join(builds.new, 'index.html'), 'utf8');
-    const later = readdirSync(builds.new).filter((name) => /^chunk-/.test(name) && !index.includes(`="${name}"`));
+    const later = readdirSync(builds.new).filter((name) => name.startsWith('chunk-') && !index.includes(`="${name}"`));
     host.put(builds.new, kind === 'main' ? /^main-/ : new RegExp(`^(${later.join('|')})$`));
     await page.goto(host.address);
     await expect(page.getByRole('heading', { name: "The app can't be opened" })).toBeVisible({ timeout: 60000 });
