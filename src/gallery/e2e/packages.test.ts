@@ -258,6 +258,20 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
   expect(await commit(1)).toBe('true');
 });
 
+for (const role of ['link', 'button'] as const) {
+  test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
+    const ways = `<a target="_blank" href="${site.url}/link">Read</a>
+      <button onclick="window.open('${site.url}/button', 'help')">Help</button>`;
+    site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
+    site.world.addFile('gallery/game/inner.html', ways, 'text/html');
+    await open('Packages');
+    await app.getByRole('button', { name: 'Game' }).click();
+    const opened = app.waitForEvent('popup');
+    await packageOf(app).locator('iframe').contentFrame().getByRole(role).click();
+    await expect(await opened).toHaveURL(`${site.url}/${role}`);
+  });
+}
+
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {
     const sites = await (
