@@ -14,6 +14,7 @@ import { Subject, type Subscription } from 'rxjs';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/compile-html';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
 
@@ -27,7 +28,7 @@ type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method'
 /** Shows what a method of a plugin has to show. */
 @Component({
   selector: 'core-site-plugins-plugin-content',
-  imports: [CoreComponentsModule, CoreCompileHtmlComponent],
+  imports: [CoreComponentsModule, CoreCompileHtmlComponent, CorePipesModule],
   template: `<core-loaded [by]="loader">
     @if (content) {
       <core-compile-html
@@ -38,6 +39,8 @@ type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method'
         (compiling)="$event && replaced()"
         (created)="created()"
       />
+    } @else {
+      <core-empty-box inline [message]="'core.siteplugins.nothing' | translate" />
     }
   </core-loaded>`,
   host: { '(input)': 'isEdited = true', '(change)': 'isEdited = true', style: 'display: block' },
@@ -115,7 +118,7 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
   /** A line or an error stands in the place of what the plugin has to show. */
   get hasFailed(): boolean {
-    return !!this.loader.error || !!this.compileComponent?.hasFailed;
+    return !!this.loader.error || !!this.compileComponent?.hasFailed || (this.dataLoaded && !this.content);
   }
 
   ngOnInit(): void {
