@@ -71,7 +71,7 @@ export class CoreSitePluginsHelperProvider {
     this.updating.set(siteId, updating);
     // The site may be silent for long.
     if ((await this.store.open(siteId)).plugins.length) {
-      void this.permission.ask();
+      void this.permission.ask(siteId);
     }
     await updating;
   }
@@ -91,7 +91,7 @@ export class CoreSitePluginsHelperProvider {
     const known = await this.store.open(siteId);
     if (plugins.length) {
       await this.permission.load(siteId);
-      void this.permission.ask();
+      void this.permission.ask(siteId);
     }
     const isNew = JSON.stringify(plugins) !== JSON.stringify(known.plugins);
     known.plugins = plugins;

@@ -22,8 +22,8 @@ export class CoreSitePluginsPermissionProvider {
 
   /** Of the current site; nothing while nobody has answered. Another account begins with a new start. */
   readonly isAllowed = signal<boolean | undefined>(undefined);
-  /** Emits when the programs of the current site may run from now on. */
-  readonly allowed = new Subject<void>();
+  /** Emits the account when the programs of the current site may run from now on. */
+  readonly allowed = new Subject<string>();
 
   private asking?: Promise<boolean>;
 
@@ -53,17 +53,14 @@ export class CoreSitePluginsPermissionProvider {
   }
 
   /** Asks the user once. Whoever wants to know meanwhile waits for the same answer. */
-  async ask(): Promise<boolean> {
-    const siteId = this.sites.getCurrentSiteId();
+  async ask(siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     await this.load(siteId);
 
-    return this.isAllowed() ?? this.askAgain();
+    return this.isAllowed() ?? this.askAgain(siteId);
   }
 
   /** The user wants to decide anew. */
-  askAgain(): Promise<boolean> {
-    const siteId = this.sites.getCurrentSiteId();
-
+  askAgain(siteId = this.sites.getCurrentSiteId()): Promise<boolean> {
     return (this.asking ??= this.showQuestion(siteId).finally(() => (this.asking = undefined)));
   }
 
@@ -78,20 +75,20 @@ export class CoreSitePluginsPermissionProvider {
     if (wasAllowed && !isAllowed) {
       await this.sites.logout({ siteId });
     } else {
-      await this.follow();
+      await this.follow(siteId);
     }
   }
 
   /** An account has been deleted: with the last one of a site goes the answer, and the others may be alone now. */
-  async accountDeleted(): Promise<void> {
+  async accountDeleted(currentId = this.sites.getCurrentSiteId()): Promise<void> {
     const urls = await this.getUrls();
     const answers = Object.entries(await this.read());
     const left = answers.filter(([siteUrl]) => urls.has(siteUrl));
     if (left.length < answers.length) {
       await this.config.set(ANSWERS, JSON.stringify(Object.fromEntries(left)));
     }
-    if (this.sites.isLoggedIn()) {
-      await this.follow();
+    if (currentId) {
+      await this.follow(currentId);
     }
   }
 
@@ -108,11 +105,11 @@ export class CoreSitePluginsPermissionProvider {
   }
 
   /** Something has changed while the user is there. */
-  private async follow(): Promise<void> {
+  private async follow(siteId: string): Promise<void> {
     const wasAllowed = this.isAllowed();
-    await this.load(this.sites.getCurrentSiteId());
+    await this.load(siteId);
     if (this.isAllowed() && !wasAllowed) {
-      this.allowed.next();
+      this.allowed.next(siteId);
     }
   }
 

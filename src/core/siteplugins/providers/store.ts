@@ -75,7 +75,7 @@ export class CoreSitePluginsStoreProvider {
   private readonly storedTexts = new Map<string, string>();
 
   constructor() {
-    this.permission.allowed.subscribe(() => void this.showAll(this.sites.getCurrentSiteId()));
+    this.permission.allowed.subscribe((siteId) => void this.showAll(siteId));
   }
 
   /** The record is live: whoever learns something new changes it, and calls `save`. */
