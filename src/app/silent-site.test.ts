@@ -1,5 +1,6 @@
-import type { Injector } from '@angular/core';
-import { afterAll, afterEach, beforeAll, it } from 'vitest';
+// @vitest-environment jsdom
+import type { Injector, Type } from '@angular/core';
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonBadgesProvider } from '@addon/badges/providers/badges';
 import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyaccesseditems/providers/recentlyaccesseditems';
@@ -15,6 +16,8 @@ import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
+import { AddonModDataIndexComponent } from '@addon/mod/data/components/index/index';
+import { AddonModDataOfflineProvider, type AddonModDataWork } from '@addon/mod/data/providers/offline';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
 import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
@@ -22,6 +25,8 @@ import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
+import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
+import { AddonModWorkshopOfflineProvider } from '@addon/mod/workshop/providers/offline';
 import { AddonModWorkshopProvider } from '@addon/mod/workshop/providers/workshop';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
@@ -36,10 +41,16 @@ import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserProvider } from '@core/user/providers/user';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreGroupsProvider } from '@providers/groups';
+import { CoreFeaturesProvider } from '@providers/features';
+import type { CoreLoader } from '@providers/loader/loader';
+import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
-import { createServices } from '../testing/services';
+import { createServices, inServices } from '../testing/services';
+import { FEATURES } from './features';
 
 const COURSE = 2;
 /** Mina herself. */
@@ -208,7 +219,7 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  const written = ['chat', 'choice', 'feedback', 'glossary', 'lesson', 'scorm', 'survey', 'wiki', 'workshop'];
+  const written = ['chat', 'choice', 'data', 'feedback', 'glossary', 'lesson', 'scorm', 'survey', 'wiki', 'workshop'];
   server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });
@@ -237,3 +248,99 @@ it.each(Object.entries(READS))(
   },
   AT_ONCE,
 );
+
+interface Screen {
+  content: CoreLoader<any, any, any>;
+}
+
+interface Place {
+  course: number;
+  id: number;
+  instance: number;
+  data: any;
+}
+
+interface Write<S extends Screen> {
+  place: [modname: string, name: string];
+  screen: Type<S>;
+  params?(place: Place): object;
+  save(services: Injector, place: Place, siteId: string): Promise<unknown>;
+  /** What the user sees of it, and what that is from the first moment on. */
+  see(screen: S): unknown;
+  seen: unknown;
+}
+
+const write = <S extends Screen>(row: Write<S>): Write<any> => row;
+
+const entryWork = ({ id, instance, data }: Place, work: Partial<AddonModDataWork>): AddonModDataWork => ({
+  databaseid: instance,
+  cmid: id,
+  action: 'add',
+  entryid: 0,
+  groupid: 0,
+  name: 'Trees',
+  values: { [`f_${data.fields[0].id}`]: 'Sequoia' },
+  files: [],
+  ...work,
+});
+const entriesOf = ({ content }: AddonModDataIndexComponent) =>
+  content.value!.entries.map(({ contents }) => Object.values(contents)[0]?.content);
+
+/** What users write, and the screen behind the form. A feature that writes something new gets its line here. */
+const WRITES: Record<string, Write<any>> = {
+  'a new entry of a database': write({
+    place: ['data', 'Two of your own first'],
+    screen: AddonModDataIndexComponent,
+    save: (services, place, siteId) => services.get(AddonModDataOfflineProvider).save(entryWork(place, {}), {}, siteId),
+    see: (screen) => entriesOf(screen).filter((text) => text === 'Sequoia').length,
+    seen: 1,
+  }),
+  'a submission to a workshop': write({
+    place: ['workshop', 'Page one'],
+    screen: AddonModWorkshopSubmissionPage,
+    params: ({ id, instance, course }) => ({ module: { id, instance }, courseId: course }),
+    save: (services, { id: cmid, instance: workshopid }, siteId) =>
+      services
+        .get(AddonModWorkshopOfflineProvider)
+        .save({ kind: 'submission', workshopid, cmid, title: 'Fog', content: 'Fog', hasfiles: false }, {}, siteId),
+    see: ({ submission }) => submission?.title,
+    seen: 'Fog',
+  }),
+};
+
+describe('what was just saved is seen within a second, and in no other state until the site has it', () => {
+  it.each(Object.entries(WRITES))(
+    '%s',
+    async (_, { place: [modname, name], screen: type, params, save, see, seen }) => {
+      const place = server.world.getModules(modname).find((module) => module.name === name)!;
+      const page = new CorePageVisibility();
+      page.set(true);
+      const services = createServices([
+        { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
+        { provide: CorePageVisibility, useValue: page },
+        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn() } },
+      ]);
+      services.get(CoreFeaturesProvider).add(FEATURES);
+      const sites = services.get(CoreSitesProvider);
+      const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'mina', 'practice');
+      const siteId = await sites.newSite(siteUrl, token, privateToken);
+      const screen = inServices(services, () => new type());
+      Object.assign(screen, { module: { id: place.id, instance: place.instance }, courseId: place.course });
+      screen.ngOnInit();
+      await vi.waitFor(() => expect(screen.content.value).toBeTruthy(), 5000);
+      expect(see(screen)).not.toEqual(seen);
+
+      const release = server.hold('*');
+      await save(services, place, siteId);
+      await vi.waitFor(() => expect(see(screen)).toEqual(seen), 1000);
+
+      const states: unknown[] = [];
+      screen.content.shown.subscribe(() => states.push(see(screen)));
+      release();
+      const left = () => services.get(CoreOfflineStore).getAll(siteId);
+      await vi.waitFor(async () => expect(await left()).toEqual([]), 10000);
+      await screen.content.reload(true);
+      expect(new Set(states)).toEqual(new Set([seen]));
+    },
+  );
+});

@@ -28,8 +28,12 @@ export interface CoreSiteWSPreSets {
   lastKnown?: boolean;
   /** An old answer is better than none. It never stands in for a refusal of the site, which is an answer too. */
   emergencyCache?: boolean | number;
-  /** Called when the answer is a stored one. */
-  onStored?: () => void;
+  /**
+   * Called when the answer is a stored one.
+   *
+   * @param asked When the site was asked for it, on the device's running clock; 0 when that was before this start.
+   */
+  onStored?: (isCurrent: boolean, asked: number) => void;
   /** Further parameters, such as a password, which don't stand beside the stored answer. */
   unstored?: object;
   /** How long the site may be silent, in milliseconds. */
@@ -79,6 +83,8 @@ interface Call {
 export class CoreSiteCache {
   /** In the order in which they were sent. */
   private readonly calls = new Set<Call>();
+  /** When the stored answers were asked for, by their ids. */
+  private readonly asked = new Map<string, number>();
 
   constructor(
     private readonly db: SQLiteDB,
@@ -92,7 +98,7 @@ export class CoreSiteCache {
     const cached = takesStored ? await this.find(id, preSets.updateFrequency) : undefined;
 
     if (cached && (cached.isCurrent || preSets.onNewer || preSets.lastKnown)) {
-      preSets.onStored?.();
+      preSets.onStored?.(cached.isCurrent, this.asked.get(id) ?? 0);
       if (preSets.onNewer && !cached.isCurrent) {
         void this.renew(name, params, preSets, ask, JSON.stringify(cached.data));
       }
@@ -109,7 +115,7 @@ export class CoreSiteCache {
       if (!old) {
         throw error;
       }
-      preSets.onStored?.();
+      preSets.onStored?.(false, this.asked.get(id) ?? 0);
 
       return old.data;
     }
@@ -240,6 +246,7 @@ export class CoreSiteCache {
 
   private async fetch(call: Call, ask: () => Promise<unknown>): Promise<unknown> {
     const { id, preSets } = call;
+    const asked = performance.now();
     const answer = await ask().catch(async (error) => {
       // What the user may no longer see doesn't come back without a connection. A wrong password says nothing of that.
       if (isRefusal(error) && !preSets.unstored && !call.isOvertaken) {
@@ -265,8 +272,11 @@ export class CoreSiteCache {
         key: preSets.cacheKey,
         expirationTime: call.isStale ? 0 : this.clock.now() + (preSets.updateFrequency ?? USUAL_FREQUENCY),
       })
-      // A full disk must not take away an answer that has arrived.
-      .catch(() => undefined);
+      .then(
+        () => this.asked.set(id, asked),
+        // A full disk must not take away an answer that has arrived.
+        () => undefined,
+      );
 
     return answer;
   }

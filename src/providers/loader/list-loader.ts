@@ -22,10 +22,12 @@ export interface CoreListPart<T> {
 
 type CoreListLoad<By> = CoreLoad<By> & CoreListWindow;
 
-export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreListPart<T>, By = unknown> extends Omit<
-  CoreLoaderOptions<Part, By, CoreListLoad<By>>,
-  'isEmpty'
-> {
+export interface CoreListLoaderOptions<
+  T,
+  Part extends CoreListPart<T> = CoreListPart<T>,
+  By = unknown,
+  Answer extends CoreListPart<T> = Part,
+> extends Omit<CoreLoaderOptions<Part, By, Answer, CoreListLoad<By>>, 'isEmpty'> {
   /** What tells one row from the others. */
   id(item: T): unknown;
   pageSize: number;
@@ -53,11 +55,12 @@ export interface CoreListLoaderOptions<T, Part extends CoreListPart<T> = CoreLis
  * What belongs to the whole list, such as the forum of its discussions, can come with each page: `Part` names it, and
  * the screen finds it in `value`.
  */
-export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, By = unknown> extends CoreLoader<
-  Part,
-  By,
-  CoreListLoad<By>
-> {
+export class CoreListLoader<
+  T,
+  Part extends CoreListPart<T> = CoreListPart<T>,
+  By = unknown,
+  Answer extends CoreListPart<T> = Part,
+> extends CoreLoader<Part, By, Answer, CoreListLoad<By>> {
   /** The last further page could not be loaded: the next one is up to the user. */
   loadMoreError = false;
 
@@ -66,7 +69,9 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, B
   /** Grows with every restart. */
   private listNumber = 0;
 
-  constructor(private readonly list: CoreListLoaderOptions<T, Part, By>) {
+  constructor(list: CoreListLoaderOptions<T, Part, By> & { join?: undefined });
+  constructor(list: CoreListLoaderOptions<T, Part, By, Answer>);
+  constructor(private readonly list: CoreListLoaderOptions<T, Part, By, Answer>) {
     super({ ...list, isEmpty: ({ items }) => !items.length });
   }
 
@@ -74,11 +79,16 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, B
     return this.value?.items ?? this.nothing;
   }
 
+  /** What the site has given so far, without what `join` adds. */
+  private get rows(): T[] {
+    return this.answered?.value.items ?? this.nothing;
+  }
+
   get canLoadMore(): boolean {
     return !!this.value?.canLoadMore;
   }
 
-  override restart(former?: { value: Part; by: By }): Promise<void> {
+  override restart(former?: Parameters<CoreLoader<Part, By, Answer>['restart']>[0]): Promise<void> {
     this.listNumber++;
     this.loadingMore = undefined;
 
@@ -95,30 +105,32 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, B
   /** A user who refreshes begins at the start. What follows by itself keeps its length, so that nobody loses the place. */
   protected override describe(preSets: CoreSiteWSPreSets, isAsked: boolean): CoreListLoad<By> {
     const { pageSize } = this.list;
-    const count = isAsked ? pageSize : Math.max(pageSize, this.items.length);
+    const count = isAsked ? pageSize : Math.max(pageSize, this.rows.length);
 
     return { ...super.describe(preSets, isAsked), from: 0, count, page: 0 };
   }
 
-  protected override isOutdated({ canLoadMore }: Part, { count }: CoreListLoad<By>, isAsked: boolean): boolean {
-    return !isAsked && canLoadMore && count < this.items.length;
+  protected override isOutdated({ canLoadMore }: Answer, { count }: CoreListLoad<By>, isAsked: boolean): boolean {
+    return !isAsked && canLoadMore && count < this.rows.length;
   }
 
-  protected override take(part: Part): void {
+  protected override accept(...answer: Parameters<CoreLoader<Part, By, Answer>['accept']>): Promise<void> | void {
     this.loadMoreError = false;
-    super.take(part);
+
+    return super.accept(...answer);
   }
 
   private async addPage(): Promise<void> {
-    const { listNumber, value, items } = this;
+    const { listNumber, answered, rows } = this;
     const isWanted = (): boolean => !this.destroyed && listNumber === this.listNumber;
     this.loadMoreError = false;
 
     try {
       const part = await this.readOn();
-      if (isWanted() && value === this.value) {
+      if (isWanted() && answered === this.answered) {
         // A page without new rows is the last one, whatever the site says.
-        this.take({ ...part, canLoadMore: part.canLoadMore && part.items.length > items.length });
+        const value = { ...part, canLoadMore: part.canLoadMore && part.items.length > rows.length };
+        await this.accept({ value, asked: answered?.asked ?? 0 });
       }
     } catch (error) {
       if (isWanted()) {
@@ -133,8 +145,8 @@ export class CoreListLoader<T, Part extends CoreListPart<T> = CoreListPart<T>, B
   }
 
   /** The list with one page more. */
-  private async readOn(): Promise<Part> {
-    const { items, list } = this;
+  private async readOn(): Promise<Answer> {
+    const { rows: items, list } = this;
     const load = { siteId: this.siteId, by: this.by, preSets: {} };
     const window = windowAt(Math.max(0, items.length - 1), list.pageSize);
     const next = await list.fetch({ ...load, ...window });

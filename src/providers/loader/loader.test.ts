@@ -6,6 +6,8 @@ import { CoreNetworkError, CoreRefusedError } from '@classes/errors';
 import { createServices, inServices } from '../../testing/services';
 import { CoreEventsProvider } from '../events';
 import { CorePageVisibility } from '../nav/page-view';
+import type { CoreOfflineItem } from '../offline/item';
+import { CoreOfflineTaken } from '../offline/taken';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreListLoader, type CoreListPart, windowAt } from './list-loader';
 import { type CoreLoad, CoreLoader } from './loader';
@@ -275,6 +277,78 @@ describe('a loader', () => {
   });
 });
 
+describe('own work among what the site has said', () => {
+  const change = { component: 'Notes', syncId: 1 };
+  let items: CoreOfflineItem[];
+  let answers: ((value: string) => void)[];
+  let loader: CoreLoader<string, unknown, string>;
+  const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
+  const tell = async (event: typeof CoreOfflineTaken.CHANGED) => {
+    services.get(CoreEventsProvider).trigger(event, change, loader.siteId);
+    await settle();
+  };
+  const note = (text: string, more: Partial<CoreOfflineItem> = {}) =>
+    ({ localId: -1, work: { text }, isSaved: true, ...more }) as CoreOfflineItem;
+
+  beforeEach(async () => {
+    items = [];
+    answers = [];
+    const offline = {
+      component: 'Notes',
+      getItems: async (_id?: number, _siteId?: string, since = Infinity) =>
+        items.filter(({ takenAt = Infinity }) => takenAt === Infinity || takenAt > since),
+    };
+    loader = inServices(
+      services,
+      () =>
+        new CoreLoader<string, unknown, string>({
+          fetch: () => new Promise((answer) => answers.push(answer)),
+          join: async (answer, { own }) =>
+            [answer, ...(await own(offline, 1)).map(({ work }) => (work as { text: string }).text)].join(),
+          errorMessage: 'failed',
+        }),
+    );
+    void loader.load();
+    answers[0]('site');
+    await settle();
+  });
+
+  it('stands there at once, without asking the site', async () => {
+    items = [note('mine')];
+    await tell(CoreOfflineTaken.CHANGED);
+
+    expect(loader.value).toBe('site,mine');
+    expect(answers).toHaveLength(1);
+  });
+
+  it('stays when the site has taken it, until an answer has come that was asked for afterwards', async () => {
+    void loader.reload();
+    await settle();
+    items = [note('mine', { isTaken: true, takenAt: performance.now() })];
+    await settle();
+    await tell(CoreOfflineTaken.CHANGED);
+    expect(loader.value).toBe('site,mine');
+
+    await tell(CoreOfflineTaken.SENT);
+    answers[1]('old');
+    await settle();
+    expect(loader.value).toBe('old,mine');
+
+    answers.slice(2).forEach((answer) => answer('with mine'));
+    await settle();
+    expect(loader.value).toBe('with mine');
+    expect(answers.length).toBeLessThan(5);
+  });
+
+  it('is seen while its page is behind another one', async () => {
+    page.set(false);
+    items = [note('mine')];
+    await tell(CoreOfflineTaken.CHANGED);
+
+    expect(loader.value).toBe('site,mine');
+  });
+});
+
 describe('a list', () => {
   /** What the site has. */
   let rows: number[];
@@ -349,6 +423,24 @@ describe('a list', () => {
 
     await list.refresh();
     expect(list.items).toEqual(rows.slice(0, 20));
+  });
+
+  it('counts only the rows of the site when own ones stand among them', async () => {
+    list = inServices(
+      services,
+      () =>
+        new CoreListLoader<number>({
+          fetch,
+          join: async (part) => ({ ...part, items: [-2, -1, ...part.items] }),
+          id: (row) => row,
+          pageSize: 20,
+          errorMessage: 'failed',
+        }),
+    );
+    await list.load();
+    await loadAll();
+
+    expect(list.items).toEqual([-2, -1, ...rows]);
   });
 
   it('keeps its rows when a further page fails, and leaves the next try to the user', async () => {

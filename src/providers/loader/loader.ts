@@ -9,6 +9,8 @@ import { CoreAppProvider } from '../app';
 import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
 import { CorePageVisibility } from '../nav/page-view';
+import type { CoreOfflineChange, CoreOfflineItem } from '../offline/item';
+import { CoreOfflineTaken } from '../offline/taken';
 import { CoreSitesProvider } from '../sites';
 import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreAging } from './aging';
@@ -23,11 +25,38 @@ export interface CoreLoad<By = unknown> {
   preSets: CoreSiteWSPreSets;
 }
 
-export interface CoreLoaderOptions<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By>> {
+/** What `join` gets beside the site's answer. */
+export interface CoreJoin<By = unknown> {
+  siteId: string;
+  by: By;
+  /**
+   * What the device holds of the user's work under one id, or all of it: what waits or was refused, and what the site has
+   * taken (`isTaken`) since it was asked for this answer. From then on the screen follows that work.
+   */
+  own<Work extends object, Id extends number | string>(
+    offline: CoreOwnWork<Work, Id>,
+    syncId?: NoInfer<Id>,
+  ): Promise<CoreOfflineItem<Work>[]>;
+}
+
+/** A `CoreOfflineBaseProvider`. */
+interface CoreOwnWork<Work extends object, Id extends number | string> {
+  readonly component: string;
+  getItems(syncId?: Id, siteId?: string, since?: number): Promise<CoreOfflineItem<Work>[]>;
+}
+
+export interface CoreLoaderOptions<T, By = unknown, Answer = T, Load extends CoreLoad<By> = CoreLoad<By>> {
   /** The order, the group or the search at first, which `choose` changes. */
   by?: By;
-  /** Reads all that the screen shows. It changes nothing on the screen, since its answer may have been overtaken. */
-  fetch(load: Load): Promise<T>;
+  /**
+   * Reads all that the site has to say. It changes nothing on the screen, since its answer may have been overtaken.
+   */
+  fetch(load: Load): Promise<Answer>;
+  /**
+   * Puts the user's own work into the site's answer, without asking the site and without changing the answer. It runs
+   * again whenever that work changes, so what was just saved is seen at once, however slow the site is.
+   */
+  join?(answer: Answer, join: CoreJoin<By>): Promise<T>;
   /** Marks stale what `fetch` reads. */
   invalidate?(siteId: string): Promise<unknown>;
   /**
@@ -46,6 +75,18 @@ export interface CoreLoaderOptions<T, By = unknown, Load extends CoreLoad<By> = 
   isEdited?(): boolean;
   /** Translation key of the failure, for an error without words of its own. */
   errorMessage: string;
+}
+
+interface Answered<Answer> {
+  value: Answer;
+  /** When the site was asked for it, on the device's running clock: it may not know of what was sent later. */
+  asked: number;
+}
+
+interface Former<T, By, Answer> {
+  value: T;
+  by: By;
+  answered?: Answered<Answer>;
 }
 
 /** Several answers may be newer at once; the screen follows once. In milliseconds. */
@@ -68,7 +109,7 @@ const NEWER_DELAY = 100;
  *
  * An answer never replaces that of a later request, and nothing happens any more once the screen is closed.
  */
-export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By>> {
+export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> = CoreLoad<By>> {
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   /** For what the screen reads later, beside `fetch`: what is stored comes at once, and the loader follows what is newer. */
   readonly preSets: CoreSiteWSPreSets = { onNewer: () => this.followNewer() };
@@ -85,6 +126,8 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
 
   protected readonly domUtils = inject(CoreDomUtilsProvider);
   protected destroyed = false;
+  /** What the site has said last. */
+  protected answered?: Answered<Answer>;
 
   private readonly events = inject(CoreEventsProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoader');
@@ -92,20 +135,31 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   private readonly aging = new CoreAging((isNewHour) => void this.follow(isNewHour, this.preSets));
   private hasValue = false;
   /** What was shown before the user has chosen something else, until that has come. */
-  private former?: { value: T; by: By };
+  private former?: Former<T, By, Answer>;
   /** Requests are numbered. */
   private lastRequest = 0;
   /** Answers to requests up to this one come too late. */
   private overtaken = 0;
   /** The last request before a change on the screen, which its answer can't know of. */
   private outdated = 0;
+  /** Joins are numbered, too. */
+  private lastJoin = 0;
+  private joining?: Promise<void>;
+  /** Whose changes the screen follows: see `followedKey`. */
+  private readonly followed = new Set<string>();
+  /** The site has taken some of what is shown, and hasn't been heard since. */
+  private hasTaken = false;
+  /** When the site was last asked for what is newer than what is stored. */
+  private lastAsked = 0;
   private refreshing?: Promise<void>;
   private hasTriedAgain = false;
   private newerTimer?: ReturnType<typeof setTimeout>;
   /** What has changed while the page was not on the screen. */
   private waiting?: { askSite: boolean };
 
-  constructor(protected readonly options: CoreLoaderOptions<T, By, Load>) {
+  constructor(options: CoreLoaderOptions<T, By, T, Load> & { join?: undefined });
+  constructor(options: CoreLoaderOptions<T, By, Answer, Load>);
+  constructor(protected readonly options: CoreLoaderOptions<T, By, Answer, Load>) {
     this.by = options.by as By;
     const subscriptions = [
       // What was shown without a connection may be old by now.
@@ -125,6 +179,8 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       // So may be what was shown without a session, and parts of it may have been refused.
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
+      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && this.joinAgain(), this.siteId),
+      events.on(CoreOfflineTaken.SENT, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
       events.on(CoreEventsProvider.USERS_CHANGED, followStored, this.siteId),
       events.on(CoreEventsProvider.MY_COURSES_CHANGED, followStored, this.siteId),
       // Texts of the application stand among what was read.
@@ -148,6 +204,11 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     return this.hasValue && !!this.options.isEmpty?.(this.value!);
   }
 
+  /** It follows the user's own work by itself. */
+  get joins(): boolean {
+    return !!this.options.join;
+  }
+
   get errorMessage(): string {
     return this.options.errorMessage;
   }
@@ -162,19 +223,21 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
    * shown comes back, with what was chosen then.
    */
   choose(by: Partial<By>): Promise<void> {
-    const former = this.hasValue ? { value: this.value!, by: this.by } : this.former;
+    const { answered } = this;
+    const former = this.hasValue ? { value: this.value!, by: this.by, answered } : this.former;
     this.by = { ...this.by, ...by };
 
     return this.restart(former);
   }
 
   /** Begins anew for something else: what is shown goes, and so does what was on its way. */
-  restart(former?: { value: T; by: By }): Promise<void> {
+  restart(former?: Former<T, By, Answer>): Promise<void> {
     this.former = former;
     this.overtaken = this.lastRequest;
     this.outdated = 0;
     this.hasValue = false;
     this.value = undefined;
+    this.forgetAnswer();
 
     return this.tryAgain();
   }
@@ -224,6 +287,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       return;
     }
     this.waiting = undefined;
+    this.lastAsked = performance.now();
     if (all) {
       await this.invalidate();
     }
@@ -233,11 +297,14 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   /**
    * Changes what is shown, in place, once the change is stored or the site has it. Answers that are on their way know
    * nothing of it and are asked for again.
+   *
+   * @param change Gets what the site has said. Where that is what the screen shows, it changes there and then.
    */
-  change(change: (value: T) => void): void {
-    if (this.hasValue) {
-      change(this.value!);
+  change(change: (answer: Answer) => void): void {
+    if (this.hasValue && this.answered) {
+      change(this.answered.value);
       this.overtaken = this.outdated = this.lastRequest;
+      this.joinAgain();
     }
   }
 
@@ -257,7 +324,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   }
 
   /** Whether an answer has to be asked for again, because the screen has moved on since. */
-  protected isOutdated(_value: T, _load: Load, _isAsked: boolean): boolean {
+  protected isOutdated(_answer: Answer, _load: Load, _isAsked: boolean): boolean {
     return false;
   }
 
@@ -265,7 +332,14 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
   private async request(preSets: CoreSiteWSPreSets, isAsked = false): Promise<void> {
     const request = ++this.lastRequest;
     this.aging.renew();
-    const load = this.describe(preSets, isAsked);
+    let asked = performance.now();
+    const onStored = (isCurrent: boolean, then: number): void => {
+      if (!isCurrent) {
+        asked = Math.min(asked, then);
+      }
+    };
+    let isAccepted = false;
+    const load = this.describe(this.options.join ? { ...preSets, onStored } : preSets, isAsked);
     try {
       const value = await this.options.fetch(load);
       if (this.destroyed || (!isAsked && this.isEdited)) {
@@ -273,19 +347,81 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       }
       if (request > this.overtaken && !this.isOutdated(value, load, isAsked)) {
         this.overtaken = request;
-        this.take(value);
-        this.hasValue = true;
-        this.former = undefined;
-        this.error = undefined;
-        this.loaded = true;
+        isAccepted = true;
+        await this.accept({ value, asked }, isAsked);
       } else if (request > this.overtaken || request === this.outdated) {
         await this.request({}, isAsked);
       }
     } catch (error) {
-      if (!this.destroyed && (request > this.overtaken || request === this.outdated)) {
+      if (!this.destroyed && (isAccepted || request > this.overtaken || request === this.outdated)) {
         this.fail(error, request, isAsked);
       }
     }
+  }
+
+  /** Shows what the site has said, with the user's own work. */
+  protected accept(answered: Answered<Answer>, isAsked = false): Promise<void> | void {
+    this.answered = answered;
+    const { join } = this.options;
+    if (!join) {
+      return this.settle(answered.value as unknown as T);
+    }
+
+    return (this.joining = this.join(isAsked));
+  }
+
+  private settle(value: T): void {
+    this.take(value);
+    this.hasValue = true;
+    this.former = undefined;
+    this.error = undefined;
+    this.loaded = true;
+  }
+
+  private async join(isAsked: boolean): Promise<void> {
+    const { by, siteId } = this;
+    const { value: answer, asked } = this.answered!;
+    const join = ++this.lastJoin;
+    let newest = 0;
+    const value = await this.options.join!(answer, {
+      siteId,
+      by,
+      own: async (offline, syncId) => {
+        this.followed.add(followedKey(offline.component, syncId));
+        const items = await offline.getItems(syncId, siteId, asked);
+        newest = Math.max(newest, ...items.map(({ takenAt = 0 }) => takenAt));
+
+        return items;
+      },
+    });
+    if (join !== this.lastJoin) {
+      // Something has changed meanwhile. Whoever waits for this gets that.
+      return this.joining;
+    }
+    if (this.destroyed || (!isAsked && this.isEdited)) {
+      return;
+    }
+    this.settle(value);
+    this.hasTaken = newest > 0;
+    if (newest > this.lastAsked) {
+      void this.reload();
+    }
+  }
+
+  private joinAgain(): void {
+    if (this.answered && this.options.join && !this.isEdited) {
+      this.joining = this.join(false).catch((error) => this.logger.warn('Own work could not be read', error));
+    }
+  }
+
+  private forgetAnswer(): void {
+    this.answered = undefined;
+    this.joining = undefined;
+    this.lastJoin++;
+  }
+
+  private isFollowed({ component, syncId }: CoreOfflineChange): boolean {
+    return this.followed.has(followedKey(component, syncId)) || this.followed.has(followedKey(component));
   }
 
   private fail(error: unknown, request: number, isAsked: boolean): void {
@@ -297,6 +433,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       }
     } else if (former && request === this.lastRequest) {
       this.by = former.by;
+      this.answered = former.answered;
       this.take(former.value);
       this.hasValue = this.loaded = true;
       this.former = undefined;
@@ -305,6 +442,7 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
       // What the site no longer shows to the user goes from the screen too.
       this.value = undefined;
       this.hasValue = false;
+      this.forgetAnswer();
       this.error = error ?? true;
       this.loaded = true;
     }
@@ -324,7 +462,9 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
 
   /** Once: it may be this very request that takes the site too long, and nothing else. */
   private tryBehindSilence(): void {
-    if (this.error instanceof CoreNetworkError && this.error.isSilence && !this.hasTriedAgain) {
+    if (this.hasTaken) {
+      void this.reload();
+    } else if (this.error instanceof CoreNetworkError && this.error.isSilence && !this.hasTriedAgain) {
       this.hasTriedAgain = true;
       void this.reload();
     }
@@ -334,4 +474,8 @@ export class CoreLoader<T, By = unknown, Load extends CoreLoad<By> = CoreLoad<By
     clearTimeout(this.newerTimer);
     this.newerTimer = setTimeout(() => this.destroyed || void this.reload(), NEWER_DELAY);
   }
+}
+
+function followedKey(component: string, syncId?: number | string): string {
+  return `${component} ${syncId === undefined ? '' : JSON.stringify(syncId)}`;
 }

@@ -15,6 +15,12 @@ export interface CoreOfflineItem<Work = any> {
   files: CoreAttachment[];
   /** When it was last changed, in milliseconds. */
   time: number;
+  /** The site has it. Only the answers that are shown don't know of it yet. */
+  isTaken?: boolean;
+  /** When, on the device's running clock. */
+  takenAt?: number;
+  /** What the site said to the last version that it has. What it has made of it stands there, with its id. */
+  answer?: any;
   /** Why the site didn't take it the last time. */
   problem?: CoreOfflineProblem;
   /** The site won't take it: it is sent again only when the user wants that. */
@@ -121,7 +127,12 @@ export interface CoreOfflineNewWork extends CoreOfflineOptions {
 }
 
 /** It is to be sent by itself: neither refused nor still being written. */
-export function isWaiting({ isSaved, isRefused }: CoreOfflineItem): boolean {
+export function isWaiting({ isSaved, isRefused, isTaken }: CoreOfflineItem): boolean {
+  return isSaved && !isRefused && !isTaken;
+}
+
+/** What its writer wants is shown as done: the site has it, or will have it. */
+export function isInForce({ isSaved, isRefused }: CoreOfflineItem): boolean {
   return isSaved && !isRefused;
 }
 
@@ -152,6 +163,7 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
     problem: tryTo(() => parse(row.problem)),
     isRefused: !!row.refused,
     isSaved: !!row.saved,
+    answer: tryTo(() => parse(row.earlier)),
   };
   try {
     const draft: CoreOfflineDraft | undefined = parse(row.draft);

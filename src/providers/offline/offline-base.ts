@@ -96,9 +96,13 @@ export abstract class CoreOfflineBaseProvider<
     };
   }
 
-  /** What the site doesn't have yet, of one sync id or of all, in the order in which it was begun. */
-  getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
-    return this.store.getItems(siteId, this.component, syncId, this);
+  /**
+   * What the site doesn't have yet, of one sync id or of all, in the order in which it was begun.
+   *
+   * @param since Also what it has taken after this moment: a loader's `join` has it by `own`.
+   */
+  getItems(syncId?: Id, siteId = this.sites.getCurrentSiteId(), since?: number): Promise<CoreOfflineItem<Work>[]> {
+    return this.store.getItems(siteId, this.component, syncId, this, since);
   }
 
   /** What the user is writing, or has left half-written, with its `draft`. */

@@ -20,6 +20,7 @@ import type { OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent } from './sender';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
+import { CoreOfflineTaken } from './taken';
 
 export type * from './item';
 
@@ -34,7 +35,7 @@ export const PATIENCE = 2000;
 export class CoreOfflineQueue {
   static readonly CHANGED = CoreOfflineStore.CHANGED;
   /** What waited under one id was sent or refused, as far as that goes now: once for all of it. */
-  static readonly SENT = 'offline_work_sent' as CoreSiteEvent<CoreOfflineChange>;
+  static readonly SENT = CoreOfflineTaken.SENT;
   /** The same, for what the background has sent: screens have to read it again. */
   static readonly SYNCED = 'offline_work_synced' as CoreSiteEvent<CoreOfflineChange>;
 
@@ -51,6 +52,7 @@ export class CoreOfflineQueue {
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly sync = inject(CoreSyncProvider);
+  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
 
   private readonly held = new Map<string, number>();
@@ -151,6 +153,7 @@ export class CoreOfflineQueue {
     if (!row || !(await rows.remove(row.id, this.sender.orphaned()))) {
       return false;
     }
+    this.taken.forget(siteId, localId);
     this.store.changed(row, siteId);
     void this.run(siteId, row.component, row.syncid)
       .then(() => this.tellCurrentUser())

@@ -23,6 +23,7 @@ import type { OfflineRows } from './rows';
 import { CoreOfflineStore } from './store';
 import type { CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
+import { CoreOfflineTaken } from './taken';
 import { findOriginal, listOf, mergeFiles, placeInWork, takeFiles } from './versions';
 
 /**
@@ -48,6 +49,7 @@ export class CoreOfflineSender {
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreOfflineStore);
   private readonly sync = inject(CoreSyncProvider);
+  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly uploader = inject(CoreFileUploaderProvider);
   /** Whoever waits for a version to be sent, by its id. */
@@ -247,6 +249,8 @@ export class CoreOfflineSender {
     const [current] = await rows.get({ id: row.id });
     const base: CoreOfflineBase | undefined = parse(current?.base ?? null);
     this.store.answers.set(`${siteId}${-row.id}`, text);
+    // Before it leaves the queue, so that no screen misses it between the two.
+    this.taken.add(item, row.key, parse(text));
     await rows.finish(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.settle(row, isLatest ? { answer } : {});

@@ -1,7 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
 import { CoreError } from '@classes/errors';
-import type { CoreSiteEvent } from '@classes/events';
 
 import { CoreEventsProvider } from '../events';
 import { CoreLoggerProvider } from '../logger';
@@ -9,39 +8,39 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import {
-  type CoreOfflineChange,
-  type CoreOfflineFormat,
-  type CoreOfflineItem,
-  type CoreOfflineNewWork,
-  textsIn,
-  toItem,
-} from './item';
+import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineNewWork, textsIn, toItem } from './item';
 import { OfflineRows, type OfflineWork } from './rows';
 import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
+import { CoreOfflineTaken } from './taken';
 
 /** Keeps the offline work of all features, and says what there is of it. */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineStore {
   /** Something was stored, sent, refused or removed. */
-  static readonly CHANGED = 'offline_work_changed' as CoreSiteEvent<CoreOfflineChange>;
+  static readonly CHANGED = CoreOfflineTaken.CHANGED;
 
   private readonly events = inject(CoreEventsProvider);
   private readonly features = inject(CoreOfflineFeatures);
   private readonly files = inject(CoreOfflineFiles);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreOfflineStore');
   private readonly sites = inject(CoreSitesProvider);
+  private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
   readonly answers = new Map<string, string>();
 
-  /** In the order in which the work was begun. What can't be read any more is only in `getAll`. */
+  /**
+   * In the order in which the work was begun. What can't be read any more is only in `getAll`.
+   *
+   * @param since Also what the site has taken after this moment, for whoever shows an older answer.
+   */
   async getItems(
     siteId: string,
     component: string,
     syncId?: number | string,
     format?: CoreOfflineFormat,
+    since = Infinity,
   ): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
     const found = await rows.get({
@@ -52,7 +51,14 @@ export class CoreOfflineStore {
     });
     const items = found.map((row) => toItem(row, siteId, format));
 
-    return (await this.withReasons(items, found, rows)).filter(({ unreadable }) => unreadable === undefined);
+    const waiting = (await this.withReasons(items, found, rows)).filter(({ unreadable }) => unreadable === undefined);
+    const isReplaced = (localId: number, key: string | null): boolean =>
+      found.some((row) => -row.id === localId || (key !== null && row.key === key && !row.refused));
+    const taken = this.taken
+      .get(siteId, component, syncId, since)
+      .filter(({ item, key }) => !isReplaced(item.localId, key));
+
+    return [...taken.map(({ item }) => item), ...waiting];
   }
 
   /** Everything that the user may miss on a site. What its feature gives no name goes unnoticed. */
@@ -137,6 +143,7 @@ export class CoreOfflineStore {
       } else if (!localId || !(await rows.change(-localId, row))) {
         // It may have reached the site while the user was writing.
         await rows.store({ ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
+        this.taken.forget(siteId, localId ?? 0);
       }
     });
     const [row] = await rows.get({ callid });

@@ -56,7 +56,11 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
       this.getWork().some(([sync, id]) => component === sync.component && syncId === id);
     this.syncObservers = [
       this.events.on(CoreOfflineQueue.CHANGED, (change) => isOwn(change) && this.offlineChanged(), this.siteId),
-      this.events.on(CoreOfflineQueue.SYNCED, (change) => isOwn(change) && void this.content.reload(true), this.siteId),
+      this.events.on(
+        CoreOfflineQueue.SYNCED,
+        (change) => isOwn(change) && !this.content.joins && void this.content.reload(true),
+        this.siteId,
+      ),
     ];
     void this.checkOffline();
   }
@@ -113,6 +117,8 @@ export abstract class CoreCourseActivityIndexBaseComponent<Instance extends { na
   /** The screen may show the offline work beside what the site has. */
   private offlineChanged(): void {
     void this.checkOffline();
-    void this.content.reload();
+    if (!this.content.joins) {
+      void this.content.reload();
+    }
   }
 }

@@ -150,17 +150,49 @@ export class AddonModDataHelperProvider {
     return fields.filter(({ id }) => template.includes(`"fields[${id}]"`));
   }
 
-  /** What the site has, as the user has left it. */
-  withWork(
+  /**
+   * Some of the site's entries, as the user has left them.
+   *
+   * @param addsNew The newest stand among them, so new ones belong before them.
+   */
+  async joinEntries(
+    entries: AddonModDataEntryRecord[],
+    items: AddonModDataItem[],
+    fields: AddonModDataFieldRecord[],
+    { groupId, siteId, addsNew }: { groupId: number; siteId: string; addsNew: boolean },
+  ): Promise<AddonModDataShownEntry[]> {
+    const taken = items.filter(({ isTaken }) => isTaken);
+    // What the site has made of the user's work since it was asked for these entries.
+    const newest = new Map(taken.flatMap(({ answer }) => (answer ? [[answer.entry.id, answer.entry]] : [])));
+    const gone = new Set(taken.filter(({ work }) => work.action === 'delete').map(({ work }) => work.entryid));
+    const known = new Set(entries.map(({ id }) => id));
+    const sent: AddonModDataEntryRecord[] = items
+      .filter(({ work, answer }) => work.action === 'add' && answer && isIn(groupId, answer.entry))
+      .map(({ answer }) => answer.entry)
+      .filter(({ id }) => !known.has(id))
+      .reverse();
+
+    return [
+      ...(addsNew ? await this.getNewEntries(items, fields, groupId, siteId) : []),
+      ...[...(addsNew ? sent : []), ...entries]
+        .filter(({ id }) => !gone.has(id))
+        .map((entry) => this.withWork(newest.get(entry.id) ?? entry, items, fields)),
+    ];
+  }
+
+  /** What the site has, with what waits. */
+  private withWork(
     entry: AddonModDataEntryRecord,
     items: AddonModDataItem[],
     fields: AddonModDataFieldRecord[],
   ): AddonModDataShownEntry {
-    const own = items.filter(({ work }) => work?.entryid === entry.id);
+    const own = items.filter(
+      ({ work, isTaken, answer }) => !isTaken && (work.entryid || answer?.entry.id) === entry.id,
+    );
     const waiting = own.filter(isWaiting);
     const find = (action: AddonModDataEntryAction): AddonModDataWork | undefined =>
       waiting.find(({ work }) => work.action === action)?.work;
-    const edit = waiting.find(({ work }) => work.action === 'edit');
+    const edit = waiting.findLast(({ work }) => ['add', 'edit'].includes(work.action));
     const contents = edit && this.delegate.getContents(fields, edit.work.values, edit.files, entry.id);
 
     return {
@@ -174,7 +206,7 @@ export class AddonModDataHelperProvider {
   }
 
   /** New entries that the site doesn't have yet, the newest first. */
-  getNewEntries(
+  private getNewEntries(
     items: AddonModDataItem[],
     fields: AddonModDataFieldRecord[],
     groupId: number,
@@ -184,7 +216,7 @@ export class AddonModDataHelperProvider {
       const { fullname = '', userpictureurl } = site.getInfo() ?? {};
 
       return items
-        .filter(({ work }) => work?.action === 'add' && (!groupId || !work.groupid || work.groupid === groupId))
+        .filter(({ work, answer }) => !answer && work.action === 'add' && isIn(groupId, work))
         .map((item) => ({
           id: item.localId,
           databaseid: item.work.databaseid,
@@ -237,4 +269,8 @@ export class AddonModDataHelperProvider {
       siteId,
     );
   }
+}
+
+function isIn(groupId: number, { groupid }: { groupid: number }): boolean {
+  return !groupId || !groupid || groupid === groupId;
 }

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isWaiting } from '@providers/offline/item';
+import { isInForce, isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -50,9 +50,12 @@ export class AddonModWorkshopHelperProvider {
     items: AddonModWorkshopItem[],
     site = this.sites.getCurrentSite(),
   ): AddonModWorkshopSubmissionRecord | undefined {
-    const item = items.filter(isSubmission).find(isWaiting);
+    const item = items.filter(isSubmission).findLast(isInForce);
     if (!item) {
       return submission;
+    }
+    if (item.isTaken) {
+      return item.answer.submission && { ...submission, ...item.answer.submission };
     }
     const { work, files } = item;
     const { userid, fullname: userfullname, userpictureurl } = site?.getInfo() ?? {};
@@ -71,17 +74,22 @@ export class AddonModWorkshopHelperProvider {
     };
   }
 
-  /** Says of assessments what the site doesn't know of them yet, or has refused. */
+  /** Says of assessments what the site doesn't know of them yet, or has refused, and what it has just said. */
   addUnsent(
     assessments: AddonModWorkshopAssessmentRecord[],
     items: AddonModWorkshopItem[],
   ): AddonModWorkshopAssessmentRecord[] {
-    const unsent = new Map(items.filter(isAssessment).map((item) => [item.work.assessmentid, item]));
-
     return assessments.map((assessment) => {
-      const item = unsent.get(this.getAssessmentId(assessment));
+      const id = this.getAssessmentId(assessment);
+      const own = items.filter(isAssessment).filter(({ work }) => work.assessmentid === id);
+      const taken = own.find(({ isTaken }) => isTaken);
 
-      return { ...assessment, offline: !!item && isWaiting(item), refused: !!item?.isRefused };
+      return {
+        ...assessment,
+        ...(taken && { grade: taken.answer.grade }),
+        offline: own.some(isWaiting),
+        refused: own.some(({ isRefused }) => isRefused),
+      };
     });
   }
 }

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, inject } from '@angular/core';
+import { Component, inject } from '@angular/core';
 import { IonFab } from '@ionic/angular/ion-fab';
 import { IonFabButton } from '@ionic/angular/ion-fab-button';
 import { IonList } from '@ionic/angular/ion-list';
@@ -17,18 +17,27 @@ import { AddonModDataProvider, type AddonModDataSearchState, NO_SEARCH } from '.
 import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
 import { AddonModDataOfflineProvider } from '../../providers/offline';
 import { AddonModDataSyncProvider } from '../../providers/sync';
-import type { AddonModDataAccessInfoRecord, AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+import type {
+  AddonModDataAccessInfoRecord,
+  AddonModDataDatabaseRecord,
+  AddonModDataEntryRecord,
+  AddonModDataFieldRecord,
+} from '../../server';
 import { AddonModDataTemplateComponent } from '../template/template';
 
-interface Content {
+interface Answer {
   database: AddonModDataDatabaseRecord;
   fields: AddonModDataFieldRecord[];
   groupInfo: CoreGroupInfoRecord;
   selectedGroup: number;
   access: AddonModDataAccessInfoRecord;
-  entries: AddonModDataShownEntry[];
+  entries: AddonModDataEntryRecord[];
   total: number;
   all: number;
+}
+
+interface Content extends Answer {
+  entries: AddonModDataShownEntry[];
 }
 
 interface Choice {
@@ -52,10 +61,7 @@ interface Choice {
   templateUrl: 'index.html',
   styleUrl: 'index.scss',
 })
-export class AddonModDataIndexComponent
-  extends CoreCourseActivityIndexBaseComponent<AddonModDataDatabaseRecord>
-  implements OnDestroy
-{
+export class AddonModDataIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModDataDatabaseRecord> {
   readonly component = AddonModDataProvider.COMPONENT;
   override readonly downloadPriority = 300;
   override readonly removeFilesPriority = 200;
@@ -74,24 +80,30 @@ export class AddonModDataIndexComponent
   private readonly offline = inject(AddonModDataOfflineProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreLoader<Content, Choice>({
+  readonly content = new CoreLoader<Content, Choice, Answer>({
     by: { groupId: 0, search: NO_SEARCH },
     fetch: async ({ siteId, preSets, by: { groupId, search } }) => {
       const dataId = this.module.instance!;
-      const [database, fields, groupInfo, items] = await Promise.all([
+      const [database, fields, groupInfo] = await Promise.all([
         this.databases.getDatabase(this.courseId, this.module.id, siteId, preSets),
         this.databases.getFields(dataId, siteId, preSets),
         this.groups.getActivityGroupInfo(this.module.id, siteId, preSets),
-        this.offline.getItems(dataId, siteId),
       ]);
       const selectedGroup = this.groups.validateGroupId(groupId, groupInfo);
       const answer = await this.databases.getEntries(dataId, selectedGroup, search, siteId, preSets);
-      // Nobody on the device knows whether a new one would be found.
-      const added =
-        search.searching || search.page ? [] : await this.helper.getNewEntries(items, fields, selectedGroup, siteId);
-      const entries = [...added, ...answer.entries.map((entry) => this.helper.withWork(entry, items, fields))];
 
-      return { ...answer, database, fields, groupInfo, selectedGroup, entries };
+      return { ...answer, database, fields, groupInfo, selectedGroup };
+    },
+    join: async (answer, { siteId, own, by: { search } }) => {
+      const { entries, fields, selectedGroup: groupId } = answer;
+      const items = await own(this.offline, this.module.instance!);
+      // Nobody on the device knows whether a new one would be found.
+      const addsNew = !search.searching && !search.page;
+
+      return {
+        ...answer,
+        entries: await this.helper.joinEntries(entries, items, fields, { groupId, siteId, addsNew }),
+      };
     },
     invalidate: (siteId) =>
       Promise.all([
@@ -113,12 +125,6 @@ export class AddonModDataIndexComponent
     changesAt: ({ database: { timeavailablefrom, timeavailableto } }) => [timeavailablefrom, timeavailableto],
     errorMessage: 'core.course.erroropenmodule',
   });
-
-  private readonly observer = this.events.on(
-    AddonModDataProvider.ENTRY_CHANGED,
-    ({ dataId }) => dataId === this.module.instance && void this.content.reload(),
-    this.siteId,
-  );
 
   get search(): AddonModDataSearchState {
     return this.content.by.search;
@@ -142,11 +148,6 @@ export class AddonModDataIndexComponent
 
   get foundRecordsData(): { num: number; max: number } {
     return { num: this.content.value?.total ?? 0, max: this.content.value?.all ?? 0 };
-  }
-
-  override ngOnDestroy(): void {
-    super.ngOnDestroy();
-    this.observer.off();
   }
 
   async showSearch(_event?: Event): Promise<void> {

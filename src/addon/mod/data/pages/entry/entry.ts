@@ -1,4 +1,4 @@
-import { Component, ElementRef, type OnDestroy, type OnInit, inject } from '@angular/core';
+import { Component, ElementRef, type OnInit, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
 import { IonHeader } from '@ionic/angular/ion-header';
@@ -16,19 +16,17 @@ import { CoreRatingComponentsModule } from '.@core/rating/components/components.
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { CoreEventsProvider } from '@providers/events';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
-import { CoreLoader } from '@providers/loader/loader';
+import { type CoreJoin, CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { AddonModDataTemplateComponent } from '../../components/template/template';
 import { AddonModDataProvider, NO_SEARCH } from '../../providers/data';
 import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
 import { AddonModDataOfflineProvider } from '../../providers/offline';
-import type { AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+import type { AddonModDataDatabaseRecord, AddonModDataEntryAnswer, AddonModDataFieldRecord } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -42,17 +40,29 @@ declare module '@classes/pages' {
   }
 }
 
-interface Content {
+interface Answer {
   data: AddonModDataDatabaseRecord;
   fields: AddonModDataFieldRecord[];
   groupInfo: CoreGroupInfoRecord;
   selectedGroup: number;
+  /** Nothing for one that the site doesn't have. */
+  found?: AddonModDataEntryAnswer;
+  /** Of the site, where the user looks at its first one or at one before it. */
+  first?: number;
+}
+
+interface Content extends Answer {
   /** Nothing when the group has none. */
   entry?: AddonModDataShownEntry;
   ratingInfo?: CoreRatingInfoRecord;
   canApprove: boolean;
   previousEntry?: number;
   nextEntry?: number;
+}
+
+interface Choice {
+  entryId: number;
+  groupId: number;
 }
 
 /** One entry of a database, with what others say to it, and the way to its neighbours. */
@@ -74,7 +84,7 @@ interface Content {
   ],
   templateUrl: 'entry.html',
 })
-export class AddonModDataEntryPage implements OnDestroy, OnInit {
+export class AddonModDataEntryPage implements OnInit {
   private readonly params = inject(CoreNavParams<'AddonModDataEntryPage'>).data;
   readonly module = this.params.module;
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
@@ -85,13 +95,12 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
   private readonly course = inject(CoreCourseProvider);
   private readonly databases = inject(AddonModDataProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly events = inject(CoreEventsProvider);
   private readonly nav = inject(CoreNavController, { optional: true });
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModDataHelperProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
 
-  readonly content = new CoreLoader<Content, { entryId: number; groupId: number }>({
+  readonly content = new CoreLoader<Content, Choice, Answer>({
     by: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
     fetch: ({ siteId, preSets, by: { entryId, groupId } }) => this.fetchEntryData(entryId, groupId, siteId, preSets),
     invalidate: async (siteId) => {
@@ -108,15 +117,13 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
           : [],
       );
     },
-    reloadOn: [CoreOfflineQueue.CHANGED],
+    join: (answer, join) => this.join(answer, join),
+    show: ({ entry }) => this.leaveDeleted(entry?.id),
     errorMessage: 'addon.mod_data.errorloadingentry',
   });
 
-  private readonly observer = this.events.on(
-    AddonModDataProvider.ENTRY_CHANGED,
-    ({ entryId }) => void this.followChange(entryId),
-    this.content.siteId,
-  );
+  /** The entry that was shown last, and for which choice. */
+  private last?: { id?: number; by: Choice };
 
   get title(): string {
     return this.content.value?.data.name ?? this.module?.name ?? '';
@@ -124,10 +131,6 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
 
   ngOnInit(): void {
     void this.content.load();
-  }
-
-  ngOnDestroy(): void {
-    this.observer.off();
   }
 
   async gotoEntry(entryId: number): Promise<void> {
@@ -156,12 +159,12 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
   }
 
   /** An entry that the user has deleted leaves nothing to show. */
-  private async followChange(entryId: number): Promise<void> {
-    const isShown = [this.content.by.entryId, this.content.value?.entry?.id].includes(entryId);
-    await this.content.reload();
-    if (isShown && !this.content.value?.entry) {
-      await this.nav?.remove(this);
+  private leaveDeleted(id?: number): void {
+    const { by } = this.content;
+    if (!id && this.last?.id && this.last.by === by) {
+      void this.nav?.remove(this);
     }
+    this.last = { id, by };
   }
 
   /** @param entryId 0 for the first of the group. */
@@ -170,39 +173,45 @@ export class AddonModDataEntryPage implements OnDestroy, OnInit {
     groupId: number,
     siteId: string,
     preSets: CoreSiteWSPreSets,
-  ): Promise<Content> {
+  ): Promise<Answer> {
     // One that has waited may have got there.
     const known = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
-    let answer = known > 0 ? await this.databases.getEntry(known, groupId, siteId, preSets) : undefined;
-    const [courseId, cmId] = [answer?.courseid ?? this.params.courseId!, answer?.cmid ?? this.module!.id];
+    let found = known > 0 ? await this.databases.getEntry(known, groupId, siteId, preSets) : undefined;
+    const [courseId, cmId] = [found?.courseid ?? this.params.courseId!, found?.cmid ?? this.module!.id];
     const data = await this.databases.getDatabase(courseId, cmId, siteId, preSets);
-    const [fields, groupInfo, items] = await Promise.all([
+    const [fields, groupInfo] = await Promise.all([
       this.databases.getFields(data.id, siteId, preSets),
       this.groups.getActivityGroupInfo(cmId, siteId, preSets),
-      this.offline.getItems(data.id, siteId),
     ]);
-    // They stand before those of the site, as in the list.
-    const added = await this.helper.getNewEntries(items, fields, groupId, siteId);
-    let place = added.findIndex(({ id }) => id === known);
     let first: number | undefined;
-    if (!answer) {
+    if (!found) {
       first = (await this.databases.getEntries(data.id, groupId, NO_SEARCH, siteId, preSets)).entries[0]?.id;
-      place = known ? place : Math.min(0, added.length - 1);
       // Another one in the place of an entry that was taken back would be changed or deleted by mistake.
-      answer =
-        !known && place < 0 && first ? await this.databases.getEntry(first, groupId, siteId, preSets) : undefined;
+      found = !known && first ? await this.databases.getEntry(first, groupId, siteId, preSets) : undefined;
     }
+    const selectedGroup = this.groups.validateGroupId(groupId, groupInfo);
+
+    return { data, fields, groupInfo, selectedGroup, found, first };
+  }
+
+  private async join(answer: Answer, { siteId, own, by: { entryId, groupId } }: CoreJoin<Choice>): Promise<Content> {
+    const { data, fields, found, first } = answer;
+    const items = await own(this.offline, data.id);
+    const entries = found ? [found.entry] : [];
+    const joined = await this.helper.joinEntries(entries, items, fields, { groupId, siteId, addsNew: true });
+    const id = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
+    const place = id ? joined.findIndex((entry) => [id, entryId].includes(entry.id)) : Math.min(0, joined.length - 1);
+    const entry = joined[place];
+    // New ones stand before those of the site, as in the list.
+    const isFound = !!found && entry?.id === found.entry.id;
 
     return {
-      data,
-      fields,
-      groupInfo,
-      selectedGroup: this.groups.validateGroupId(groupId, groupInfo),
-      entry: answer ? this.helper.withWork(answer.entry, items, fields) : added[place],
-      ratingInfo: answer?.ratinginfo,
-      canApprove: !!answer?.canapprove,
-      previousEntry: answer ? (answer.previousid ?? added.at(-1)?.id) : added[place - 1]?.id,
-      nextEntry: answer ? answer.nextid : (added[place + 1]?.id ?? first),
+      ...answer,
+      entry,
+      ratingInfo: isFound ? found.ratinginfo : undefined,
+      canApprove: isFound && found.canapprove,
+      previousEntry: (isFound && found.previousid) || joined[place - 1]?.id,
+      nextEntry: isFound ? found.nextid : (joined[place + 1]?.id ?? first),
     };
   }
 }

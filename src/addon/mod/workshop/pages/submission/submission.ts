@@ -19,7 +19,6 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isWaiting } from '@providers/offline/item';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -59,11 +58,14 @@ declare module '@classes/pages' {
   }
 }
 
-interface Content {
+interface Answer {
   place: AddonModWorkshopPlace;
   /** Nothing for what the site doesn't have, or can't tell now. */
   info?: AddonModWorkshopSubmissionInfo;
   assessment?: AddonModWorkshopAssessmentRecord;
+}
+
+interface Content extends Answer {
   items: AddonModWorkshopItem[];
 }
 
@@ -134,12 +136,12 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       path === 'gradeover' ? this.gradeOptions.find(({ value }) => value === theirs)?.label : undefined,
   });
 
-  readonly content: CoreLoader<Content> = new CoreLoader<Content>({
+  readonly content: CoreLoader<Content, unknown, Answer> = new CoreLoader<Content, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
       const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
       // By now the site may have it.
       const submissionId = this.params.submissionId ?? place.submission?.id;
-      const [info, assessment, items] = await Promise.all([
+      const [info, assessment] = await Promise.all([
         submissionId
           ? this.workshops.getSubmission(submissionId, siteId, preSets).catch((error) => {
               // Of the user's own the workshop itself knows enough.
@@ -151,10 +153,18 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
             })
           : undefined,
         this.assessmentId ? this.workshops.getAssessment(this.assessmentId, siteId, preSets) : undefined,
-        this.offline.getItems(place.workshop.id, siteId),
       ]);
 
-      return { place, info, assessment, items };
+      return { place, info, assessment };
+    },
+    join: async (answer, { own }) => {
+      const items = await own(this.offline, answer.place.workshop.id);
+      const submissionId = answer.info?.submission.id;
+      const evaluation = items.find(
+        ({ work, isTaken }) => isTaken && work.kind === 'submissionevaluation' && work.submissionid === submissionId,
+      );
+
+      return { ...answer, info: evaluation?.answer ?? answer.info, items };
     },
     invalidate: async (siteId) => {
       const { params } = this;
@@ -166,7 +176,6 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       this.events.trigger(AddonModWorkshopProvider.ASSESSMENT_INVALIDATED, {}, siteId);
     },
     show: (content) => this.show(content),
-    reloadOn: [CoreOfflineQueue.CHANGED],
     isEdited: () => this.evaluation.isChanged || !!this.assessmentForm?.form.isChanged,
     errorMessage: 'addon.mod_workshop.errorsubmission',
   });
@@ -230,7 +239,6 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
       if (work.waschanged || !(await this.offline.remove(this.unsent!))) {
         await this.offline.save(restored, { files }, this.content.siteId);
       }
-      await this.content.reload();
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
