@@ -79,26 +79,26 @@ export class CoreSitePluginsPermissionProvider {
     }
   }
 
-  /** An account has been deleted: with the last one of a site goes the answer, and the others may be alone now. */
-  async accountDeleted(currentId = this.sites.getCurrentSiteId()): Promise<void> {
+  /**
+   * An account has been deleted: with the last one of a site goes the answer, and the others may be alone now.
+   *
+   * @param siteId The account that is open.
+   */
+  async accountDeleted(siteId = this.sites.getCurrentSiteId()): Promise<void> {
     const urls = await this.getUrls();
     const answers = Object.entries(await this.read());
     const left = answers.filter(([siteUrl]) => urls.has(siteUrl));
     if (left.length < answers.length) {
       await this.config.set(ANSWERS, JSON.stringify(Object.fromEntries(left)));
     }
-    if (currentId) {
-      await this.follow(currentId);
+    if (siteId) {
+      await this.follow(siteId);
     }
   }
 
   /** The site as people know it: a site may call itself like another one. */
-  getSiteName(): string {
-    const address =
-      this.sites
-        .getCurrentSite()
-        ?.getURL()
-        .replace(/^https?:\/\//i, '') ?? '';
+  getSiteName(site = this.sites.getCurrentSite()): string {
+    const address = site?.getURL().replace(/^https?:\/\//i, '') ?? '';
 
     // Addresses run from left to right in every language.
     return `\u2066${address}\u2069`;
@@ -114,7 +114,8 @@ export class CoreSitePluginsPermissionProvider {
   }
 
   private async showQuestion(siteId: string): Promise<boolean> {
-    const text = (key: string): string => this.translate.instant(`core.siteplugins.${key}`, { $a: this.getSiteName() });
+    const $a = this.getSiteName(await this.sites.getSite(siteId));
+    const text = (key: string): string => this.translate.instant(`core.siteplugins.${key}`, { $a });
     const isAllowed = await this.domUtils
       .showConfirm(text('allowtext'), text('allowtitle'), text('allow'), text('dontallow'))
       .then(
