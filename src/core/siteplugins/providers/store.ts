@@ -113,8 +113,10 @@ export class CoreSitePluginsStoreProvider {
   }
 
   /** An account is no longer there. */
-  async accountDeleted(): Promise<void> {
-    await this.permission.accountDeleted().catch((error) => this.logger.warn('Answers could not be forgotten', error));
+  async accountDeleted(siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    await this.permission
+      .accountDeleted(siteId)
+      .catch((error) => this.logger.warn('Answers could not be forgotten', error));
   }
 
   private async getPluginHandlers(siteId: string, delegate: string): Promise<CoreDelegateHandler[]> {
