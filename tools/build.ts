@@ -12,7 +12,7 @@ import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, type Stats, featureSizes, firstLoad } from './check-size';
 import { EMPTY, GALLERY, ROOT, WWW, filesBelow } from './files';
-import { joinScripts } from './join-scripts';
+import { type Scripts, joinScripts } from './join-scripts';
 import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
@@ -137,7 +137,7 @@ async function compile(configuration: string, ...options: string[]): Promise<voi
  * @param names What the start loads.
  * @param scripts All scripts, with those that they import.
  */
-function preload(names: string[], scripts: Map<string, string[]>): void {
+function preload(names: string[], scripts: Scripts): void {
   const page = join(WWW, 'index.html');
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
@@ -173,11 +173,11 @@ function preload(names: string[], scripts: Map<string, string[]>): void {
 }
 
 /** @returns Name of the file that `script-loader.ts` reads. */
-function writeNeeds(scripts: Map<string, string[]>, loaded: string[]): string {
-  const names = [...scripts.keys()].filter((name) => !loaded.includes(name));
+function writeNeeds(scripts: Scripts, loaded: string[]): string {
+  const names = [...scripts].filter(([, { file }]) => !loaded.includes(file)).map(([name]) => name);
   const needs = names.map((name) => {
     const found = new Set([name]);
-    found.forEach((other) => scripts.get(other)?.forEach((imported) => found.add(imported)));
+    found.forEach((other) => scripts.get(other)?.imports.forEach((imported) => found.add(imported)));
 
     return [name, [...found].map((other) => names.indexOf(other)).filter((index) => index >= 0)];
   });
