@@ -112,17 +112,7 @@ function prepareAssets(): void {
 async function compile(configuration: string, ...options: string[]): Promise<void> {
   const builder = spawn(
     process.execPath,
-    [
-      'node_modules/@angular/cli/bin/ng.js',
-      'build',
-      '--configuration',
-      configuration,
-      ...options,
-      '--define',
-      `BUILD_TIME=${Date.now()}`,
-      '--define',
-      `BUILD_COMMIT="${commit()}"`,
-    ],
+    ['node_modules/@angular/cli/bin/ng.js', 'build', '--configuration', configuration, ...options],
     { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
   );
   const [output, [code]] = await Promise.all([text(builder.stdout), once(builder, 'close')]);
@@ -161,7 +151,12 @@ function preload(names: string[], scripts: Scripts): void {
   const links = names
     .filter((name) => name.endsWith('.js'))
     .map((name) => `<link rel="modulepreload" href="${name}">`)
-    .concat('<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">');
+    .concat(
+      '<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">',
+      // In a script it would change that with every build.
+      `<meta name="calvenor-build-time" content="${Date.now()}">`,
+      `<meta name="calvenor-build-commit" content="${commit()}">`,
+    );
 
   writeFileSync(
     page,

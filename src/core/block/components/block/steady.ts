@@ -9,15 +9,19 @@ const SETTLING_MS = 1000;
  * @returns Ends it.
  */
 export function keepBelowInPlace(block: HTMLElement, isLoaded: () => boolean): () => void {
-  const content = block.closest('ion-content');
+  let content: HTMLIonContentElement | null = null;
   let scroller: HTMLElement | undefined;
-  void content?.getScrollElement?.().then((element) => (scroller = element));
   // The browser holds on to what it sees first, which would be this block's own beginning.
   block.style.setProperty('overflow-anchor', 'none');
   let height = 0;
   let loadedAt = Infinity;
 
   const observer = new ResizeObserver(() => {
+    if (!content) {
+      // Only now the block stands in the page.
+      content = block.closest('ion-content');
+      void content?.getScrollElement().then((element) => (scroller = element));
+    }
     const grown = block.offsetHeight - height;
     height += grown;
     if (isLoaded() && loadedAt === Infinity) {
