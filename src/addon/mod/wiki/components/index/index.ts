@@ -50,6 +50,8 @@ interface Content {
   /** A page that the site doesn't have yet. */
   item?: CoreOfflineItem<AddonModWikiWork>;
   refused: CoreOfflineItem<AddonModWikiWork>[];
+  /** Changes of this page that wait for the site. */
+  changes?: CoreOfflineItem<AddonModWikiWork>[];
 }
 
 /** A page of a wiki, and the ways to the others. */
@@ -90,6 +92,7 @@ export class AddonModWikiIndexComponent
   canEdit = false;
   /** Pages that the site did not take. */
   refused: CoreOfflineItem<AddonModWikiWork>[] = [];
+  changes: CoreOfflineItem<AddonModWikiWork>[] = [];
   readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
   protected override readonly sync = inject(AddonModWikiSyncProvider);
@@ -133,6 +136,7 @@ export class AddonModWikiIndexComponent
         contents: page?.id || id ? await this.wikis.getPageContents((page?.id ?? id)!, siteId, preSets) : undefined,
         item: page && !page.id ? unsent.find(({ work }) => work.title === page.title) : undefined,
         refused: items.filter((item) => isHere(item) && item.isRefused),
+        changes: items.filter((item) => isWaiting(item) && !!page?.id && item.work.pageid === page.id),
       };
     },
     invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),
@@ -199,7 +203,7 @@ export class AddonModWikiIndexComponent
     await this.edit({ pageTitle: pages.length ? undefined : wiki.firstpagetitle });
   }
 
-  async editRefused({ localId, work }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
+  async editUnsent({ localId, work }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
     const { pageid: pageId, section, title: pageTitle } = work;
     await this.edit(pageId ? { pageId, section, pageTitle } : { localId });
   }
@@ -226,7 +230,7 @@ export class AddonModWikiIndexComponent
     };
   }
 
-  private show({ wiki, subwiki, pages, contents, item, refused }: Content): void {
+  private show({ wiki, subwiki, pages, contents, item, refused, changes = [] }: Content): void {
     const page = contents ?? (item && { title: item.work.title });
     this.subwikiData = { count: wiki.subwikis.length, subwikis: this.groupSubwikis(wiki.subwikis) };
     this.currentPageObj = page;
@@ -238,6 +242,7 @@ export class AddonModWikiIndexComponent
       : '';
     this.canEdit = !!subwiki?.canedit && (contents?.caneditpage ?? true);
     this.refused = refused;
+    this.changes = changes;
     this.dataRetrieved.emit({ name: pages.length > 1 || !wiki.name ? page?.title : wiki.name });
   }
 
