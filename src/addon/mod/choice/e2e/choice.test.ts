@@ -39,12 +39,7 @@ test('whoever deletes an account learns first what is lost with it', async ({ ap
   await app.getByRole('radio', { name: 'Monday' }).check();
   await app.context().setOffline(true);
   await app.getByRole('button', { name: 'Save my choice' }).click();
-  await expect(
-    app
-      .getByText('Your last answer is not among them yet.')
-      .or(app.getByText(/not sent/i))
-      .first(),
-  ).toBeVisible();
+  await expect(app.getByText('Some of your work here has not been sent yet.')).toBeVisible();
   await app.goBack();
   await app.goBack();
   await app.getByRole('tab', { name: 'More' }).click();
