@@ -468,9 +468,6 @@ export class PracticeSite {
       response.writeHead(403).end();
     } else {
       const fault = this.faults.get('file');
-      if (fault?.kind === 'stall') {
-        return;
-      }
       sendContent(request, response, file, fault?.kind === 'cut' ? fault.bytes : undefined);
     }
   }

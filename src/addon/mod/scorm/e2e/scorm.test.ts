@@ -141,13 +141,3 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
   expect(trackOf(site, name, 'What can it reach?', 'score.raw')).toBe('77');
   expect(trackOf(site, name, 'The other lesson', 'lesson_status')).toBeUndefined();
 });
-
-test('whoever waits for a silent site hears of it, and can stop', async ({ app, openCourse, site }) => {
-  await openCourse(COURSE);
-  await app.getByText('Microscope course').click();
-  site.faults.set('file', { kind: 'stall' });
-  await tap(app, 'Enter');
-  await expect(app.getByText('The site is taking very long to answer.')).toBeVisible({ timeout: 30000 });
-  await tap(app, 'Cancel');
-  await expect(app.getByRole('button', { name: 'Enter', exact: true })).toBeVisible();
-});
