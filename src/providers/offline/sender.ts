@@ -70,7 +70,10 @@ export class CoreOfflineSender {
       return hindrance;
     }
     const item = toItem(row, siteId, feature.format);
-    const { work, unreadable } = item;
+    const { work, unreadable, isNewer } = item;
+    if (isNewer) {
+      return 'skipped';
+    }
     if (unreadable !== undefined) {
       await rows.fail(callid, { message: this.store.unreadable() }, true);
 

@@ -243,8 +243,7 @@ test('whatever goes wrong, the site gets every result', { timeout: 120000 }, asy
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+    steps: 300,
     features: [CoreCourseModule, AddonModScormModule],
     act: async ({ services, siteId, random }) => {
       const own = players.get(services) ?? new Map();

@@ -23,8 +23,7 @@ test('whatever goes wrong, each page that was written offline stands there once'
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    steps: 200,
     features: [AddonModWikiModule],
     act: async ({ services, username, siteId }) => {
       const title = `${username} ${written.length}`;
