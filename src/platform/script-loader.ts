@@ -13,7 +13,7 @@ const PAUSES_MS = [300, 1500];
 
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
-let hashes: Record<string, string> | undefined;
+let known: ReturnType<typeof list> | undefined;
 const loads = new Map<string, Promise<void>>();
 const needs: Promise<ScriptNeeds | undefined> = isAtHand()
   ? Promise.resolve(undefined)
@@ -31,9 +31,9 @@ const needs: Promise<ScriptNeeds | undefined> = isAtHand()
  */
 async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise<T> {
   if (!isAtHand()) {
-    const known = await needs;
+    const all = await needs;
     try {
-      await Promise.all(known ? (known.needs[name] ?? []).map((index) => load(known.names[index])) : [load(name)]);
+      await Promise.all(all ? (all.needs[name] ?? []).map((index) => load(all.names[index])) : [load(name)]);
     } catch (error) {
       failAtStart();
       throw error;
@@ -48,7 +48,7 @@ function load(name: string): Promise<void> {
   let loading = loads.get(name);
   if (!loading) {
     // Only that it has come is remembered: the page needn't hold all scripts a second time.
-    loading = fetchFile(name).then(() => undefined);
+    loading = fetchFile(list().imports[`./${name}`]).then(() => undefined);
     loads.set(name, loading);
     loading.catch(() => loads.delete(name));
   }
@@ -56,11 +56,11 @@ function load(name: string): Promise<void> {
   return loading;
 }
 
-/** The hashes of all scripts: a host may answer with something else until they are uploaded. */
-function integrity(): Record<string, string> {
-  hashes ??= JSON.parse(document.querySelector('script[type=importmap]')?.textContent ?? '{}').integrity ?? {};
+/** What the page says of the scripts: which file each is, and the hashes of the files. */
+function list(): { imports: Record<string, string>; integrity: Record<string, string> } {
+  known ??= JSON.parse(document.querySelector('script[type=importmap]')!.textContent);
 
-  return hashes!;
+  return known!;
 }
 
 /** As long as the logo shows, nobody else can say what is wrong. */
@@ -74,7 +74,8 @@ async function fetchFile(name: string): Promise<ArrayBuffer> {
   for (let attempt = 0; ; attempt++) {
     try {
       const response = await fetch(new URL(name, document.baseURI), {
-        integrity: integrity()[`./${name}`],
+        // A host may answer with something else until the script is uploaded.
+        integrity: list().integrity[name],
         // What came in its place may have been kept as this file.
         cache: attempt ? 'reload' : 'default',
       });

@@ -57,7 +57,7 @@ class Host {
 const builds = { old: '', new: '' };
 /** Many files that no test here looks at. */
 const UNUSED = /^assets\/(ionicons|h5p|katex|img)$/;
-const SCRIPTS = /^(main|chunk|worker)-.*\.js$/;
+const SCRIPTS = /^\w+-\w{8}\.js$/;
 
 const test = base.extend<{ host: Host }>({
   host: async ({}, use) => {
@@ -83,11 +83,9 @@ test.beforeAll(async () => {
   const next = (name: string): string => name.replace(/.(?=\.js$)/, (last) => (last === '0' ? '1' : '0'));
   const change = (file: string, by: (text: string) => string): void =>
     writeFileSync(join(builds.new, file), by(readFileSync(join(builds.new, file), 'utf8')));
-  const others = readdirSync(builds.new).filter((name) =>
-    /^(polyfills-.*\.js|scripts-.*\.json|index\.html)$/.test(name),
-  );
+  const others = readdirSync(builds.new).filter((name) => /^(scripts-.*\.json|index\.html)$/.test(name));
   for (const file of [...names, ...others]) {
-    change(file, (text) => text.replace(/\b(?:main|chunk|worker)-\w{8}\.js\b/g, next));
+    change(file, (text) => text.replace(/\b\w+-\w{8}\.js\b/g, next));
   }
   names.forEach((name) => renameSync(join(builds.new, name), join(builds.new, next(name))));
   change('assets/lang/en.json', (text) => text.replace('"core.add":"Add"', '"core.add":"Add a site"'));
@@ -157,7 +155,7 @@ for (const kind of ['main', 'later']) {
     host,
   }) => {
     const index = readFileSync(join(builds.new, 'index.html'), 'utf8');
-    const later = readdirSync(builds.new).filter((name) => name.startsWith('chunk-') && !index.includes(`="${name}"`));
+    const later = readdirSync(builds.new).filter((name) => /^\w{8}-/.test(name) && !index.includes(`="${name}"`));
     host.put(builds.new, kind === 'main' ? /^main-/ : new RegExp(`^(${later.join('|')})$`));
     await page.goto(host.address);
     await expect(page.getByRole('heading', { name: "The app can't be opened" })).toBeVisible({ timeout: 60000 });
