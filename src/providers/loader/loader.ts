@@ -179,7 +179,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       // So may be what was shown without a session, and parts of it may have been refused.
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
-      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && this.joinAgain(), this.siteId),
+      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && void this.joinAgain(), this.siteId),
       events.on(CoreOfflineTaken.SENT, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
       events.on(CoreEventsProvider.USERS_CHANGED, followStored, this.siteId),
       events.on(CoreEventsProvider.MY_COURSES_CHANGED, followStored, this.siteId),
@@ -304,7 +304,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     if (this.hasValue && this.answered) {
       change(this.answered.value);
       this.overtaken = this.outdated = this.lastRequest;
-      this.joinAgain();
+      void this.joinAgain();
     }
   }
 
@@ -408,9 +408,14 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     }
   }
 
-  private joinAgain(): void {
-    if (this.answered && this.options.join && !this.isEdited) {
-      this.joining = this.join(false).catch((error) => this.logger.warn('Own work could not be read', error));
+  /** After the user has saved what is shown: from now on it shows what counts, whatever stands there. */
+  showOwn(): Promise<void> {
+    return this.joinAgain(true);
+  }
+
+  private async joinAgain(isAsked = false): Promise<void> {
+    if (this.answered && this.options.join && (isAsked || !this.isEdited)) {
+      await (this.joining = this.join(isAsked).catch((error) => this.logger.warn('Own work could not be read', error)));
     }
   }
 
