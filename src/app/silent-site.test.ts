@@ -177,7 +177,7 @@ const READS: Record<string, Read> = {
     const now = Date.now() / 1000;
     const { events } = await services
       .get(AddonCalendarHelperProvider)
-      .getPeriod(now - 86400, now + 864000, siteId, preSets);
+      .readPeriod(now - 86400, now + 864000, siteId, preSets);
     await services.get(AddonCalendarProvider).getEvent(events[0].id, siteId, preSets);
     await services.get(AddonCalendarProvider).getAccess(siteId, preSets);
   },

@@ -209,6 +209,11 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     return !!this.options.join;
   }
 
+  /** When the site was asked for what is shown, on the device's running clock. */
+  get asked(): number {
+    return this.answered?.asked ?? Infinity;
+  }
+
   get errorMessage(): string {
     return this.options.errorMessage;
   }
@@ -339,7 +344,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       }
     };
     let isAccepted = false;
-    const load = this.describe(this.options.join ? { ...preSets, onStored } : preSets, isAsked);
+    const load = this.describe({ ...preSets, onStored }, isAsked);
     try {
       const value = await this.options.fetch(load);
       if (this.destroyed || (!isAsked && this.isEdited)) {
@@ -354,7 +359,10 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       }
     } catch (error) {
       if (!this.destroyed && (isAccepted || request > this.overtaken || request === this.outdated)) {
+        const { answered } = this;
         this.fail(error, request, isAsked);
+        // Own work that comes later may be enough to show.
+        this.answered = isAccepted ? answered : this.answered;
       }
     }
   }
