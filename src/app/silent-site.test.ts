@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import type { Injector, Type } from '@angular/core';
+import { ElementRef, type Injector, type Type } from '@angular/core';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
@@ -8,13 +8,19 @@ import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyac
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
 import { addEntry } from '@addon/blog/practice';
 import { AddonBlogProvider } from '@addon/blog/providers/blog';
+import { toFormData } from '@addon/calendar/classes/form';
+import { AddonCalendarDayPage } from '@addon/calendar/pages/day/day';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesProvider } from '@addon/files/providers/files';
+import { AddonMessagesDiscussionPage } from '@addon/messages/pages/discussion/discussion';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
+import { AddonModAssignGrading } from '@addon/mod/assign/components/submission/grading';
+import { AddonModAssignSubmissionComponent } from '@addon/mod/assign/components/submission/submission';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
+import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceIndexComponent } from '@addon/mod/choice/components/index/index';
 import { AddonModChoiceOfflineProvider } from '@addon/mod/choice/providers/offline';
@@ -24,7 +30,11 @@ import { AddonModDataOfflineProvider, type AddonModDataWork } from '@addon/mod/d
 import { AddonModFeedbackIndexComponent } from '@addon/mod/feedback/components/index/index';
 import { AddonModFeedbackOfflineProvider } from '@addon/mod/feedback/providers/offline';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
+import { AddonModForumDiscussionPage } from '@addon/mod/forum/pages/discussion/discussion';
+import { AddonModForumOfflineProvider } from '@addon/mod/forum/providers/offline';
+import { AddonModGlossaryIndexComponent } from '@addon/mod/glossary/components/index/index';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
+import { AddonModGlossaryOfflineProvider } from '@addon/mod/glossary/providers/offline';
 import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
 import { AddonModQuizIndexComponent } from '@addon/mod/quiz/components/index/index';
@@ -35,6 +45,8 @@ import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
 import { AddonModSurveyIndexComponent } from '@addon/mod/survey/components/index/index';
 import { AddonModSurveyOfflineProvider } from '@addon/mod/survey/providers/offline';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
+import { AddonModWikiIndexComponent } from '@addon/mod/wiki/components/index/index';
+import { AddonModWikiOfflineProvider } from '@addon/mod/wiki/providers/offline';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
 import { AddonModWorkshopOfflineProvider } from '@addon/mod/workshop/providers/offline';
@@ -231,10 +243,12 @@ let server: PracticeSite;
 
 beforeAll(async () => {
   const written = [
+    'assign',
     'chat',
     'choice',
     'data',
     'feedback',
+    'forum',
     'glossary',
     'lesson',
     'quiz',
@@ -320,6 +334,84 @@ const WRITES: Record<string, Write<any>> = {
     see: (screen) => entriesOf(screen).filter((text) => text === 'Sequoia').length,
     seen: 1,
   }),
+  'a submission to an assignment': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonModAssignSubmissionComponent,
+    save: (services, { instance: assignid, course: courseid }, siteId) =>
+      services
+        .get(AddonModAssignOfflineProvider)
+        .sendSubmission({ assignid, courseid, timemodified: 0, submitted: true, accepted: true }, siteId, {
+          onlinetext: 'Fog',
+        }),
+    see: ({ isSubmittedHere, shown }) => isSubmittedHere || shown!.isSubmittedForGrading,
+    seen: true,
+  }),
+  'a message': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonMessagesDiscussionPage,
+    params: () => ({ userId: server.world.getUser('omar')!.id }),
+    save: (services, _, siteId) =>
+      services.get(AddonMessagesProvider).sendMessage({ userid: server.world.getUser('omar')!.id }, 'Fog?', siteId),
+    see: ({ list }) => list.messages.filter(({ text }) => text.includes('Fog?')).length,
+    seen: 1,
+  }),
+  'a new event': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonCalendarDayPage,
+    params: () => ({ year: 2030, month: 5, day: 31 }),
+    save: (services, _, siteId) => {
+      const data = toFormData({ timestart: new Date(2030, 4, 31, 12).getTime() / 1000 });
+
+      return services
+        .get(AddonCalendarProvider)
+        .submitEvent(undefined, { ...data, name: 'Trip', eventtype: 'user' }, siteId);
+    },
+    see: ({ content }) => content.value!.events.filter(({ name }) => name === 'Trip').length,
+    seen: 1,
+  }),
+  'a reply in a forum': write({
+    place: ['forum', 'Ideas for the report'],
+    screen: AddonModForumDiscussionPage,
+    params: ({ data, id, instance, course }) => ({
+      discussionId: data.discussions[0].id,
+      forumId: instance,
+      cmId: id,
+      courseId: course,
+    }),
+    save: (services, { instance: forumid, data }, siteId) => {
+      const { id: discussionid, posts } = data.discussions[0];
+      const reply = { kind: 'reply' as const, forumid, discussionid, parent: posts[0].id, isprivatereply: false };
+
+      return services
+        .get(AddonModForumOfflineProvider)
+        .save({ ...reply, subject: 'Re', message: 'I agree, and so on' }, {}, siteId);
+    },
+    see: (screen) => screen.getAllPosts().filter(({ message }) => message.includes('and so on')).length,
+    seen: 1,
+  }),
+  'a new entry of a glossary': write({
+    place: ['glossary', 'Words about cells'],
+    screen: AddonModGlossaryIndexComponent,
+    save: (services, { id: cmid, instance: glossaryid }, siteId) => {
+      const links = { haslinks: false, usedynalink: false, casesensitive: false, fullmatch: false };
+      const entry = { concept: 'Aaa', definition: 'First', categories: [], aliases: '', ...links };
+
+      return services.get(AddonModGlossaryOfflineProvider).save({ glossaryid, cmid, ...entry }, {}, siteId);
+    },
+    see: ({ entries, offlineEntries }) =>
+      [...entries, ...offlineEntries.map(({ work }) => work)].filter(({ concept }) => concept === 'Aaa').length,
+    seen: 1,
+  }),
+  'a new page of a wiki': write({
+    place: ['wiki', 'Handbook'],
+    screen: AddonModWikiIndexComponent,
+    save: (services, { id: cmid, instance: wikiid }, siteId) =>
+      services
+        .get(AddonModWikiOfflineProvider)
+        .save({ cmid, wikiid, groupid: 0, userid: 0, title: 'Fog', content: 'Fog' }, {}, siteId),
+    see: ({ content }) => content.value!.pages.filter(({ title }) => title === 'Fog').length,
+    seen: 1,
+  }),
   'the answer to a choice, which counts once': write({
     place: ['choice', 'Who speaks first?'],
     screen: AddonModChoiceIndexComponent,
@@ -396,6 +488,8 @@ describe('what was just saved is seen within a second, and in no other state unt
       page.set(true);
       const services = createServices([
         { provide: Device, useValue: {} },
+        { provide: ElementRef, useValue: { nativeElement: document.body } },
+        { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
         { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
         { provide: CorePageVisibility, useValue: page },
         { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn() } },
@@ -406,7 +500,12 @@ describe('what was just saved is seen within a second, and in no other state unt
       const siteId = await sites.newSite(siteUrl, token, privateToken);
       await prepare?.(services, place, siteId);
       const screen = inServices(services, () => new type());
-      Object.assign(screen, { module: { id: place.id, instance: place.instance }, courseId: place.course });
+      Object.assign(screen, {
+        module: { id: place.id, instance: place.instance },
+        moduleId: place.id,
+        courseId: place.course,
+        splitView: { isOn: () => false },
+      });
       screen.ngOnInit();
       await vi.waitFor(() => expect(screen.content.value).toBeTruthy(), 5000);
       expect(see(screen)).not.toEqual(seen);
