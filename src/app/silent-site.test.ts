@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { ElementRef, type Injector, type Type } from '@angular/core';
+import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
@@ -335,7 +336,7 @@ const WRITES: Record<string, Write<any>> = {
     seen: 1,
   }),
   'a submission to an assignment': write({
-    place: ['assign', 'Reading diary'],
+    place: ['assign', 'Until noon'],
     screen: AddonModAssignSubmissionComponent,
     save: (services, { instance: assignid, course: courseid }, siteId) =>
       services
@@ -370,7 +371,7 @@ const WRITES: Record<string, Write<any>> = {
     seen: 1,
   }),
   'a reply in a forum': write({
-    place: ['forum', 'Ideas for the report'],
+    place: ['forum', 'Questions about week 3'],
     screen: AddonModForumDiscussionPage,
     params: ({ data, id, instance, course }) => ({
       discussionId: data.discussions[0].id,
@@ -487,12 +488,13 @@ describe('what was just saved is seen within a second, and in no other state unt
       const page = new CorePageVisibility();
       page.set(true);
       const services = createServices([
+        { provide: Clipboard, useValue: {} },
         { provide: Device, useValue: {} },
         { provide: ElementRef, useValue: { nativeElement: document.body } },
         { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
         { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
         { provide: CorePageVisibility, useValue: page },
-        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn() } },
+        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },
       ]);
       services.get(CoreFeaturesProvider).add(FEATURES);
       const sites = services.get(CoreSitesProvider);
