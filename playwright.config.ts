@@ -2,7 +2,7 @@ import { availableParallelism } from 'node:os';
 
 import { defineConfig } from '@playwright/test';
 
-import { findChromium } from './tools/chromium';
+import { launchOptions } from './tools/chromium';
 
 export default defineConfig({
   testMatch: ['src/**/e2e/**/*.test.ts', 'desktop/e2e/*.test.ts'],
@@ -19,7 +19,7 @@ export default defineConfig({
     viewport: { width: 390, height: 844 },
     // A dialog takes no taps while it is moving in, which a busy machine draws out.
     contextOptions: { reducedMotion: 'reduce' },
-    launchOptions: { executablePath: findChromium() },
+    launchOptions,
     screenshot: 'only-on-failure',
     // Recording each step costs a quarter of the time.
     trace: 'on-first-retry',

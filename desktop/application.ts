@@ -8,7 +8,7 @@ import { showBadge } from './badge';
 import { Browser } from './browser';
 import type { Launches } from './launches';
 import type { PageCommand, PageValues, ShellEvent } from './page';
-import { ORIGIN, START } from './server';
+import { HOST, ORIGIN, PACKAGES_HOSTS, START } from './server';
 import { SiteWindows } from './site-windows';
 import { openExternal, openFile, showFile } from './system';
 import { locale } from './texts';
@@ -27,6 +27,8 @@ const PREFERENCES = {
   translate: { enabled: false },
   profile: { block_third_party_cookies: false, cookie_controls_mode: 0, password_manager_enabled: false },
 };
+
+const OWN_DOMAINS = [HOST, `.${HOST}`, PACKAGES_HOSTS.slice(1)];
 
 export interface ApplicationOptions {
   program: string;
@@ -130,11 +132,11 @@ export class Application {
     const { browserContextId } = await browser.send('Target.createBrowserContext');
     this.windows = new SiteWindows(browser, browserContextId, (data) => this.tell({ message: 'windowChanged', data }));
     await browser.send('Browser.grantPermissions', { origin: ORIGIN, permissions: PERMISSIONS });
-    // The window has no place where the browser could show what it has saved. What a page of others saves in its frame may
-    // be anything: the user sees where it lies.
+    // The window has no place where the browser could show what it has saved. What a page of others saves may be anything,
+    // in its frame or in a window that it has opened: the user sees where it lies.
     const ofOthers = new Set<string>();
     browser.on('Browser.downloadWillBegin', ({ guid, frameId }) => {
-      if (![...this.frames.values()].includes(frameId)) {
+      if (frameId !== this.frames.get(this.page!)) {
         ofOthers.add(guid);
       }
     });
@@ -166,10 +168,25 @@ export class Application {
       }
       if (url === START) {
         this.page = sessionId;
+        await this.deleteOwnCookies().catch(() => undefined);
         await this.openApplication().catch(() => this.close());
       }
     }
     await browser.send('Runtime.runIfWaitingForDebugger', undefined, sessionId);
+  }
+
+  /**
+   * The application sets none, so they come from pages of others. Those for all packages together go as well: each of them
+   * could read them, also after the account is deleted.
+   */
+  private async deleteOwnCookies(): Promise<void> {
+    const { cookies } = await this.browser.send('Storage.getCookies');
+    const own = cookies.filter(({ domain }) => OWN_DOMAINS.includes(domain));
+    await Promise.all(
+      own.map(({ name, domain, path, partitionKey }) =>
+        this.browser.send('Network.deleteCookies', { name, domain, path, partitionKey }, this.page),
+      ),
+    );
   }
 
   private async openApplication(): Promise<void> {

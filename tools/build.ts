@@ -47,7 +47,7 @@ export async function build(tellsSizes = false): Promise<void> {
     files.map(({ name }) => name),
     scripts,
   );
-  makeServiceWorker();
+  await makeServiceWorker();
   makePackageOrigin();
 
   if (total > FIRST_LOAD_BUDGET) {
@@ -86,7 +86,7 @@ export async function buildGallery(): Promise<void> {
     console.error('Building the gallery');
     prepareAssets();
     await compile('gallery');
-    makeServiceWorker(GALLERY);
+    await makeServiceWorker(GALLERY);
     makePackageOrigin(GALLERY);
     writeFileSync(stamp, sources);
   }

@@ -11,3 +11,27 @@ export function findChromium(): string | undefined {
 
   return process.env['CHROMIUM'] ?? candidates.find((candidate) => existsSync(candidate));
 }
+
+const TURNED_OFF = [
+  'AvoidCorsURLLoaderRestartOnRedirect',
+  'AvoidUnnecessaryBeforeUnloadCheckSync',
+  'DestroyProfileOnBrowserClose',
+  'HttpsFirstBalancedModeAutoEnable',
+  'HttpsUpgrades',
+  'MediaRouter',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'PaintHolding',
+  'PreconnectToSearch',
+  'SuppressFullscreenFromUnfocusedView',
+];
+
+/**
+ * How tests start it. Playwright turns off that a site has a storage of its own within each other one. Users have it, and
+ * without it a window like those of tests gives packages none at all. The last of such options counts, so this one names what
+ * else tests need.
+ */
+export const launchOptions = {
+  executablePath: findChromium(),
+  args: [`--disable-features=${TURNED_OFF.join()}`],
+};

@@ -47,7 +47,7 @@ followTexts();
 let isServed = false;
 watchFile(PAGE, { interval: INTERVAL_MS }, () => {
   if (existsSync(PAGE)) {
-    makeServiceWorker(DEV, false);
+    void makeServiceWorker(DEV, false);
     makePackageOrigin(DEV);
     if (!isServed) {
       isServed = true;

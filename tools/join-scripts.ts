@@ -4,6 +4,7 @@ import { basename, join } from 'node:path';
 import { rolldown } from 'rolldown';
 
 import type { Stats } from './check-size';
+import { splitScripts } from './split-scripts';
 
 /** What every start with a signed-in account loads until the main menu shows. The last are what the framework asks for. */
 export const MENU = [
@@ -14,7 +15,6 @@ export const MENU = [
   // A few kilobytes, which most sites need for a look into an empty table: another file would cost them more.
   'src/core/siteplugins/classes/kinds.ts',
   'src/core/siteplugins/providers/store.ts',
-  'src/providers/offline/queue.ts',
   /^node_modules\/@ionic\/core\/components\/p-[\w-]+\.js$/,
 ];
 /** What follows until the first courses show. */
@@ -42,9 +42,13 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<
   const page = readFileSync(index, 'utf8');
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
   // On phones the device's bridge starts between the first script, with the framework's zone, and the application.
-  const start = withImports(entries.slice(1), outputs);
-  const menu = withImports(findOutputs(MENU, outputs), outputs);
-  const home = withImports(findOutputs(HOME, outputs), outputs);
+  const steps = [entries.slice(1), findOutputs(MENU, outputs), findOutputs(HOME, outputs)];
+  const [start, menu, home] = splitScripts(
+    www,
+    readdirSync(www).filter((name) => SCRIPT.test(name)),
+    steps.map((names) => withImports(names, outputs)),
+    entries,
+  );
 
   const bundle = await rolldown({
     input: Object.fromEntries(entries.map((name) => [name.split('-')[0], join(www, name)])),

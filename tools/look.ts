@@ -6,7 +6,7 @@ import { type Page, chromium } from '@playwright/test';
 
 import { PracticeSite } from '../site/server';
 import { build, buildGallery } from './build';
-import { findChromium } from './chromium';
+import { launchOptions } from './chromium';
 import { GALLERY, ROOT, WWW } from './files';
 import { serve } from './serve';
 
@@ -41,7 +41,7 @@ const walk = (await import(pathToFileURL(resolve(script)).href)).default as (loo
 await (gallery ? buildGallery : build)();
 mkdirSync(pictures, { recursive: true });
 const { port, stop } = await serve(gallery ? GALLERY : WWW);
-const browser = await chromium.launch({ executablePath: findChromium() });
+const browser = await chromium.launch(launchOptions);
 
 for (const { name: form, width, height, colorScheme } of FORMS.filter(({ name }) => name.includes(only))) {
   const site = await PracticeSite.start({ content: 'all' });

@@ -3,9 +3,11 @@ import type { AddressInfo } from 'node:net';
 
 import { PracticeSite } from '../site/server';
 import { packagesOf } from './files';
-import { answerWithApplication, answerWithPackages } from './www';
+import { MAX_HEADER_SIZE, answerWithApplication, answerWithPackages } from './www';
 
 const DEMO_USER = 'mina';
+const PACKAGES_HOST = 'calvenor-packages.localhost';
+const LOOPBACK = /^127\.0\.0\.1$|(^|\.)localhost$/;
 const PORTS_TO_TRY = 50;
 
 export interface Served {
@@ -16,12 +18,18 @@ export interface Served {
 }
 
 /**
- * Serves the built application, and beside it the origin on which packages run: another port is one.
+ * Serves the built application, and beside it the origins on which packages run.
  *
  * @param ports The next free ones when they are taken.
  * @param demoSites Those that run beside it.
+ * @param hasOneOrigin All packages share one, as on hosts that can't have more.
  */
-export async function serve(folder: string, [port, packagePort] = [0, 0], demoSites: object = {}): Promise<Served> {
+export async function serve(
+  folder: string,
+  [port, packagePort] = [0, 0],
+  demoSites: object = {},
+  hasOneOrigin = false,
+): Promise<Served> {
   const served: Served = {
     port: 0,
     stop: () => servers.forEach((server) => (server.closeAllConnections(), server.close())),
@@ -29,7 +37,7 @@ export async function serve(folder: string, [port, packagePort] = [0, 0], demoSi
   };
   const packages = servePackages(folder, () => served.port);
   const origin = await onFreePort(packagePort, (candidate) => listen(packages, candidate));
-  const application = serveApplication(folder, demoSites, origin);
+  const application = serveApplication(folder, demoSites, origin, hasOneOrigin ? 'shared' : '*');
   const servers = [packages, application];
   served.port = await onFreePort(port, (candidate) => listen(application, candidate));
 
@@ -37,31 +45,42 @@ export async function serve(folder: string, [port, packagePort] = [0, 0], demoSi
 }
 
 /** Serves the built application alone. */
-export function serveApplication(folder: string, demoSites: object = {}, packagePort = 0): Server {
-  return createServer((request, response) =>
+export function serveApplication(folder: string, demoSites: object = {}, packagePort = 0, name = '*'): Server {
+  return createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) =>
     answerWithApplication(folder, request, response, {
       'demo-sites': JSON.stringify(demoSites),
-      ...(packagePort && { 'package-origin': besides(request, packagePort, '*.packages.') }),
+      ...(packagePort && { 'package-origin': packagesBeside(request, packagePort, name) }),
     }),
   );
 }
 
 function servePackages(folder: string, getPort: () => number): Server {
-  return createServer((request, response) =>
-    answerWithPackages(packagesOf(folder), request, response, besides(request, getPort())),
+  return createServer({ maxHeaderSize: MAX_HEADER_SIZE }, (request, response) =>
+    answerWithPackages(packagesOf(folder), request, response, applicationsBeside(request, getPort())),
   );
 }
 
 /**
- * Another port of the host under which somebody asks.
- *
- * @param names In front of it where any name leads to this machine.
+ * For this machine's browsers a site of their own, as `docs/hosting.md` asks for it. Other devices know no names of this
+ * machine: for them it is another port.
  */
-function besides(request: IncomingMessage, port: number, names = ''): string {
-  const address = `http://${request.headers.host}`;
-  const host = URL.canParse(address) ? new URL(address).hostname.replace(/^\w+\.packages\./, '') : '127.0.0.1';
+function packagesBeside(request: IncomingMessage, port: number, name: string): string {
+  const host = hostOf(request);
 
-  return `http://${host.endsWith('.localhost') ? names : ''}${host}:${port}`;
+  return LOOPBACK.test(host) ? `http://${name}.${PACKAGES_HOST}:${port}` : `http://${host}:${port}`;
+}
+
+function applicationsBeside(request: IncomingMessage, port: number): string {
+  const host = hostOf(request);
+  const hosts = host.endsWith(PACKAGES_HOST) ? ['127.0.0.1', 'localhost', '*.localhost'] : [host];
+
+  return hosts.map((one) => `http://${one}:${port}`).join(' ');
+}
+
+function hostOf(request: IncomingMessage): string {
+  const address = `http://${request.headers.host}`;
+
+  return URL.canParse(address) ? new URL(address).hostname : '127.0.0.1';
 }
 
 /** Serves the application and a practice site beside it, and says where they are and who can sign in. */

@@ -1,26 +1,53 @@
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 
 import { buildSync } from 'esbuild';
 
+import type { Build } from '../src/platform/service-worker/application';
+import { asBuilt, hashOf } from '../src/platform/service-worker/whole';
 import { ROOT, WWW, filesBelow } from './files';
 
-const NOT_AT_ONCE =
-  /^(assets\/ionicons\/|assets\/h5p\/fonts\/.+\/|index\.html$|service-worker\.js$|3rdpartylicenses\.txt$)/;
+/** Neither the page, which hosts change, nor what browsers keep themselves, nor what nobody opens. */
+const NOT_STORED = /^(index\.html|service-worker\.js|3rdpartylicenses\.txt)$/;
+/** Of a build that was made before. */
+const OWN_LINES = /<meta name="build"[^>]*><script type="importmap">.*?<\/script>/;
+const LATER = /^assets\/(ionicons|h5p\/fonts\/.+)\//;
 
 /**
- * Makes the service worker, which has to lie at a fixed address and know every file of the build.
+ * Makes the service worker, which has to lie at a fixed address and know every file of the build by its hash. So this is
+ * the last step: whatever changes a file afterwards keeps the build from being stored.
  *
  * @param isStored Without it each start asks for the newest build, while somebody is changing it.
  */
-export function makeServiceWorker(www = WWW, isStored = true): void {
-  const folder = relative(ROOT, www).split(sep).join('/');
-  const files = filesBelow(folder)
-    .map((path) => path.slice(folder.length + 1))
-    .filter((path) => !NOT_AT_ONCE.test(path));
-  const hash = createHash('sha256').update(readFileSync(join(www, 'index.html')));
-  files.forEach((file) => hash.update(file).update(readFileSync(join(www, file))));
+export async function makeServiceWorker(www = WWW, isStored = true): Promise<void> {
+  const build: Build = { id: '', page: '', files: {}, later: {}, icons: {}, start: [] };
+  if (isStored) {
+    const folder = relative(ROOT, www).split(sep).join('/');
+    const paths = filesBelow(folder)
+      .map((path) => path.slice(folder.length + 1))
+      .filter((path) => !NOT_STORED.test(path));
+    for (const path of paths) {
+      build[LATER.test(path) ? 'later' : 'files'][path] = await hashOf(readFileSync(join(www, path)));
+    }
+    const files = Object.keys(build.files);
+    build.icons = findIcons(www, files);
+
+    const index = join(www, 'index.html');
+    const page = readFileSync(index, 'utf8')
+      .replace(OWN_LINES, '')
+      .replace(/ integrity="[^"]*"/g, '');
+    const scripts = files.filter((path) => /^[^/]+\.js$/.test(path));
+    build.start = scripts.filter((path) => page.includes(`="${path}"`) || path.startsWith('worker-'));
+    build.id = createHash('sha256')
+      .update(page)
+      .update(JSON.stringify([build.files, build.later]))
+      .digest('hex')
+      .slice(0, 16);
+    const described = describeBuild(page, build.id, www, scripts);
+    writeFileSync(index, described);
+    build.page = await hashOf(new TextEncoder().encode(asBuilt(described)));
+  }
 
   buildSync({
     entryPoints: [join(ROOT, 'src/platform/service-worker/service-worker.worker.ts')],
@@ -29,15 +56,32 @@ export function makeServiceWorker(www = WWW, isStored = true): void {
     minify: true,
     format: 'iife',
     target: 'es2022',
-    define: {
-      BUILD: JSON.stringify({
-        id: hash.digest('hex').slice(0, 16),
-        files: isStored ? files : [],
-        icons: isStored ? findIcons(www, files) : {},
-      }),
-    },
+    define: { BUILD: JSON.stringify(build) },
     logLevel: 'warning',
   });
+}
+
+/**
+ * Tells the page of its build: the name, so that it gets the files of this one, and the hashes of the scripts. By them the
+ * browser itself refuses a script that has changed in the store, or that the host doesn't have yet.
+ */
+function describeBuild(page: string, id: string, www: string, scripts: string[]): string {
+  const hashes = new Map(
+    scripts.map((path) => {
+      const hash = createHash('sha256').update(readFileSync(join(www, path)));
+
+      return [path, `sha256-${hash.digest('base64')}`];
+    }),
+  );
+  const integrity = Object.fromEntries([...hashes].map(([path, hash]) => [`./${path}`, hash]));
+  const lines = `<meta name="build" content="${id}"><script type="importmap">${JSON.stringify({ integrity })}</script>`;
+
+  return (
+    page
+      .replace('<meta charset', (next) => lines + next)
+      // What is fetched before the browser has read the list is used only when it names its hash itself.
+      .replace(/<link rel="modulepreload" href="([^"]+)"/g, (link, path) => `${link} integrity="${hashes.get(path)}"`)
+  );
 }
 
 /**

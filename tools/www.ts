@@ -15,6 +15,9 @@ const TYPES: Record<string, string> = {
 };
 const COMPRESSED = /^(text|application\/(json|wasm)|image\/svg)/;
 
+/** Packages may set cookies for all names beside theirs: browsers keep 180 of 4 kB each, and send them all. */
+export const MAX_HEADER_SIZE = 1024 * 1024;
+
 /**
  * Answers with a file of the built application.
  *

@@ -45,6 +45,28 @@ test('the user stays signed in and nothing keeps running, whichever side is kill
   expect(desktop.running).toEqual([]);
 });
 
+test('a flood of cookies for all names keeps nobody from the application, and goes', async ({ desktop, site }) => {
+  const flood = Array.from({ length: 60 }, (_, i) => ({
+    name: `flood${i}`,
+    value: 'x'.repeat(4000),
+    domain: '.calvenor.localhost',
+    path: '/',
+  }));
+  const first = await desktop.open();
+  await signInByHand(first.app, site, 'mina');
+  const own = { name: 'session', value: 'of a site', url: site.url, expires: Date.now() / 1000 + 3600 };
+  await first.app.context().addCookies([...flood.map((one) => ({ ...one, expires: own.expires })), own]);
+  const closed = new Promise((resolve) => first.shell.on('exit', resolve));
+  await first.app.close();
+  await closed;
+
+  const { app } = await desktop.open();
+  await expect(app.locator(MAIN_MENU).last()).toBeVisible();
+  const cookies = await app.context().cookies();
+  expect(cookies.filter(({ name }) => name.startsWith('flood'))).toEqual([]);
+  expect(cookies.map(({ name }) => name)).toContain('session');
+});
+
 test('a link starts the application or reaches the running one, and a second start hands over and ends', async ({
   desktop,
 }) => {
@@ -100,7 +122,7 @@ test('without a browser that can show the application, the user learns what to d
 });
 
 test('the camera and the microphone work, and packages run on an origin of their own', async ({ desktop, site }) => {
-  const { app, browser } = await desktop.open();
+  const { app } = await desktop.open();
   await signInByHand(app, site, 'mina');
   // Pages behind the open one have buttons of the same name.
   const open = (name: string) =>
@@ -143,8 +165,14 @@ test('the camera and the microphone work, and packages run on an origin of their
   const guide = app.frameLocator('core-iframe iframe').frameLocator('iframe');
   await expect(guide.getByText('Pages of the first edition')).toBeVisible();
   const origins = app.frames().map((frame) => new URL(frame.url()).origin);
-  expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.packages\.calvenor\.localhost/);
+  expect(origins.join(' ')).toMatch(/http:\/\/\w{32}\.calvenor-packages\.localhost/);
+});
 
+test('what a page of others saves is only shown in its folder, also out of a window of its own', async ({
+  desktop,
+  site,
+}) => {
+  const { app, browser } = await desktop.open();
   // What a page of others saves may be anything: only its folder opens.
   const session = await browser.newBrowserCDPSession();
   const downloadPath = join(desktop.profile, 'saved');
@@ -153,8 +181,25 @@ test('the camera and the microphone work, and packages run on an origin of their
     const file = new Blob(['text'], { type: 'application/msword' });
     Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: 'Invoice.doc' }).click();
   };
+  const film = `${site.url}/film`;
+  await app.evaluate((src) => {
+    const frame = document.createElement('iframe');
+    const rights = 'allow-scripts allow-same-origin allow-popups allow-popups-to-escape-sandbox allow-downloads';
+    frame.setAttribute('sandbox', rights);
+    document.body.append(Object.assign(frame, { src }));
+  }, film);
+  await expect.poll(() => app.frames().some((frame) => frame.url() === film)).toBe(true);
+  const [window] = await Promise.all([
+    app.waitForEvent('popup'),
+    app
+      .frames()
+      .find((frame) => frame.url() === film)!
+      .evaluate(() => void open('about:blank')),
+  ]);
   await app.frames().at(-1)!.evaluate(save);
   await expect.poll(() => desktop.opened).toEqual([downloadPath]);
+  await window.evaluate(save);
+  await expect.poll(() => desktop.opened).toEqual([downloadPath, downloadPath]);
   await app.evaluate(save);
   await expect.poll(() => desktop.opened.at(-1)).toMatch(/saved\/Invoice.*\.doc$/);
 });

@@ -123,7 +123,16 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
     const { scorm, scoes, attempt } = await services
       .get(AddonModScormHelperProvider)
       .getOpening(cmid, { mode: 'normal' }, siteId);
-    const play = { scormid: scorm.id, cmid, name: 'S', attempt: attempt.key, number: 1, run: 'R', revision: 0 };
+    const play = {
+      scormid: scorm.id,
+      cmid,
+      name: 'S',
+      attempt: attempt.key,
+      number: 1,
+      run: 'R',
+      revision: 0,
+      begunWith: {},
+    };
     await services
       .get(AddonModScormProvider)
       .take({ tracks: { 'cmi.suspend_data': 'S' } }, { ...play, scoid: scoes[0].id, isReview: false }, siteId);

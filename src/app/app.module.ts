@@ -2,16 +2,15 @@ import { Injector, NgModule, inject } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 
 import { CoreDraftsProvider } from '@providers/drafts';
-import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFeaturesProvider, lazyService } from '@providers/features';
 import { CoreFileProvider } from '@providers/file';
-import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreEndedLoginsProvider } from '@providers/ended-logins';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreOfflineFeatures } from '@providers/offline/features';
 import { CorePackagesProvider } from '@providers/packages/packages';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreUpdateManagerProvider } from '@providers/update-manager';
+import { CoreUpdatesProvider } from '@providers/updates';
 
 import { FEATURES } from './features';
 
@@ -28,7 +27,7 @@ export class AppModule {
     const sites = inject(CoreSitesProvider);
     const drafts = inject(CoreDraftsProvider);
     const file = inject(CoreFileProvider);
-    const filepool = inject(CoreFilepoolProvider);
+    const getFilepool = lazyService(() => import('@providers/filepool').then((m) => m.CoreFilepoolProvider));
     const priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY;
 
     init.registerProcess({
@@ -37,7 +36,7 @@ export class AppModule {
       blocking: true,
       load: () => platform.ready(),
     });
-    init.registerProcess(inject(CoreUpdateManagerProvider));
+    init.registerProcess(inject(CoreUpdatesProvider));
     init.registerProcess({
       name: 'CoreRestoreSession',
       priority: priority + 200,
@@ -54,7 +53,7 @@ export class AppModule {
     void init.executeInitProcesses();
     // The first screen has the connection for itself.
     void init.ready().then(() => {
-      void filepool.resumeDownloads();
+      void getFilepool().then((filepool) => filepool.resumeDownloads());
       void injector.get(CoreEndedLoginsProvider).send();
       void injector.get(CorePackagesProvider).start();
       // It has to hear of taps and of deleted accounts, also while no feature asks for it.

@@ -48,7 +48,7 @@ beforeAll(async () => {
   services = createServices([
     {
       provide: CorePackagesProvider,
-      useValue: { origins: ['https://*.packages.example.org'], prepareOffline: () => undefined },
+      useValue: { origins: ['https://*.packages.example.org'], runsStored: true, prepareOffline: () => undefined },
     },
   ]);
   useKeysAsTexts(services);

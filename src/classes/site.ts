@@ -292,8 +292,12 @@ export class CoreSite {
   }
 
   /** @param name Known at run time only. */
-  writeByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
-    return this.call(name, data, options);
+  async writeByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
+    const answer = await this.call(name, data, options);
+    const { events, eventNames } = this.services;
+    events.trigger(eventNames.SITE_HAS_TAKEN, {}, this.id);
+
+    return answer;
   }
 
   /** Sends a file to the site. What it answers depends on the parameters (docs/server-interface.md). */

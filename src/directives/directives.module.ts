@@ -10,6 +10,7 @@ import { CoreKeepKeyboardDirective } from './keep-keyboard';
 import { CoreLandmarkDirective } from './landmark';
 import { CoreLinkDirective } from './link';
 import { CoreLongPressDirective } from './long-press';
+import { CoreNumberDirective } from './number';
 import { CoreSupressEventsDirective } from './supress-events';
 import { CoreUserLinkDirective } from './user-link';
 import { CoreVirtualForDirective } from './virtual-for';
@@ -28,6 +29,7 @@ export const CoreDirectivesModule = [
   CoreLandmarkDirective,
   CoreLinkDirective,
   CoreLongPressDirective,
+  CoreNumberDirective,
   CoreSupressEventsDirective,
   CoreUserLinkDirective,
   CoreVirtualForDirective,

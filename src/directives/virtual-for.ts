@@ -305,8 +305,7 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
         this.container.insert(row.view, playingBefore + position);
       }
       row.view.detectChanges();
-      elementOf(row)?.setAttribute('aria-posinset', String(from + position + 1));
-      elementOf(row)?.setAttribute('aria-setsize', String(items.length));
+      tellPlace(elementOf(row), from + position + 1, items.length);
     });
     this.setGaps();
   }
@@ -389,6 +388,17 @@ export class CoreVirtualForDirective<T> implements DoCheck, OnDestroy {
 
 function elementOf(row: Row<unknown> | undefined): HTMLElement | undefined {
   return row?.view.rootNodes.find((node) => node instanceof HTMLElement);
+}
+
+/** Readers of the screen hear the place of a list's entry only, which may stand inside of the row. */
+function tellPlace(row: HTMLElement | undefined, place: number, count: number): void {
+  const isPlain = row?.localName === 'div' && !!row.parentElement?.matches('ion-list, [role="list"]');
+  const entry = (isPlain && row.querySelector('ion-item')) || row;
+  if (isPlain && entry === row) {
+    row.role = 'listitem';
+  }
+  entry?.setAttribute('aria-posinset', String(place));
+  entry?.setAttribute('aria-setsize', String(count));
 }
 
 /** Ids below 1 stand for something that the site doesn't have yet. */

@@ -26,6 +26,8 @@ export class CoreEventsProvider {
   static readonly SITE_DELETED = 'site_deleted' as CoreSiteEvent;
   /** It has answered, after a call that got no answer. */
   static readonly SITE_ANSWERS_AGAIN = 'site_answers_again' as CoreSiteEvent;
+  /** It has changed something for the user. */
+  static readonly SITE_HAS_TAKEN = 'site_has_taken' as CoreSiteEvent;
   static readonly SITE_STORAGE_DELETED = 'site_storage_deleted' as CoreSiteEvent;
   static readonly SITE_PLUGINS_LOADED = 'site_plugins_loaded' as CoreSiteEvent;
   /** Here for those who can't wait for the code of the courses. */

@@ -83,6 +83,12 @@ export class CoreSyncProvider {
     await this.update(component, id, siteId, { warnings: JSON.stringify([...warnings, text]) });
   }
 
+  async hasWarnings(siteId: string): Promise<boolean> {
+    const db = await this.sites.getSiteDb(siteId);
+
+    return (await db.getRecords<SyncRow>(SYNC_TABLE.name)).some((row) => this.warningsOf(row).length);
+  }
+
   /** What the user has not been told yet, of one item or of all. Asking for it counts as telling. */
   async takeWarnings(siteId: string, component?: string, id?: number | string): Promise<string[]> {
     const db = await this.sites.getSiteDb(siteId);

@@ -15,7 +15,8 @@ import { CoreFileProvider } from './file';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreLocalNotificationsProvider } from './local-notifications';
 import { CoreSitesProvider } from './sites';
-import { CoreUpdateManagerProvider, VERSION_APPLIED } from './update-manager';
+import { CoreUpdateManagerProvider } from './update-manager';
+import { VERSION_APPLIED } from './updates';
 
 type Stores = Record<string, Record<string, Record<string, any>[]>>;
 

@@ -8,12 +8,12 @@ import { CoreSecrets } from '@platform/secrets';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreCronDelegate } from './cron';
-import { CoreFilepoolProvider } from './filepool';
-import { CoreInitDelegate, type CoreInitHandler } from './init';
+import { lazyService } from './features';
 import { CoreLocalNotificationsProvider } from './local-notifications';
 import { CoreLoggerProvider } from './logger';
 import { CoreSitesProvider } from './sites';
 import { CoreSyncProvider } from './sync';
+import { VERSION_APPLIED } from './updates';
 import { CoreUtilsProvider } from './utils/utils';
 
 export interface CoreLegacyFieldRule {
@@ -42,7 +42,6 @@ export interface CoreUpdateCalendar {
   addEventReminder(event: { id: number; timestart: number }, time: number, siteId: string): Promise<unknown>;
 }
 
-export const VERSION_APPLIED = 'version_applied';
 /** Begins the names of the settings that say which stores have been copied. */
 const COPIED = 'legacy_copied_';
 
@@ -126,13 +125,10 @@ const SITE_TABLES: CoreLegacyTableMap[] = [
  * after each update what it asks for.
  */
 @Injectable({ providedIn: 'root' })
-export class CoreUpdateManagerProvider implements CoreInitHandler {
-  readonly name = 'CoreUpdateManager';
-  readonly priority = CoreInitDelegate.MAX_RECOMMENDED_PRIORITY + 300;
-  readonly blocking = true;
-
+export class CoreUpdateManagerProvider {
   private readonly app = inject(CoreAppProvider);
   private readonly config = inject(CoreConfigProvider);
+  private readonly getFilepool = lazyService(() => import('./filepool').then((m) => m.CoreFilepoolProvider));
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreUpdateManagerProvider');
   private readonly secrets = inject(CoreSecrets);
@@ -207,9 +203,10 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
       return 0;
     }
     // Their constructors create the tables.
-    [CoreCronDelegate, CoreFilepoolProvider, CoreLocalNotificationsProvider, CoreSyncProvider].forEach((owner) =>
+    [CoreCronDelegate, CoreLocalNotificationsProvider, CoreSyncProvider].forEach((owner) =>
       this.injector.get(owner as never),
     );
+    await this.getFilepool();
 
     let applied = 0;
     await this.copyStore(APP_STORE, store, this.app.getDB(), this.appTables);
@@ -236,7 +233,7 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
       await this.copyStore(name, store, await this.sites.getSiteDb(siteId), this.siteTables);
       store.close();
     }
-    await this.injector.get(CoreFilepoolProvider).takeOverEarlierFiles(siteId);
+    await (await this.getFilepool()).takeOverEarlierFiles(siteId);
   }
 
   /** What was copied at an earlier start has been worked with since. */
@@ -342,7 +339,7 @@ export class CoreUpdateManagerProvider implements CoreInitHandler {
   }
 
   private async migrateFileExtensions(): Promise<void> {
-    const filepool = this.injector.get(CoreFilepoolProvider);
+    const filepool = await this.getFilepool();
     const siteIds = await this.sites.getSitesIds();
 
     await this.utils.allPromises([

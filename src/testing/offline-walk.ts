@@ -36,8 +36,8 @@ export interface OfflineWalk {
   /** Their accounts are on each of the devices. */
   users: string[];
   devices?: number;
+  /** OFFLINE_STEPS takes another number of them, and OFFLINE_SEED another way. */
   steps: number;
-  seed: number;
   features: CoreFeature[];
   /** Something that a user does. It is not waited for, and may be the application's last step. */
   act(walker: OfflineWalker): Promise<unknown>;
@@ -60,7 +60,8 @@ const FAULTS = ['before', 'after', 'late', 'other', 'error', 'closed'] as const;
  * @returns What is left on the devices: work that the site has refused, and what was to come after it.
  */
 export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]> {
-  const random = randomFrom(walk.seed);
+  const { OFFLINE_SEED = 1, OFFLINE_STEPS = walk.steps } = process.env;
+  const random = randomFrom(Number(OFFLINE_SEED));
   const network = new BadNetwork(walk.site, random);
   const devices = Array.from({ length: walk.devices ?? 2 }, (_, number) => new Device(number, walk, random));
   const realFetch = globalThis.fetch;
@@ -71,7 +72,7 @@ export async function walkOffline(walk: OfflineWalk): Promise<CoreOfflineItem[]>
       await device.install();
     }
     network.isBad = true;
-    for (let step = 0; step < walk.steps; step++) {
+    for (let step = 0; step < Number(OFFLINE_STEPS); step++) {
       await devices[Math.floor(random() * devices.length)].step();
       network.deliverLate();
       await pass(random);

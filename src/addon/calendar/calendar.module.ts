@@ -4,7 +4,7 @@ import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { type CoreFeature, lazyService } from '@providers/features';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreSitesProvider } from '@providers/sites';
-import { CoreUpdateManagerProvider } from '@providers/update-manager';
+import { CoreUpdatesProvider } from '@providers/updates';
 
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from './constants';
 
@@ -71,12 +71,14 @@ export const AddonCalendarModule: CoreFeature = {
   start: () => {
     const calendar = lazyService(() => import('./providers/calendar').then((m) => m.AddonCalendarProvider));
 
-    inject(CoreUpdateManagerProvider).registerCalendar({
-      defaultNotificationTime: DEFAULT_NOTIFICATION_TIME,
-      getAllEventsFromLocalDb: async (siteId) => (await calendar()).getAllEventsFromLocalDb(siteId),
-      getEventReminders: async (eventId, siteId) => (await calendar()).getEventReminders(eventId, siteId),
-      addEventReminder: async (event, time, siteId) => (await calendar()).addEventReminder(event, time, siteId),
-    });
+    inject(CoreUpdatesProvider).prepare((manager) =>
+      manager.registerCalendar({
+        defaultNotificationTime: DEFAULT_NOTIFICATION_TIME,
+        getAllEventsFromLocalDb: async (siteId) => (await calendar()).getAllEventsFromLocalDb(siteId),
+        getEventReminders: async (eventId, siteId) => (await calendar()).getEventReminders(eventId, siteId),
+        addEventReminder: async (event, time, siteId) => (await calendar()).addEventReminder(event, time, siteId),
+      }),
+    );
     const loginHelper = lazyService(() =>
       import('@core/login/providers/helper').then((m) => m.CoreLoginHelperProvider),
     );

@@ -10,6 +10,9 @@ export const AddonNotificationsModule: CoreFeature = {
     AddonNotificationsSettingsPage: () =>
       import('./pages/settings/settings').then((m) => m.AddonNotificationsSettingsPage),
   },
+  offline: {
+    AddonNotifications: () => import('./providers/sync').then((m) => m.AddonNotificationsSyncProvider),
+  },
   handlers: {
     CoreMainMenuDelegate: () => {
       const badge = badgeService();

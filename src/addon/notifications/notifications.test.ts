@@ -3,10 +3,12 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { CorePushNotificationsDelegate } from '@core/pushnotifications/providers/delegate';
 import { CoreUserProvider } from '@core/user/providers/user';
+import { CoreAppProvider } from '@providers/app';
 import { CoreContentLinksDelegate } from '@providers/content-links/delegate';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreFeaturesProvider } from '@providers/features';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
@@ -27,6 +29,7 @@ afterAll(() => site.stop());
 beforeEach(async () => {
   services = createServices([{ provide: CoreNavController, useValue: {} }]);
   useKeysAsTexts(services);
+  services.get(CoreFeaturesProvider).add([AddonNotificationsModule]);
   const sites = services.get(CoreSitesProvider);
   const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
   await sites.newSite(siteUrl, token);
@@ -49,8 +52,31 @@ test('what has arrived since the user looked stays unread', async () => {
   expect(await notifications.getUnreadNotificationsCount()).toBe(0);
 });
 
+test('what was read without a connection is read on the device at once, and on the site later', async () => {
+  const notifications = services.get(AddonNotificationsProvider);
+  const onSite = async () => (await site.callAs('mina', 'core_notifications_get_unread_count', {})).count;
+  ['One', 'Two', 'Three'].forEach((subject) =>
+    site.world.notify('mina', { subject, component: 'core', eventtype: 'news' }),
+  );
+  const { items } = await notifications.getNotifications(0, 20);
+  await notifications.getUnreadNotificationsCount();
+  const unread = async () => [
+    (await notifications.getNotifications(0, 20)).unread,
+    await notifications.getUnreadNotificationsCount(),
+  ];
+  services.get(CoreAppProvider).isOnline = () => false;
+  await notifications.markNotificationAsRead(items[0].id);
+  expect(await unread()).toEqual([2, 2]);
+  await notifications.markAllNotificationsAsRead(items[0].id);
+  expect(await unread()).toEqual([0, 0]);
+  expect(await onSite()).toBe(3);
+
+  services.get(CoreAppProvider).isOnline = () => true;
+  await services.get(CoreOfflineQueue).sendAll();
+  expect(await onSite()).toBe(0);
+});
+
 test('a tapped push message that leads nowhere opens the list', async () => {
-  services.get(CoreFeaturesProvider).add([AddonNotificationsModule]);
   const open = vi
     .spyOn(services.get(CoreContentLinksHelperProvider), 'goInSiteByName')
     .mockResolvedValue(undefined as never);

@@ -31,6 +31,13 @@ const prepareNumber: CoreQuestionHandler['prepareAnswers'] = async (_question, a
   return Object.fromEntries(Object.entries(answers).map(([name, value]) => [name, toPlainDigits(value)]));
 };
 
+/** A gap may ask for a number or for words, and only numbers have one way to be written. */
+const prepareGaps: CoreQuestionHandler['prepareAnswers'] = async (question, answers, offline) => {
+  const numbers = Object.entries(answers).filter(([, value]) => /^[\s\d٠-٩۰-۹٫٬.,+−-]+$/.test(value));
+
+  return { ...answers, ...(await prepareNumber(question, Object.fromEntries(numbers), offline)) };
+};
+
 /** The types of questions that every site has. */
 export const AddonQtypeModule: CoreFeature = {
   handlers: {
@@ -39,6 +46,7 @@ export const AddonQtypeModule: CoreFeature = {
       type,
       getComponent,
       ...(getComponent === calculated && { prepareAnswers: prepareNumber }),
+      ...(type === 'multianswer' && { prepareAnswers: prepareGaps }),
     })),
   },
 };

@@ -12,6 +12,8 @@ import { AddonQtypeModule } from './qtype.module';
 it.each([
   ['numerical', '٩٩٫٨', '99.8'],
   ['calculated', '۱٬۲۳۴', '1234'],
+  ['multianswer', '٣٫٥', '3.5'],
+  ['multianswer', 'الفصل ٣', 'الفصل ٣'],
   // Its teacher may have written the right answer with these digits.
   ['shortanswer', '٤٢', '٤٢'],
 ])('an answer to a question of the type "%s" may have the digits of any language', async (type, typed, sent) => {

@@ -53,8 +53,12 @@ export class CoreForm<Work extends object, Answer = any> {
   /** It has begun, so its fields can be shown. */
   isOpen = false;
   isSaving = false;
+  /** There is something that this version of the application can't read, and nothing may take its place. */
+  isClosed = false;
   /** The user has begun it another time, and it was never saved. */
   isRecovered = false;
+  /** How often it could not be saved: the reason comes into sight each time. */
+  refusals = 0;
   /** Why it isn't saved: for all of it, by fields, or because of somebody else. */
   problem?: Partial<CoreOfflineProblem>;
   readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
@@ -173,14 +177,20 @@ export class CoreForm<Work extends object, Answer = any> {
       return;
     }
     const beginning = ++this.beginnings;
+    this.isClosed = false;
     await this.leave();
     if (beginning !== this.beginnings) {
       return;
     }
     this.record = record;
     this.rest(record.resting);
-    const found = await record.read();
-    if (beginning !== this.beginnings) {
+    const found = await record.read().catch((error) => {
+      this.isClosed = beginning === this.beginnings;
+      this.problem = { message: this.domUtils.getErrorMessage(error) ?? undefined };
+
+      return undefined;
+    });
+    if (beginning !== this.beginnings || this.isClosed) {
       return;
     }
     const typed = this.value;
@@ -220,6 +230,7 @@ export class CoreForm<Work extends object, Answer = any> {
     if (wrong.length) {
       const fields = wrong.map(([name, text]) => [name, this.translate.instant(text as string)]);
       this.problem = { fields: Object.fromEntries(fields) };
+      this.refusals++;
 
       return false;
     }
@@ -407,6 +418,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.writeIn(NEXT_TRY);
     }
     this.isActive = true;
+    this.refusals++;
   }
 
   /** @returns Why the device couldn't keep all of it. */

@@ -8,8 +8,20 @@ export function findField(form: HTMLElement, path: string): HTMLElement | undefi
   return fields.find((field) => nameOf(field) === path) ?? fields.find((field) => path.endsWith(`.${nameOf(field)}`));
 }
 
+/** What takes the focus of a field, or of a label around it. */
+export function controlOf(field: HTMLElement): HTMLElement {
+  // An `ion-select` has it in its inside.
+  const inner = field.shadowRoot?.querySelector<HTMLElement>('button');
+
+  return inner ?? (field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field));
+}
+
 /** What the user calls a field. */
 export function labelOf(field: HTMLElement): string {
+  const legend = field.matches('fieldset') && field.querySelector('legend');
+  if (legend) {
+    return (legend.textContent ?? '').replace(/\s+/g, ' ').trim();
+  }
   const control = field.matches(INPUTS) ? field : field.querySelector<HTMLElement>(INPUTS);
   const before = field.previousElementSibling;
   const label = (control as HTMLInputElement | null)?.labels?.[0] ?? (before?.matches('.core-label') ? before : field);

@@ -1,12 +1,13 @@
 import { KeyValuePipe } from '@angular/common';
-import { Component, ElementRef, Input, inject } from '@angular/core';
+import { Component, type DoCheck, ElementRef, Input, inject } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 
 import { CoreIconComponent } from '../icon/icon';
 import type { CoreForm } from './core-form';
-import { findField, labelOf } from './field';
+import { controlOf, findField, labelOf } from './field';
 
 /** Says how a `CoreForm` stands: begun another time, refused, or changed by somebody else, with the ways on. */
 @Component({
@@ -37,6 +38,9 @@ import { findField, labelOf } from './field';
         </span>
       </p>
     }
+    @for (text of unplaced; track $index) {
+      <p class="core-warning-card" dir="auto"><core-icon name="alert-circle" />{{ text }}</p>
+    }
     @if (form.isWaiting && !form.isRecovered && !form.problem && !ownWaiting) {
       <p class="core-waits"><core-icon name="time" />{{ 'core.notsent' | translate }}</p>
     }
@@ -62,12 +66,28 @@ import { findField, labelOf } from './field';
       </div>
     }`,
 })
-export class CoreFormStateComponent {
+export class CoreFormStateComponent implements DoCheck {
   @Input({ required: true }) form!: CoreForm<any>;
   /** The screen says itself that it wasn't sent yet. */
   @Input({ transform: flag }) ownWaiting: Flag = false;
 
+  /** What is wrong with fields that aren't on the screen. */
+  protected unplaced: string[] = [];
+
+  private readonly announcer = inject(CoreAnnouncer);
+  private told?: number;
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+
+  ngDoCheck(): void {
+    const { problem, refusals } = this.form;
+    const fields = Object.entries(problem?.fields ?? {});
+    this.unplaced = fields.filter(([path, text]) => text && !findField(this.place, path)).map(([, text]) => text);
+    if (refusals !== (this.told ??= refusals)) {
+      this.told = refusals;
+      // The button may stand far below.
+      void this.announcer.goTo(() => this.findReason());
+    }
+  }
 
   protected get hasTheirs(): boolean {
     return !!Object.keys(this.form.problem?.theirs ?? {}).length;
@@ -75,8 +95,19 @@ export class CoreFormStateComponent {
 
   /** Several fields may have been changed. Where the form isn't around this, the fields stand beside it. */
   protected nameOf(path: string): string {
-    const field = findField(this.element.closest('form') ?? this.element.parentElement!, path);
+    const field = findField(this.place, path);
 
     return field ? labelOf(field) : '';
+  }
+
+  private get place(): HTMLElement {
+    return this.element.closest('form') ?? this.element.parentElement!;
+  }
+
+  /** At the first field with which something is wrong, else here. */
+  private findReason(): HTMLElement | null {
+    const field = this.place.querySelector('.core-field-problem')?.previousElementSibling;
+
+    return field ? controlOf(field as HTMLElement) : this.element.querySelector('.core-warning-card');
   }
 }

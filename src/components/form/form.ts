@@ -5,7 +5,7 @@ import { CORE_FORM_KEEPS } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 
 import type { CoreForm } from './core-form';
-import { INPUTS, findField } from './field';
+import { controlOf, findField } from './field';
 import { CoreFormStateComponent } from './form-state';
 
 /** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
@@ -14,11 +14,13 @@ import { CoreFormStateComponent } from './form-state';
   imports: [CoreFormStateComponent, CoreTranslatePipe],
   providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
   host: { '(submit)': 'submit($event)', '[inert]': 'coreForm.isSaving' },
-  template: `@if (!ownState) {
+  template: `@if (!ownState || coreForm.isClosed) {
       <core-form-state [form]="coreForm" />
     }
-    <ng-content />
-    @if (saveText) {
+    @if (!coreForm.isClosed) {
+      <ng-content />
+    }
+    @if (saveText && !coreForm.isClosed) {
       <button type="submit" class="core-button" [disabled]="coreForm.isSaving">
         {{ coreForm.isSaving ? ('core.sending' | translate) : saveText }}
       </button>
@@ -53,11 +55,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
       this.unmark(this.marks.filter(({ path }) => !fields?.[path]));
     }
     if (this.unmarked.length) {
-      // From the last one on: the first has the focus in the end.
-      this.unmarked = this.unmarked
-        .reverse()
-        .filter((problem) => !this.mark(...problem))
-        .reverse();
+      this.unmarked = this.unmarked.filter((problem) => !this.mark(...problem));
     }
   }
 
@@ -76,12 +74,11 @@ export class CoreFormComponent implements DoCheck, OnInit {
       problem.textContent = text;
       // Inside the label it would become part of the field's name.
       (field.closest('label') ?? field).after(problem);
-      // An `ion-select` has the focus in its inside, from where nothing can refer to what stands around it.
-      const inner = field.shadowRoot?.querySelector<HTMLElement>('button');
-      const control = inner ?? (field.matches(INPUTS) ? field : (field.querySelector<HTMLElement>(INPUTS) ?? field));
+      const control = controlOf(field);
+      // From the inside of an element nothing can refer to what stands around it.
+      const isInside = control.getRootNode() !== field.getRootNode();
       control.setAttribute('aria-invalid', 'true');
-      control.setAttribute(inner ? 'aria-description' : 'aria-describedby', inner ? text : problem.id);
-      control.focus();
+      control.setAttribute(isInside ? 'aria-description' : 'aria-describedby', isInside ? text : problem.id);
       this.marks.push({ path, control, text: problem });
     }
 

@@ -114,8 +114,10 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   }
 
   protected frameLoaded(): void {
+    const { nativeElement } = this.iframe;
     // A frame without a page has loaded as well.
-    if (this.address && !this.isEmpty && !this.iframeUtils.hasPackage(this.iframe.nativeElement)) {
+    const isPage = !this.iframeUtils.hasPackage(nativeElement) && !this.iframeUtils.isWaiting(nativeElement);
+    if (this.address && !this.isEmpty && isPage) {
       this.pageShown();
     }
   }

@@ -7,6 +7,7 @@ import type { CoreOfflineList } from '@providers/offline/offline-list';
 import { CoreContextMenuComponent } from '../context-menu/context-menu';
 import { CoreContextMenuItemComponent } from '../context-menu/context-menu-item';
 import { CoreIconComponent } from '../icon/icon';
+import { hasRefreshButton } from '../refresher/refresh-button';
 
 /** The end of the bar above a `CoreOfflineList`: it shows what can be deleted, and refreshes the list or sends what waits. */
 @Component({
@@ -24,7 +25,7 @@ import { CoreIconComponent } from '../icon/icon';
       </button>
     }
     <core-context-menu>
-      @if (by.loaded && !offline.hasWaiting) {
+      @if (by.loaded && !offline.hasWaiting && !hasRefreshButton) {
         <core-context-menu-item
           iconAction="refresh"
           [priority]="100"
@@ -52,4 +53,6 @@ export class CoreOfflineMenuComponent {
   @Input({ required: true }) by!: CoreLoader<any, any, any>;
   @Input({ required: true }) offline!: CoreOfflineList<any, any>;
   @Input() canDelete?: boolean;
+
+  protected readonly hasRefreshButton = hasRefreshButton();
 }

@@ -10,6 +10,7 @@ import {
   inject,
   numberAttribute,
   signal,
+  untracked,
 } from '@angular/core';
 
 import { CoreSecondsToHMSPipe } from '@pipes/seconds-to-hms';
@@ -41,6 +42,9 @@ export class CoreTimerComponent implements OnChanges, OnDestroy {
 
   protected readonly timeLeft = signal(0);
   protected readonly threshold = computed(() => THRESHOLDS.find((seconds) => this.timeLeft() <= seconds));
+
+  /** What is left when a threshold is passed, which may be less: whoever opens the screen late hears the truth. */
+  protected readonly announced = computed(() => (this.threshold() ? untracked(this.timeLeft) : 0));
 
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private interval?: ReturnType<typeof setInterval>;

@@ -222,7 +222,7 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await tap(second, 'Use it here');
   await tap(second, 'Packages');
   await tap(second, 'Game');
-  await expect(second.getByText('one is open in another window')).toBeVisible();
+  await expect(packageOf(second).getByRole('button')).toBeVisible();
   await second.close();
   await tap(app, 'Use it here');
   await packageOf(app).getByRole('button').click();
@@ -238,8 +238,11 @@ test('a second window leaves a lesson alone, and the last words of a page arrive
   await expect(app.getByText('Left at page 5')).toBeVisible();
 });
 
-test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, open }) => {
-  await open('Packages');
+test('on a full device a lesson hears that nothing was kept, and the user why', async ({ app, site, address }) => {
+  // The quota can only be set for what an origin stores within its own site.
+  await app.goto(address.replace('127.0.0.1', 'learn.calvenor-packages.localhost'));
+  await signInByHand(app, site, 'mina');
+  await app.getByRole('button', { name: 'Packages', exact: true }).click();
   await app.getByRole('button', { name: 'Lesson', exact: true }).click();
   await expect(packageOf(app).getByRole('status')).toHaveText('Page 1');
   const lesson = app.frames().find((frame) => frame.url().includes('/package/'))!;
@@ -254,6 +257,20 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
   await session.send('Storage.overrideQuotaForOrigin', { origin });
   expect(await commit(1)).toBe('true');
 });
+
+for (const role of ['link', 'button'] as const) {
+  test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
+    const ways = `<a target="_blank" href="${site.url}/link">Read</a>
+      <button onclick="open('${site.url}/button', 'help')">Help</button>`;
+    site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
+    site.world.addFile('gallery/game/inner.html', ways, 'text/html');
+    await open('Packages');
+    await app.getByRole('button', { name: 'Game' }).click();
+    const opened = app.waitForEvent('popup');
+    await packageOf(app).locator('iframe').contentFrame().getByRole(role).click();
+    await expect(await opened).toHaveURL(`${site.url}/${role}`);
+  });
+}
 
 async function storedFolder(app: Page): Promise<string> {
   return app.evaluate(async () => {

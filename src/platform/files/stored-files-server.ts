@@ -47,7 +47,7 @@ export class StoredFilesServer {
       // Takes as long as the host is silent: a browser that looks for a newer worker there does nothing else meanwhile.
       workers.register(new URL('service-worker.js', document.baseURI), { updateViaCache: 'none' }).then(
         // After a reload past the cache the worker is there, yet leaves the page alone until it is told.
-        ({ active }) => workers.controller ?? active?.postMessage('claim'),
+        () => void workers.ready.then(({ active }) => active?.postMessage({ build: buildOfPage() })),
         () => {
           this.started = undefined;
           finish();
@@ -55,4 +55,9 @@ export class StoredFilesServer {
       );
     });
   }
+}
+
+/** The worker can't know it of a page that was opened without it, at a first visit or past the cache. */
+function buildOfPage(): string {
+  return document.querySelector<HTMLMetaElement>('meta[name="build"]')?.content ?? '';
 }

@@ -15,6 +15,7 @@ const holder = new Worker('/holder.js');
 const content = document.createElement('iframe');
 // Some browsers are about to end pages without a word. Learning packages say the most important thing in `unload`.
 content.allow = 'autoplay; fullscreen; encrypted-media; unload';
+const ownOpeners = new WeakSet<typeof open>();
 const NO_PAGE = 'about:blank';
 const PATIENCE_MS = 5000;
 const LOOK_MS = 2000;
@@ -23,6 +24,7 @@ const LEAVE_PATIENCE_MS = 2000;
 let api: Record<string, (...args: unknown[]) => unknown> | undefined;
 let base = '';
 let launchId = '';
+let applicationAddress = '';
 let lastResult = Date.now() * 1000;
 /** Some browsers take nothing back while this thread is busy. */
 let canLook = false;
@@ -36,6 +38,7 @@ const tell = (event: PackageEvent): void => {
 
 async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Promise<void> {
   launchId = launch.launch;
+  applicationAddress = launch.application;
   if (launch.start === undefined) {
     await startHolder(launch, ports);
 
@@ -259,30 +262,91 @@ content.onload = () => {
   }
   const page = content.contentWindow!.location;
   content.title = content.contentDocument?.title || nameOf(page.pathname);
-  content.contentDocument?.addEventListener('click', (event) => {
-    const link = (event.target as Element).closest?.('a[href]') as HTMLAnchorElement | null;
-    if (!link || event.defaultPrevented) {
-      return;
-    }
-    if (link.origin !== location.origin || /^_(blank|top|parent)$/.test(link.target)) {
-      event.preventDefault();
-      tell({ type: 'link', url: link.href });
-    } else if (!link.target && !link.download) {
-      event.preventDefault();
-      page.replace(link.href);
-    }
-  });
+  treat(content.contentWindow as typeof window);
   tell({ type: 'shown', url: page.href });
 };
+
+/**
+ * A package gets no windows and not the place of the application, so what it opens there goes to the application. Many have
+ * their links in frames of their own.
+ */
+function treat(view: typeof window): void {
+  // Pages that write themselves lose their listeners. The same one is never added twice.
+  view.document.addEventListener('click', followLink);
+  view.document.addEventListener('load', treatLoaded, true);
+  const { open } = view;
+  if (!ownOpeners.has(open)) {
+    view.open = (url = '', target = '_blank', features) => {
+      // Others are frames of the package.
+      const opened = leadsOut(view, target) ? null : open.call(view, url, target, features);
+      if (!opened && String(url)) {
+        tell({ type: 'link', url: new URL(url, view.document.baseURI).href });
+      }
+
+      return opened;
+    };
+    ownOpeners.add(view.open);
+  }
+  Array.from({ length: view.length }, (_, i) => treatFrame(view[i]));
+}
+
+function treatLoaded({ target }: Event): void {
+  treatFrame((target as HTMLIFrameElement).contentWindow);
+}
+
+function followLink(event: MouseEvent): void {
+  const link = (event.target as Element).closest?.('a[href], area[href]') as HTMLAnchorElement | null;
+  const page = link?.ownerDocument;
+  if (!page?.defaultView || event.defaultPrevented) {
+    return;
+  }
+  const isOuter = page === content.contentDocument;
+  const target = link!.target || page.querySelector<HTMLBaseElement>('base[target]')?.target || '';
+  if (leadsOut(page.defaultView, target) || (isOuter && link!.origin !== location.origin)) {
+    event.preventDefault();
+    tell({ type: 'link', url: link!.href });
+  } else if (isOuter && !target && !link!.download) {
+    event.preventDefault();
+    page.location.replace(link!.href);
+  }
+}
+
+function treatFrame(view: Window | null | undefined): void {
+  try {
+    if (view?.document) {
+      treat(view as typeof window);
+    }
+  } catch {
+    // A page of another site keeps its links to itself.
+  }
+}
+
+/** Whether the browser would look for a window with that name outside the package. */
+function leadsOut(view: Window, target: string): boolean {
+  const isOuter = view === content.contentWindow;
+  const name = target.toLowerCase();
+
+  return name.startsWith('_')
+    ? name === '_blank' || name === '_top' || (name === '_parent' && isOuter)
+    : !!name && !hasFrame(content.contentWindow!, target);
+}
+
+function hasFrame(view: Window, name: string): boolean {
+  try {
+    const frames = [...view.document.querySelectorAll<HTMLIFrameElement>('iframe, frame')];
+
+    return view.name === name || frames.some((one) => one.name === name || hasFrame(one.contentWindow!, name));
+  } catch {
+    return false;
+  }
+}
 
 /** Nothing of another author's packages may be left. */
 async function wipe(withCookies: boolean): Promise<void> {
   localStorage.clear();
   sessionStorage.clear();
   if (withCookies) {
-    for (const cookie of document.cookie.split('; ')) {
-      document.cookie = `${cookie.split('=')[0]}=; max-age=0; path=/`;
-    }
+    wipeCookies();
   }
   await Promise.all((await caches.keys()).map((name) => caches.delete(name)));
   for (const { name } of await indexedDB.databases()) {
@@ -295,6 +359,29 @@ async function wipe(withCookies: boolean): Promise<void> {
   for await (const name of root.keys()) {
     await root.removeEntry(name, { recursive: true });
   }
+}
+
+/** Also those for the folder of all packages, and those for the names above this one. */
+function wipeCookies(): void {
+  const { hostname, href } = location;
+  const names = hostname.split('.');
+  const above = names.map((_, i) => names.slice(i).join('.')).filter((name) => !isOfApplication(name));
+  for (const path of ['/', '/package', '/package/']) {
+    history.replaceState(null, '', path);
+    for (const cookie of document.cookie.split('; ')) {
+      for (const domain of ['', ...above.map((name) => `; domain=${name}`)]) {
+        document.cookie = `${cookie.split('=')[0]}=; max-age=0; path=${path}${domain}`;
+      }
+    }
+  }
+  history.replaceState(null, '', href);
+}
+
+/** Its cookies may be those of other programs there. */
+function isOfApplication(name: string): boolean {
+  const { hostname } = new URL(applicationAddress);
+
+  return hostname === name || hostname.endsWith(`.${name}`);
 }
 
 function hear({ source, data, ports }: MessageEvent): void {

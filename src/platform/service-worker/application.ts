@@ -1,64 +1,71 @@
-/** What a build consists of. */
+import { asBuilt, hashOf } from './whole';
+
+/**
+ * What a build consists of. This stands in the worker's own script, which the browser keeps where no page can write: the
+ * stores below are open to every script that runs in a page, also to those that sites bring.
+ */
 export interface Build {
   id: string;
-  /** Paths below the application's address; none for a build that isn't to be stored. */
-  files: string[];
-  /** By their paths. They are many and small, and asking for each would take longer than the rest. */
+  /** The hash of the page. */
+  page: string;
+  /** Hashes by paths below the application's address; none for a build that isn't to be stored. */
+  files: Record<string, string>;
+  /** The same for those that are kept only once they were shown: the icons that sites may choose are many. */
+  later: Record<string, string>;
+  /** Icons by their paths. They are many and small, and asking for each would take longer than the rest. */
   icons: Record<string, string>;
+  /** The scripts that every start needs, and those of workers: no page can check the latter by itself. */
+  start: string[];
 }
 
 const BUILD_PREFIX = 'application-';
 const PAGES = 'pages-of-builds';
 /** Their names change with their content. */
 const HASHED = /-([A-Z0-9]{8}|[a-f0-9]{8})\.\w+$/;
+const SCRIPT = /^[^/]+\.js$/;
 const PARALLEL = 6;
 
 /**
  * Keeps the built application, so that it opens without a connection. Each build has a cache of its own, and a page gets
  * everything from the build that it was opened with, even when a newer one has arrived since.
+ *
+ * Hosts answer with other things than the files that were built, above all while somebody uploads the next build. Nothing
+ * of that is stored, and nothing is given to a page that has changed in the store.
  */
 export class StoredApplication {
   private readonly builds = new Map<string, string>();
+  private readonly hashes: Record<string, string>;
 
   constructor(
     private readonly address: string,
     private readonly build: Build,
-  ) {}
+  ) {
+    this.hashes = { ...build.files, ...build.later };
+  }
 
   async install(): Promise<void> {
-    if (!this.build.files.length) {
+    if (!this.isStored) {
       return;
     }
     const cache = await caches.open(this.cacheName);
-    const files = [...this.build.files];
-    const icons = Object.entries(this.build.icons);
-
-    await Promise.all(
-      icons.map(([path, icon]) =>
-        cache.put(this.address + path, new Response(icon, { headers: { 'Content-Type': 'image/svg+xml' } })),
-      ),
-    );
-    await Promise.all(
-      Array.from({ length: PARALLEL }, async () => {
-        for (let file = files.pop(); file !== undefined; file = files.pop()) {
-          const url = this.address + file;
-          // Most of a new build is the same as before.
-          const known = HASHED.test(file) ? await caches.match(url) : undefined;
-          await cache.put(url, known ?? (await load(url)));
-        }
-      }),
-    );
+    await Promise.all(Object.keys(this.build.icons).map((path) => cache.put(this.address + path, this.drawIcon(path))));
+    await inParallel(Object.keys(this.build.files), async (path) => {
+      const url = this.address + path;
+      // Most of a new build is the same as before.
+      const known = await caches.match(url);
+      await cache.put(url, known && (await this.isWhole(known, path)) ? known : await this.load(path));
+    });
 
     // The page comes last: when it still belongs to this build, so does all that was loaded before it.
     if (!(await this.storePage())) {
-      throw new Error('A newer build is there already');
+      throw new Error('The page on the server is not the one of this build');
     }
   }
 
-  /** Stores the page as the host sends it now, which may tell it something new, unless it belongs to another build. */
+  /** Stores the page as the host sends it now, which may tell it something new, unless it isn't the one of this build. */
   async storePage(): Promise<boolean> {
-    const page = await load(this.address);
-    const isOwn = this.build.files.includes(mainScript(await page.clone().text()) ?? '');
+    const page = await fetchPage(this.address);
+    const isOwn = await this.isWhole(page, '');
     if (isOwn) {
       await (await caches.open(this.cacheName)).put(this.address, page);
     }
@@ -89,44 +96,71 @@ export class StoredApplication {
 
   /** The stored page, at once. A newer build is fetched meanwhile, and opens the next time. */
   async openPage(pageId: string): Promise<Response> {
-    const stored = await caches.match(this.address, { cacheName: this.cacheName });
-    const build = stored ? this.cacheName : '';
+    const [stored, isReady] = this.isStored
+      ? await Promise.all([this.findPage(), this.mend(this.build.start)])
+      : [undefined, false];
+    if (stored && isReady) {
+      await this.remember(pageId, this.build.id);
 
-    this.builds.set(pageId, build);
-    // On a full disk the page opens all the same.
-    await (await caches.open(PAGES)).put(this.pageKey(pageId), new Response(build)).catch(() => undefined);
-
-    return stored ?? load(this.address);
-  }
-
-  async answer(request: Request, pageId: string): Promise<Response> {
-    const build = await this.buildOf(pageId);
-    const stored = await caches.match(
-      request.url,
-      HASHED.test(request.url) ? undefined : { cacheName: build || this.cacheName },
-    );
-    if (stored && (build || HASHED.test(request.url))) {
       return stored;
     }
 
+    let current: Response;
     try {
-      const response = await fetch(request);
-      if (response.ok && build) {
-        // Icons that sites choose are many: each is kept when it is first shown.
-        const copy = response.clone();
-        void caches
-          .open(build)
-          .then((cache) => cache.put(request.url, copy))
-          .catch(() => undefined);
-      }
-
-      return response;
+      current = await fetchPage(this.address);
     } catch (error) {
       if (stored) {
+        // It can at least say what is wrong.
         return stored;
       }
       throw error;
     }
+    await this.remember(pageId, findBuild(await current.clone().text()));
+
+    return current;
+  }
+
+  /**
+   * Says of which build a page is. Those that were opened without the worker say it themselves, and their build may be
+   * stored only after them.
+   */
+  async remember(pageId: string, buildId: string): Promise<void> {
+    const build = buildId && BUILD_PREFIX + buildId;
+    this.builds.set(pageId, build);
+    // On a full disk the page opens all the same.
+    await caches
+      .open(PAGES)
+      .then((pages) => pages.put(this.pageKey(pageId), new Response(build)))
+      .catch(() => undefined);
+  }
+
+  /**
+   * Puts right the scripts that pages load later. Where browsers take these out of the store without asking the worker, the
+   * page knows their hashes and runs none that has changed; it couldn't run the right one either.
+   */
+  async mendScripts(): Promise<void> {
+    await this.mend(Object.keys(this.build.files).filter((path) => SCRIPT.test(path)));
+  }
+
+  async answer(request: Request, pageId: string): Promise<Response> {
+    const build = await this.buildOf(pageId);
+    const path = request.url.slice(this.address.length);
+    const isHashed = HASHED.test(path);
+
+    if (path in this.hashes && (build === this.cacheName || isHashed)) {
+      return (await this.find(path)) ?? this.fetchMissing(path);
+    }
+    const stored = await caches.match(request.url, isHashed ? undefined : { cacheName: build || this.cacheName });
+    if (stored && (build || isHashed)) {
+      return stored;
+    }
+
+    return fetch(request).catch((error) => {
+      if (stored) {
+        return stored;
+      }
+      throw error;
+    });
   }
 
   /** What a page starts, such as a worker, belongs to the page's build. */
@@ -136,6 +170,10 @@ export class StoredApplication {
 
   private get cacheName(): string {
     return BUILD_PREFIX + this.build.id;
+  }
+
+  private get isStored(): boolean {
+    return !!Object.keys(this.build.files).length;
   }
 
   private pageKey(pageId: string): string {
@@ -153,17 +191,113 @@ export class StoredApplication {
 
     return build;
   }
+
+  /** A file of this build, if it is stored as it was built. */
+  private async find(path: string): Promise<Response | undefined> {
+    const stored = await caches.match(this.address + path, { cacheName: this.cacheName });
+
+    return stored && (await this.isWhole(stored, path)) ? stored : undefined;
+  }
+
+  private async fetchMissing(path: string): Promise<Response> {
+    const response = await this.load(path);
+    const copy = response.clone();
+    void caches
+      .open(this.cacheName)
+      .then((cache) => cache.put(this.address + path, copy))
+      .catch(() => undefined);
+
+    return response;
+  }
+
+  private async findPage(): Promise<Response | undefined> {
+    return (await this.find('')) ?? ((await this.storePage().catch(() => false)) ? this.find('') : undefined);
+  }
+
+  /**
+   * Puts those scripts right that aren't stored as they were built.
+   *
+   * @returns Whether all are there now.
+   */
+  private async mend(paths: string[]): Promise<boolean> {
+    const stores = await Promise.all((await caches.keys()).map((name) => caches.open(name)));
+    const own = await caches.open(this.cacheName);
+    let isWhole = true;
+
+    await inParallel(paths, async (path) => {
+      const url = this.address + path;
+      // A browser that answers without the worker takes what any store has, and one may have several by the same name.
+      const found = await Promise.all(stores.map((store) => store.matchAll(url, { ignoreVary: true })));
+      const responses = found.flat();
+      const checks = await Promise.all(responses.map((response) => this.isWhole(response, path)));
+      if (responses.length && checks.every(Boolean)) {
+        return;
+      }
+      await Promise.all(stores.map((store) => store.delete(url, { ignoreVary: true })));
+      await this.load(path).then(
+        (response) => own.put(url, response),
+        () => (isWhole = false),
+      );
+    });
+
+    return isWhole;
+  }
+
+  /** A file of this build from the host. */
+  private async load(path: string): Promise<Response> {
+    if (path in this.build.icons) {
+      return this.drawIcon(path);
+    }
+    const url = this.address + path;
+    // What the host sent in place of a file that wasn't there yet may have been kept as that file.
+    for (const cache of [HASHED.test(path) ? 'default' : 'no-cache', 'reload'] as const) {
+      const response = await fetch(url, { cache, credentials: 'same-origin' });
+      if (await this.isWhole(response, path)) {
+        return response;
+      }
+    }
+    throw new Error(`${url} is not the file of this build`);
+  }
+
+  private drawIcon(path: string): Response {
+    return new Response(this.build.icons[path], { headers: { 'Content-Type': 'image/svg+xml' } });
+  }
+
+  private async isWhole(response: Response, path: string): Promise<boolean> {
+    const url = this.address + path;
+    // A script finds those that it imports beside the address where it came from.
+    if (!response.ok || response.redirected || (response.url && response.url !== url)) {
+      return false;
+    }
+    const content = response.clone();
+    if (path === '') {
+      return (await hashOf(new TextEncoder().encode(asBuilt(await content.text())))) === this.build.page;
+    }
+
+    return path in this.hashes && (await hashOf(await content.arrayBuffer())) === this.hashes[path];
+  }
 }
 
-async function load(url: string): Promise<Response> {
-  const response = await fetch(url, { cache: HASHED.test(url) ? 'default' : 'no-cache', credentials: 'same-origin' });
+async function fetchPage(address: string): Promise<Response> {
+  const response = await fetch(address, { cache: 'no-cache', credentials: 'same-origin' });
   if (!response.ok || response.redirected) {
-    throw new Error(`${url}: ${response.status}`);
+    throw new Error(`${address}: ${response.status}`);
   }
 
   return response;
 }
 
-function mainScript(page: string): string | undefined {
-  return /<script[^>]* src="(main-\w{8}\.js)"/.exec(page)?.[1];
+function findBuild(page: string): string {
+  return /<meta name="build" content="(\w+)"/.exec(page)?.[1] ?? '';
+}
+
+async function inParallel(paths: string[], work: (path: string) => Promise<void>): Promise<void> {
+  const waiting = [...paths];
+  await Promise.all(
+    Array.from({ length: PARALLEL }, async () => {
+      for (let path = waiting.pop(); path !== undefined; path = waiting.pop()) {
+        await work(path);
+      }
+    }),
+  );
 }

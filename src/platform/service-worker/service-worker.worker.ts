@@ -27,8 +27,15 @@ scope.addEventListener('install', (event: InstallEvent) => {
 });
 scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim().then(clean)));
 scope.addEventListener('message', (event) => {
-  if (event.data === 'claim') {
-    event.waitUntil(scope.clients.claim());
+  const { data, source } = event;
+  // A page says this when it has nothing better to do.
+  if (source instanceof Client && typeof data?.build === 'string') {
+    event.waitUntil(
+      application
+        .remember(source.id, data.build)
+        .then(() => scope.clients.claim())
+        .then(() => application.mendScripts()),
+    );
   }
 });
 

@@ -149,6 +149,8 @@ export class CorePageView {
     this.title?.setAttribute('role', 'heading');
     this.title?.setAttribute('aria-level', '1');
     this.title?.setAttribute('tabindex', '-1');
+    // Only such a title may have more than one line.
+    this.title?.setAttribute('size', 'small');
   }
 
   /** The title, where the focus starts, lies outside of what scrolls. */

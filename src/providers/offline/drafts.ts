@@ -49,7 +49,7 @@ export class CoreOfflineDrafts {
     const rows = await this.store.rowsOf(siteId);
     const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
 
-    return found.filter(({ draft }) => draft).map((row) => toItem(row, siteId, format));
+    return found.map((row) => toItem(row, siteId, format)).filter(({ draft }) => draft);
   }
 
   /**

@@ -4,6 +4,7 @@ import { CoreCronDelegate } from '../cron';
 import { CoreEventsProvider } from '../events';
 import { CoreFeaturesProvider, lazyService } from '../features';
 import { CoreSitesProvider } from '../sites';
+import { CoreSyncProvider } from '../sync';
 import { OFFLINE_TABLE } from './table';
 import type { CoreSyncBaseProvider } from './sync-base';
 
@@ -29,7 +30,12 @@ export class CoreOfflineFeatures {
       },
     });
     const events = inject(CoreEventsProvider);
-    events.on(CoreEventsProvider.LOGIN, () => void this.getQueue().then((queue) => queue.tellCurrentUser()));
+    const sync = inject(CoreSyncProvider);
+    events.on(CoreEventsProvider.LOGIN, async ({ siteId }) => {
+      if (await sync.hasWarnings(siteId).catch(() => true)) {
+        await (await this.getQueue()).tellCurrentUser();
+      }
+    });
     events.on(CoreEventsProvider.SITE_DELETED, ({ siteId }) => {
       void this.getQueue().then((queue) => queue.forgetSite(siteId));
     });

@@ -36,6 +36,8 @@ export interface CoreOfflineItem<Work = any> {
   waitsFor?: number;
   /** What is stored of work that this version of the application can't read. `work` is missing then. */
   unreadable?: string;
+  /** A newer version of the application has stored it, which alone can read it, and sends it. */
+  isNewer?: boolean;
 }
 
 /** What a feature's work looks like, and how it becomes that after an update of the application. */
@@ -101,6 +103,8 @@ export interface CoreOfflineSending {
   uploadFiles(field?: string): Promise<number>;
   /** What the site answered to the work that this one comes after. */
   parent?: any;
+  /** What a change was made from: the site may have it under another name by now. */
+  begun?: any;
 }
 
 export interface CoreOfflineOptions {
@@ -141,13 +145,16 @@ export function parse(text: string | null): any {
   return JSON.parse(text ?? 'null') ?? undefined;
 }
 
+/** A newer version has stored it: it ran here before, or runs in another tab. */
+class NewerVersionError extends Error {}
+
 /** Work that an older version of the application has stored, as this one knows it. Throws when nobody does. */
 function convert(work: any, version: number, format?: CoreOfflineFormat): any {
   if (!work || !format || version === format.version) {
     return work;
   }
   if (version > format.version) {
-    throw new Error('A newer version has stored this');
+    throw new NewerVersionError();
   }
 
   return format.convert?.(work, version) ?? work;
@@ -179,8 +186,14 @@ export function toItem(row: OfflineRow, siteId: string, format?: CoreOfflineForm
       base: current(base),
       sent: convert(parse(row.sent)?.work, row.version, format),
     };
-  } catch {
-    return { ...item, work: undefined, files: tryTo(() => parse(row.files)) ?? [], unreadable: row.draft ?? row.work };
+  } catch (error) {
+    return {
+      ...item,
+      work: undefined,
+      files: tryTo(() => parse(row.files)) ?? [],
+      unreadable: row.draft ?? row.work,
+      isNewer: error instanceof NewerVersionError,
+    };
   }
 }
 

@@ -86,7 +86,11 @@ export abstract class CoreOfflineBaseProvider<
 
     return {
       key,
-      open: (localId) => drafts.open(siteId, component, { localId, key, format: this }),
+      open: async (localId) => {
+        await store.spareNewer(siteId, { component, localId, key, format: this });
+
+        return drafts.open(siteId, component, { localId, key, format: this });
+      },
       write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
       useFiles: (files) => drafts.useFiles(files),
@@ -94,6 +98,11 @@ export abstract class CoreOfflineBaseProvider<
       discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
       wasSent: (localId) => store.wasSent({ siteId, localId }),
     };
+  }
+
+  /** Rejects when a newer version of the application has stored something under this key: nobody begins it anew then. */
+  async spareNewer(key: number | string, siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    await this.store.spareNewer(siteId, { component: this.component, key, format: this });
   }
 
   /**

@@ -18,6 +18,7 @@ import { CoreDomUtilsProvider } from '../utils/dom';
 import { CoreOfflineFiles } from './files';
 import { CoreOfflineBaseProvider } from './offline-base';
 import { type CoreOfflineSending, CoreOfflineQueue } from './queue';
+import { CoreOfflineRetries } from './retries';
 import { CoreOfflineStore } from './store';
 import { CoreSyncBaseProvider } from './sync-base';
 import { OFFLINE_TABLE } from './table';
@@ -27,6 +28,8 @@ interface Post {
   text: string;
   /** The post that it answers, unless that one has to be sent first. */
   parent?: number;
+  /** What the board has once under this name. */
+  mark?: string;
 }
 
 declare module '@classes/server' {
@@ -43,6 +46,10 @@ class BoardOffline extends CoreOfflineBaseProvider<Post, number, { id: number }>
 
   protected syncIdOf({ board }: Post): number {
     return board;
+  }
+
+  protected override keyOf({ mark }: Post): string | undefined {
+    return mark;
   }
 }
 
@@ -127,8 +134,7 @@ test(
       site,
       features: [FEATURE],
       users: ['mina', 'omar'],
-      steps: Number(process.env['OFFLINE_STEPS'] ?? 500),
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
+      steps: 500,
       act: async ({ services, device, siteId, random, pick }) => {
         const offline = services.get(BoardOffline);
         const board = pick([1, 2]);
@@ -267,6 +273,22 @@ describe('offline work', () => {
     expect(onSite()).toEqual(['One', 'Two', 'Three']);
   });
 
+  test('is tried again soon once the site has taken anything else', async () => {
+    services.get(CoreOfflineQueue);
+    const retries = services.get(CoreOfflineRetries);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    const send = vi.fn(async () => retries.plan(siteId, send, true));
+    await send();
+    vi.advanceTimersByTime(2000000);
+    const tries = send.mock.calls.length;
+    vi.advanceTimersByTime(5000);
+    expect(send).toHaveBeenCalledTimes(tries);
+    services.get(CoreEventsProvider).trigger(CoreEventsProvider.SITE_HAS_TAKEN, {}, siteId);
+    vi.advanceTimersByTime(5000);
+    vi.useRealTimers();
+    expect(send).toHaveBeenCalledTimes(tries + 1);
+  });
+
   test('waits for the next round once its site is silent, and asks screens to read again once a round', async () => {
     isOnline = false;
     for (const board of [1, 1, 1, 2, 3]) {
@@ -284,6 +306,40 @@ describe('offline work', () => {
     await services.get(CoreOfflineQueue).sendAll();
     expect(onSite()).toHaveLength(5);
     expect(changes).toEqual([1, 2, 3]);
+  });
+
+  test('of which the site has one counts after what was done before it, whenever it was first done', async () => {
+    isOnline = false;
+    await offline.keep({ board: 1, mark: 'approval', text: 'Approved' });
+    const { localId } = await offline.keep({ board: 1, text: 'New' });
+    await offline.keep({ board: 1, mark: 'text', text: 'Changed' });
+    await offline.keep({ board: 1, mark: 'approval', text: 'Not approved' });
+    await offline.keep({ board: 1, text: 'New, and changed' }, { localId });
+    await offline.keep({ board: 1, text: 'Last' });
+    isOnline = true;
+    await services.get(CoreOfflineQueue).sendAll();
+    expect(onSite()).toEqual(['New, and changed', 'Changed', 'Not approved', 'Last']);
+  });
+
+  test('of a newer version of the application waits for that, and nothing takes its place', async () => {
+    isOnline = false;
+    await offline.save({ board: 1, mark: 'plan', text: 'Newer' });
+    await offline.save({ board: 1, text: 'Other' });
+    const db = await services.get(CoreSitesProvider).getSiteDb(siteId);
+    await db.updateRecordsWhere(OFFLINE_TABLE.name, { version: 2 }, 'key = ?', ['plan']);
+    isOnline = true;
+    const queue = services.get(CoreOfflineQueue);
+    await queue.sendAll();
+    expect(onSite()).toEqual(['Other']);
+    const [item] = await services.get(CoreOfflineStore).getAll(siteId);
+    expect(item).toMatchObject({ isRefused: false, problem: { message: 'core.offline.needsnewer' } });
+    await expect(queue.sendNow(siteId)).rejects.toThrow('core.offline.needsnewer');
+    await expect(offline.save({ board: 1, mark: 'plan', text: 'Older' })).rejects.toThrow('core.offline.needsnewer');
+    await expect(offline.inForm({ board: 1, mark: 'plan', text: '' }).open()).rejects.toThrow('needsnewer');
+
+    Object.assign(offline, { version: 2 });
+    await queue.sendAll();
+    expect(onSite()).toEqual(['Other', 'Newer']);
   });
 
   test('says what it comes after, and goes on with that', async () => {

@@ -16,7 +16,7 @@ import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
 import { type CoreOfflineChange, type CoreOfflineItem, type CoreOfflineNewWork, isWaiting, toItem } from './item';
 import { CoreOfflineRetries } from './retries';
-import type { OfflineRows } from './rows';
+import type { OfflinePlace, OfflineRows } from './rows';
 import { CoreOfflineSender, type Outcome, type Sent } from './sender';
 import { CoreOfflineStore } from './store';
 import type { OfflineRow } from './table';
@@ -26,6 +26,7 @@ export type * from './item';
 
 /** How long a user waits for a site, in milliseconds. What they have done is stored by then. */
 export const PATIENCE = 2000;
+const FIRST: OfflinePlace = { turn: 0, id: 0 };
 
 /**
  * Decides when the offline work of all features goes out. Features use it through their `CoreOfflineBaseProvider` and
@@ -70,6 +71,7 @@ export class CoreOfflineQueue {
         this.retries.hurry(siteId);
       }
     });
+    this.events.on(CoreEventsProvider.SITE_HAS_TAKEN, ({ siteId }) => this.retries.hurry(siteId, true));
   }
 
   /**
@@ -380,7 +382,7 @@ export class CoreOfflineQueue {
         if (result === 'failed' && next.key === null) {
           break;
         }
-        row = await this.findNext(rows, component, syncid, tried, next.id - 1);
+        row = await this.findNext(rows, component, syncid, tried, { ...next, id: next.id - 1 });
       }
     } finally {
       const change = { component, syncId: JSON.parse(syncid) };
@@ -408,12 +410,12 @@ export class CoreOfflineQueue {
     component: string,
     syncid: string,
     tried: Set<string>,
-    last = 0,
+    last = FIRST,
   ): Promise<OfflineRow | undefined> {
-    for (const start of new Set([last, 0])) {
+    for (const start of new Set([last, FIRST])) {
       let row = await rows.getNext(component, syncid, start);
       while (row && tried.has(row.callid)) {
-        row = await rows.getNext(component, syncid, row.id);
+        row = await rows.getNext(component, syncid, row);
       }
       if (row) {
         return row;

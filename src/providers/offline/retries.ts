@@ -9,7 +9,7 @@ export class CoreOfflineRetries {
   private readonly zone = inject(NgZone);
   private readonly plans = new Map<
     string,
-    { failures: number; timer?: ReturnType<typeof setTimeout>; go?: () => void }
+    { failures: number; timer?: ReturnType<typeof setTimeout>; pause?: number; go?: () => void }
   >();
 
   /** @param hasFailed The next pause will be longer. */
@@ -17,7 +17,7 @@ export class CoreOfflineRetries {
     const plan = this.plans.get(siteId) ?? { failures: 0 };
     this.plans.set(siteId, plan);
     if (plan.timer === undefined) {
-      const pause = PAUSES[Math.min(plan.failures, PAUSES.length - 1)] * 1000;
+      const pause = (plan.pause = PAUSES[Math.min(plan.failures, PAUSES.length - 1)] * 1000);
       plan.failures += Number(hasFailed);
       const go = (): void => {
         clearTimeout(plan.timer);
@@ -30,11 +30,23 @@ export class CoreOfflineRetries {
     }
   }
 
-  /** The site answers again, so what was planned needn't wait for its time. */
-  hurry(siteId: string): void {
+  /**
+   * The site answers again, so what was planned needn't wait for its time.
+   *
+   * @param isSoon It has taken something else, which says less: the first pause begins anew.
+   */
+  hurry(siteId: string, isSoon = false): void {
     const plan = this.plans.get(siteId);
-    if (plan?.timer !== undefined) {
+    const [shortest] = PAUSES.map((seconds) => seconds * 1000);
+    if (plan?.timer === undefined) {
+      return;
+    }
+    if (!isSoon) {
       plan.go!();
+    } else if (plan.pause! > shortest) {
+      clearTimeout(plan.timer);
+      Object.assign(plan, { failures: 0, pause: shortest });
+      this.zone.runOutsideAngular(() => (plan.timer = setTimeout(plan.go!, shortest)));
     }
   }
 

@@ -12,6 +12,11 @@ const TABLE = OFFLINE_TABLE.name;
 const NEXT_VERSION = `former = former || CASE WHEN tried THEN callid || ' ' ELSE '' END,
   tried = 0, problem = NULL, refused = 0, callid = ?`;
 
+const LAST_TURN = `(SELECT coalesce(max(turn), 0) FROM ${TABLE})`;
+
+/** A place in the order in which work is sent. */
+export type OfflinePlace = Pick<OfflineRow, 'id' | 'turn'>;
+
 /**
  * The statements behind the queue, for one site. Each of them takes effect as a whole, whatever the user does meanwhile
  * and whenever the application ends.
@@ -25,11 +30,11 @@ export class OfflineRows {
   }
 
   /** What is to be sent next under one id, behind another row. */
-  async getNext(component: string, syncid: string, behind: number): Promise<OfflineRow | undefined> {
+  async getNext(component: string, syncid: string, behind: OfflinePlace): Promise<OfflineRow | undefined> {
     const [row] = await this.db.getRecordsSql<OfflineRow>(
-      `SELECT * FROM ${TABLE} WHERE component = ? AND syncid = ? AND refused = 0 AND saved = 1 AND id > ?
-        ORDER BY id LIMIT 1`,
-      [component, syncid, behind],
+      `SELECT * FROM ${TABLE} WHERE component = ? AND syncid = ? AND refused = 0 AND saved = 1
+        AND (turn, id) > (?, ?) ORDER BY turn, id LIMIT 1`,
+      [component, syncid, behind.turn, behind.id],
     );
 
     return row;
@@ -55,7 +60,8 @@ export class OfflineRows {
   /** What has anything to be sent, whatever has waited longest first. */
   getWaiting(): Promise<Pick<OfflineRow, 'component' | 'syncid'>[]> {
     return this.db.getRecordsSql(
-      `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 AND saved = 1 GROUP BY component, syncid ORDER BY min(id)`,
+      `SELECT component, syncid FROM ${TABLE} WHERE refused = 0 AND saved = 1
+        GROUP BY component, syncid ORDER BY min(turn), min(id)`,
     );
   }
 
@@ -67,7 +73,7 @@ export class OfflineRows {
     await this.db.executeBatch([
       changed(work, 'component = ? AND key = ?', [component, key]),
       [
-        `INSERT INTO ${TABLE} (${columns}) SELECT ${columns.map(() => '?')}
+        `INSERT INTO ${TABLE} (turn, ${columns}) SELECT ${LAST_TURN}, ${columns.map(() => '?')}
           WHERE NOT EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?)`,
         [...Object.values(work), component, key],
       ],
@@ -91,8 +97,8 @@ export class OfflineRows {
   async begin(draft: string, work: OfflineWork): Promise<number> {
     const { component, key = null, ...columns } = work;
     const { insertId } = await this.db.execute(
-      `INSERT INTO ${TABLE} (draft, saved, component, ${Object.keys(columns)}, key)
-        SELECT ?, 0, ?, ${Object.keys(columns).map(() => '?')},
+      `INSERT INTO ${TABLE} (turn, draft, saved, component, ${Object.keys(columns)}, key)
+        SELECT ${LAST_TURN}, ?, 0, ?, ${Object.keys(columns).map(() => '?')},
           CASE WHEN EXISTS (SELECT 1 FROM ${TABLE} WHERE component = ? AND key = ?) THEN NULL ELSE ? END`,
       [draft, component, ...Object.values(columns), component, key, key],
     );
@@ -220,9 +226,9 @@ function changed(
   values: unknown[],
 ): SQLiteDBStatement {
   return [
-    `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END, work = ?, files = ?, time = ?,
-      base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
-    [syncid, key, work, files, time, base, version, callid, ...values],
+    `UPDATE ${TABLE} SET syncid = ?, key = CASE WHEN saved THEN key ELSE ? END,
+      turn = CASE WHEN ? IS NULL THEN turn ELSE ${LAST_TURN} + 1 END, work = ?, files = ?, time = ?, base = coalesce(?, base), version = ?, draft = NULL, saved = 1, removed = 0, ${NEXT_VERSION} WHERE ${where}`,
+    [syncid, key, key, work, files, time, base, version, callid, ...values],
   ];
 }
 

@@ -70,7 +70,10 @@ export class CoreOfflineSender {
       return hindrance;
     }
     const item = toItem(row, siteId, feature.format);
-    const { work, unreadable } = item;
+    const { work, unreadable, isNewer } = item;
+    if (isNewer) {
+      return 'skipped';
+    }
     if (unreadable !== undefined) {
       await rows.fail(callid, { message: this.store.unreadable() }, true);
 
@@ -97,7 +100,7 @@ export class CoreOfflineSender {
     const begun = base && { ...base, files: onSite ?? base.files };
     const call: { isMade?: boolean; answer?: unknown; onSite?: CoreAttachment[] } = {};
     const areas = new Map<string, number>();
-    const sending = { site, siteId, parent: parse(row.parentanswer) };
+    const sending = { site, siteId, parent: parse(row.parentanswer), begun: begun?.work };
     try {
       await this.perform(row, work, feature, {
         ...sending,

@@ -70,6 +70,10 @@ export class CoreOfflineStore {
         const feature = await this.getFeature(row.component);
         const item = toItem(row, siteId, feature?.format);
 
+        if (item.isNewer) {
+          return { ...item, problem: { ...item.problem, message: this.needsNewer() } };
+        }
+
         return feature && item.unreadable === undefined
           ? item
           : { ...item, isRefused: true, problem: { ...item.problem, message: this.unreadable() } };
@@ -111,6 +115,10 @@ export class CoreOfflineStore {
     return this.translate.instant('core.offline.unreadable');
   }
 
+  needsNewer(): string {
+    return this.translate.instant('core.offline.needsnewer');
+  }
+
   /** What the user does gets the time of the site, which compares it with deadlines. In milliseconds. */
   async now(siteId: string): Promise<number> {
     return (await this.sites.getSite(siteId)).now();
@@ -120,6 +128,7 @@ export class CoreOfflineStore {
     const { component, localId, after, files = [] } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
+    await this.spareNewer(siteId, work);
     const waitsForParent = !!after && (await rows.get({ id: -after, removed: 0 })).length > 0;
 
     await this.files.whileStored(callid, async () => {
@@ -154,6 +163,21 @@ export class CoreOfflineStore {
     }
 
     return row;
+  }
+
+  /** Rejects when this would take the place of what only a newer version of the application can read. */
+  async spareNewer(
+    siteId: string,
+    { component, localId, key, format }: Pick<CoreOfflineNewWork, 'component' | 'localId' | 'key' | 'format'>,
+  ): Promise<void> {
+    const rows = await this.rowsOf(siteId);
+    const found = [
+      ...(localId ? await rows.get({ id: -localId }) : []),
+      ...(key === undefined ? [] : await rows.get({ component, key: String(key) })),
+    ];
+    if (found.some((row) => toItem(row, siteId, format).isNewer)) {
+      throw new CoreError(this.needsNewer());
+    }
   }
 
   private async isKeyTaken(id: number, { component, key }: OfflineWork, rows: OfflineRows): Promise<boolean> {

@@ -41,9 +41,11 @@ export const OFFLINE_TABLE: CoreSiteTableSchema = {
     { name: 'sent', type: 'TEXT' },
     // The feature's `version` at the time: an update may have changed what `work` looks like.
     { name: 'version', type: 'INTEGER', notNull: true, default: 1 },
+    // What has a key goes to the end with each change: it counts after what was done since. Ids decide within one turn.
+    { name: 'turn', type: 'INTEGER', notNull: true, default: 0 },
   ],
   uniqueKeys: [['component', 'key']],
-  indexes: [['component', 'syncid'], ['callid'], ['parent']],
+  indexes: [['component', 'syncid', 'turn'], ['callid'], ['parent'], ['turn']],
 };
 
 export interface OfflineRow {
@@ -69,4 +71,5 @@ export interface OfflineRow {
   base: string | null;
   sent: string | null;
   version: number;
+  turn: number;
 }

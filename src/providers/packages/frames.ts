@@ -95,7 +95,8 @@ export class CorePackageFrames {
       .forEach((known) => !known.frame.isConnected && this.close(known.frame));
     const found = this.packages.origins.length ? this.sources.find(address, options) : undefined;
     // A phone serves what it has.
-    const source = isDevice() && !found?.folders ? undefined : found;
+    const canRun = found?.folders ? this.packages.runsStored : !isDevice();
+    const source = canRun ? found : undefined;
     const current = this.views.get(frame);
     if (source && current?.folder === source.folder && current.options.api === options.api) {
       Object.assign(current, { page: source.page, options });
@@ -163,9 +164,9 @@ export class CorePackageFrames {
     await this.results.deliver();
   }
 
-  /** Has the browser keep the files of the shared origins. */
-  async prepareOffline(): Promise<void> {
-    for (const origin of this.origins.shared) {
+  /** Has the browser keep the files of the origin that the account's packages share. */
+  async prepareOffline(siteId: string): Promise<void> {
+    for (const origin of await this.origins.sharedOf(siteId)) {
       await this.inHiddenFrame(origin, { ...this.launchOf('offline', origin), start: '' });
     }
   }
@@ -188,9 +189,10 @@ export class CorePackageFrames {
   }
 
   private async begin(view: View, canBeNew: boolean): Promise<void> {
+    const shared = await this.origins.sharedOf(view.siteId);
     let origin = await this.origins.take(view, canBeNew);
     if (!origin && !view.options.isInText) {
-      this.stopOthers(view);
+      this.stopOthers(view, shared);
       origin = await this.origins.take(view, canBeNew);
     }
     if (view.end.signal.aborted) {
@@ -206,7 +208,7 @@ export class CorePackageFrames {
     }
     view.origin = origin;
     this.follow(view, () => {
-      if (canBeNew && !this.origins.shared.includes(origin)) {
+      if (canBeNew && !shared.includes(origin)) {
         // What calls itself a connection may lead nowhere.
         this.close(view.frame);
         this.open(view, false);
@@ -218,9 +220,9 @@ export class CorePackageFrames {
   }
 
   /** Whoever has the user's attention gets the place. */
-  private stopOthers(view: View): void {
+  private stopOthers(view: View, [shared]: string[]): void {
     for (const other of this.views.values()) {
-      if (other.origin === this.origins.shared[0] && (other.siteId !== view.siteId || other.author !== view.author)) {
+      if (other.origin === shared && (other.siteId !== view.siteId || other.author !== view.author)) {
         this.stop(other);
       }
     }

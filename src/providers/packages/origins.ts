@@ -23,8 +23,8 @@ export interface PackageRun extends PackageAuthor {
 const RUN = 'package-run';
 /** A part of a host's name has at most 63 signs. */
 const NAME_LENGTH = 32;
-/** The name for whoever has none of their own on this device, and no connection to get one. */
-const SHARED_NAME = 'shared';
+/** Begins the names of those that packages of one account share: names of a single author are nothing but a hash. */
+const SHARED = 'shared';
 
 /** Gives packages their origins: no two authors are ever on the same one, and the next one finds it empty. */
 @Injectable({ providedIn: 'root' })
@@ -33,7 +33,16 @@ export class CorePackageOrigins {
   private readonly packages = inject(CorePackagesProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly own = this.packages.origins.find((origin) => origin.includes('*'));
-  readonly shared = this.packages.origins.map((origin) => origin.replace('*', SHARED_NAME));
+
+  /**
+   * Those for whoever has none of their own on this device, and no connection to get one. A package can spoil an origin, so
+   * that nothing begins there without a connection: it must not be one of other accounts.
+   */
+  async sharedOf(siteId: string): Promise<string[]> {
+    const name = SHARED + (await hashText(siteId)).slice(0, NAME_LENGTH - SHARED.length);
+
+    return this.own ? [this.own.replace('*', name)] : this.packages.origins;
+  }
 
   /**
    * The origin is the author's until the package ends.
@@ -43,6 +52,7 @@ export class CorePackageOrigins {
    */
   async take(run: PackageRun, canBeNew: boolean): Promise<string | undefined> {
     const name = await nameOf(run);
+    const shared = await this.sharedOf(run.siteId);
 
     return navigator.locks.request(RUN, async () => {
       const own = this.own?.replace('*', name);
@@ -50,7 +60,7 @@ export class CorePackageOrigins {
       const origin =
         own && (canBeNew || (await this.getUses())[own])
           ? own
-          : this.shared.find((candidate) => !others.some((other) => other.origin === candidate));
+          : shared.find((candidate) => !others.some((other) => other.origin === candidate));
       if (origin && !run.end.signal.aborted) {
         await hold([RUN, origin, name, run.id].join(' '), run.end.signal);
       }

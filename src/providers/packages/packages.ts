@@ -44,22 +44,29 @@ export class CorePackagesProvider {
    */
   readonly origins = readOrigins();
 
+  /**
+   * Whether what lies on the device can run. It can't where all packages share an origin: one that removes the worker there
+   * would keep those of all other accounts from running without a connection.
+   */
+  readonly runsStored = this.origins.some((origin) => origin.includes('*'));
+
   private readonly config = inject(CoreConfigProvider);
   private readonly events = inject(CoreEventsProvider);
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
 
-  private isPrepared = isDevice();
+  /** Accounts whose packages can begin without a connection. */
+  private readonly prepared = new Set<string>();
 
   /**
    * Without a connection packages only run where their origin has been opened before. Whoever brings one to the device
    * calls this. Phones have their own.
    */
-  prepareOffline(): void {
-    if (!this.isPrepared && this.origins.length) {
-      this.isPrepared = true;
+  prepareOffline(siteId: string): void {
+    if (!isDevice() && this.runsStored && !this.prepared.has(siteId)) {
+      this.prepared.add(siteId);
       this.getFrames()
-        .then((frames) => frames.prepareOffline())
+        .then((frames) => frames.prepareOffline(siteId))
         .catch((error) => this.logger.warn('Packages may not run offline', error));
     }
   }
@@ -76,10 +83,7 @@ export class CorePackagesProvider {
       return;
     }
     this.events.on(CoreEventsProvider.SITE_DELETED, () => void this.wipeDeleted());
-    const download = this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, () => {
-      download.off();
-      this.prepareOffline();
-    });
+    this.events.on(CoreEventsProvider.PACKAGE_STATUS_CHANGED, ({ siteId }) => this.prepareOffline(siteId));
     try {
       if ((await this.config.get(PACKAGE_LAUNCHES, '{}')) !== '{}') {
         await (await this.getFrames()).collectResults();

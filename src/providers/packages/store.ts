@@ -53,7 +53,7 @@ const TRIES = 3;
 export class CorePackageStore {
   private readonly file = inject(CoreFileProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
-  private readonly origins = inject(CorePackagesProvider).origins;
+  private readonly packages = inject(CorePackagesProvider);
   private readonly pools = inject(CoreFilePools);
   private readonly server = inject(StoredFilesServer);
   private readonly translate = inject(CoreTranslateProvider);
@@ -104,7 +104,7 @@ export class CorePackageStore {
   async find(owner: CorePackageOwner): Promise<CoreStoredPackage | undefined> {
     const version = await this.getVersion(owner);
     // Where packages have an origin of their own, their files come another way: also before the server has started.
-    if (!version || !(this.origins.length || (await this.server.ready()))) {
+    if (!version || !(this.packages.runsStored || (await this.server.ready()))) {
       return undefined;
     }
     const folder = placeOf(owner, version);

@@ -145,10 +145,15 @@ export class CoreDialogs {
     let step: CoreHistoryStep | undefined;
     let timer: ReturnType<typeof setTimeout> | undefined;
     let button: HTMLElement | undefined;
+    let isOver = false;
 
     const create = async (): Promise<HTMLIonLoadingElement> => {
       (await CODE.loading()).defineCustomElement();
       const dialog = await loadingController.create(options);
+      if (isOver) {
+        // A way out of it would swallow the user's next step back.
+        return dialog;
+      }
       timer =
         way &&
         setTimeout(() => {
@@ -168,6 +173,7 @@ export class CoreDialogs {
     // On a busy device the button may be there before the dialog has come to rest.
     const uncover = this.cover(create, LOADING_DELAY, () => button);
     const close = (): void => {
+      isOver = true;
       clearTimeout(timer);
       this.ways.delete(leave);
       step?.remove();

@@ -102,9 +102,9 @@ export function isMarkup(text: string): boolean {
   return (start >= 0 && text.includes('>', start)) || END_TAG.test(text);
 }
 
-/** What a text says, in plain words, whether it is written with markup or without. */
+/** What markup says, in plain words. Sites escape "&" and "<" in texts without any tags, too. */
 export function toPlainText(text: string): string {
-  return isMarkup(text) ? decodeEntities(stripTags(text)).trim() : text;
+  return isMarkup(text) ? decodeEntities(stripTags(text)).trim() : decodeEntities(text);
 }
 
 /** Makes links of the web addresses between the tags. Those that are links already stay. */

@@ -102,6 +102,11 @@ export class CoreIframeUtilsProvider {
     return !!this.packageFrames?.has(frame);
   }
 
+  /** Whether its page is still to come. An empty frame reports that it has loaded, too. */
+  isWaiting(frame: HTMLIFrameElement): boolean {
+    return this.waiting.has(frame);
+  }
+
   async leavePage(frame: HTMLIFrameElement): Promise<void> {
     await this.packageFrames?.clear(frame);
   }

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 
 import { createServices } from '../../testing/services';
 import { CoreTranslateProvider } from '../translate';
-import { decodeEntities, linkAddresses, stripTags } from './html';
+import { decodeEntities, linkAddresses, stripTags, toPlainText } from './html';
 import { CoreTextUtilsProvider } from './text';
 
 const services = createServices();
@@ -30,6 +30,14 @@ describe('CoreTextUtilsProvider', () => {
     );
     expect(utils.formatHtmlLines('<p>One</p>\n<p>Two</p>')).toBe('<p>One</p>\n<p>Two</p>');
   });
+
+  it.each(['Tom & Jerry', 'a<b and c>d', '<b>typed</b> &amp;', 'One\n\nThree'])(
+    'gives back what was typed: %j',
+    (typed) => {
+      expect(utils.htmlToTyped(utils.typedToHtml(typed))).toBe(typed);
+      expect(toPlainText(utils.escapeHTML(typed))).toBe(typed);
+    },
+  );
 
   it('gives the default for what is no JSON, and only then', () => {
     const onError = vi.fn();

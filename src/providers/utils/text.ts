@@ -5,7 +5,7 @@ import { isDevice } from '@platform/environment';
 
 import { CoreNavigatorProvider } from '../nav/navigator';
 import { CoreTranslateProvider } from '../translate';
-import { REFERENCES, decodeEntities, escapeMarkup, isMarkup, stripTags } from './html';
+import { REFERENCES, decodeEntities, escapeMarkup, isMarkup, stripTags, toPlainText } from './html';
 
 const CHARACTERS = Object.fromEntries(
   Object.entries(REFERENCES).map(([character, reference]) => [reference, character]),
@@ -61,6 +61,11 @@ export class CoreTextUtilsProvider {
   /** Makes HTML of what was typed into a plain field, where nothing is markup. */
   typedToHtml(typed: string): string {
     return this.replaceNewLines(this.escapeHTML(typed), '<br>');
+  }
+
+  /** Turns back what `typedToHtml` wrote, with its empty lines. */
+  htmlToTyped(html: string): string {
+    return toPlainText(html.replace(/<br\s*\/?>/gi, '\n'));
   }
 
   replaceNewLines(text: string | null | undefined, replacement: string): string {

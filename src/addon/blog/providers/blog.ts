@@ -1,6 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
-import type { CoreSiteWSPreSets } from '@classes/site';
+import { CoreNetworkError } from '@classes/errors';
+import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreUserProvider } from '@core/user/providers/user';
 import type { CoreUserRecord } from '@core/user/server';
 import type { CoreListPart } from '@providers/loader/list-loader';
@@ -39,7 +40,15 @@ export class AddonBlogProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreListPart<AddonBlogEntryRecord>> {
     const site = await this.sites.getSite(siteId);
-    const { entries, total } = await site.read('core_blog_get_entries', { ...filter, from, count }, preSets);
+    const { entries, total } = await site
+      .read('core_blog_get_entries', { ...filter, from, count }, preSets)
+      .catch((error) => {
+        if (!(error instanceof CoreNetworkError) || !filter.userid) {
+          throw error;
+        }
+
+        return this.findKnownEntries(site, filter, from, count, error);
+      });
     const authors = new Map(
       await Promise.all(
         [...new Set(entries.map(({ userid }) => userid))].map(
@@ -58,6 +67,29 @@ export class AddonBlogProvider {
       total,
       canLoadMore: from + entries.length < total,
     };
+  }
+
+  /** Those of one user among the entries of all that the device has. */
+  private async findKnownEntries(
+    site: CoreSite,
+    { userid, ...others }: AddonBlogFilter,
+    from: number,
+    count: number,
+    error: CoreNetworkError,
+  ): Promise<{ entries: AddonBlogServerEntry[]; total: number }> {
+    const known: AddonBlogServerEntry[] = [];
+    for (let start = 0, total = 1; start < total; start += AddonBlogProvider.ENTRIES_PER_PAGE) {
+      const part = { ...others, from: start, count: AddonBlogProvider.ENTRIES_PER_PAGE };
+      const answer = await site.read('core_blog_get_entries', part, { lastKnown: true }).catch(() => undefined);
+      if (!answer && !start) {
+        throw error;
+      }
+      known.push(...(answer?.entries ?? []));
+      total = answer?.total ?? 0;
+    }
+    const own = known.filter((entry) => entry.userid === userid);
+
+    return { entries: own.slice(from, from + count), total: own.length };
   }
 
   /** The entries, and how many comments each has. */

@@ -58,7 +58,7 @@ export function toSubmitData(data: AddonCalendarSubmitEventData): AddonCalendarS
     ...(eventtype === 'category' && { categoryid }),
     ...(duration === 1 && { timedurationuntil }),
     ...(duration === 2 && { timedurationminutes: Math.floor(timedurationminutes!) }),
-    ...(repeat && { repeats }),
+    ...(repeat && { repeats: Math.floor(repeats!) }),
     ...(repeatid && { repeateditall }),
   };
 }

@@ -306,7 +306,13 @@ export class AddonCalendarProvider {
         return true;
       }
     }
-    const original = await this.getStoredEvent(id, siteId);
+    const original = await this.getStoredEvent(id, siteId).catch((error) => {
+      if (isRefusal(error)) {
+        throw error;
+      }
+
+      return undefined;
+    });
 
     return !!(await this.offline.save({ kind: 'delete', eventid: id, all, original }, {}, siteId));
   }

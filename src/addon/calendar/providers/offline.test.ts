@@ -28,8 +28,7 @@ test('whatever goes wrong, the site has each event once, as its user left it', {
   await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+    steps: 300,
     features: [AddonCalendarModule],
     act: async ({ services, username, siteId, device, random, pick }) => {
       const calendar = services.get(AddonCalendarProvider);

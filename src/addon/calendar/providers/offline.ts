@@ -24,7 +24,8 @@ export interface AddonCalendarDeleteWork {
   eventid: number;
   /** With the others of its series. */
   all: boolean;
-  original: AddonCalendarServerEvent;
+  /** Nothing when the device no longer knows more than that there is such an event. */
+  original?: AddonCalendarServerEvent;
 }
 
 export type AddonCalendarWork = AddonCalendarSaveWork | AddonCalendarDeleteWork;

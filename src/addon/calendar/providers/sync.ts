@@ -116,7 +116,7 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
   describe(work: AddonCalendarWork): CoreOfflineDescription {
     return work.kind === 'save'
       ? { name: toPlainText(work.data.name), text: work.data.description.text || work.data.name }
-      : { name: toPlainText(work.original.name) };
+      : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
   }
 
   private takeResult(eventId: number, siteId: string): Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'> {

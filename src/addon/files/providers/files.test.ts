@@ -15,7 +15,6 @@ import { AddonFilesProvider } from './files';
 import { AddonFilesOfflineProvider } from './offline';
 
 const TOP = { area: 'private', path: '/' } as const;
-const STEPS = Number(process.env['OFFLINE_STEPS'] ?? 300);
 let site: PracticeSite;
 
 beforeEach(async () => {
@@ -85,8 +84,7 @@ test('whatever goes wrong, each file arrives once', { timeout: 120000 }, async (
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: STEPS,
+    steps: 300,
     features: [AddonFilesModule],
     act: async ({ services, username, siteId }) => {
       const name = `${username} ${wanted.size}.txt`;

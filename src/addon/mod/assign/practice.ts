@@ -85,9 +85,12 @@ export default definePractice({
       return statusOf(findParticipant(Number(userid), place, context), place, context);
     },
 
-    mod_assign_get_submissions: ({ assignid }, context) => ({
-      submissions: participantsOf(enterToGrade(assignid, context), context),
-    }),
+    mod_assign_get_submissions: ({ assignid }, context) => {
+      const place = enterToGrade(assignid, context);
+      const submissions = participantsOf(place, context);
+
+      return { submissions, hidesparticipants: submissions.length < studentsOf(place).length };
+    },
 
     mod_assign_get_submission_statuses: ({ assignid, userids }, context) => {
       const place = enterToGrade(assignid, context);
@@ -217,6 +220,7 @@ function assignRecord(place: PracticeAssignmentPlace, context: PracticeContext):
     attemptreopenmethod: data.attemptreopenmethod ?? 'none',
     teamsubmission: !!data.teamsubmission,
     preventsubmissionnotingroup: !!data.preventsubmissionnotingroup,
+    submissionsenabled: Object.keys(plugins).some((plugin) => plugin !== 'comments'),
     submissiondrafts: !!data.submissiondrafts,
     requiresubmissionstatement: !!data.requiresubmissionstatement,
     submissionstatement: data.submissionstatement ?? '',

@@ -33,7 +33,11 @@ declare module '@classes/server' {
     /** Whose submissions whoever calls may see, in the order of their names. */
     mod_assign_get_submissions: {
       params: { assignid: number };
-      answer: { submissions: AddonModAssignParticipantRecord[] };
+      answer: {
+        submissions: AddonModAssignParticipantRecord[];
+        /** There are more, whose submissions are none of their business. */
+        hidesparticipants?: boolean;
+      };
     };
     /** The same as `mod_assign_get_submission_status` for up to 50 of them. */
     mod_assign_get_submission_statuses: {
@@ -82,6 +86,8 @@ export interface AddonModAssignAssignRecord {
   teamsubmission?: boolean | number;
   /** Nobody hands in who is in no team, or in several. */
   preventsubmissionnotingroup?: boolean | number;
+  /** False where nothing is handed in here, such as for a talk. */
+  submissionsenabled?: boolean;
   /** What is saved stays a draft until the user hands it in. */
   submissiondrafts?: boolean | number;
   requiresubmissionstatement?: boolean | number;

@@ -352,6 +352,13 @@ export default definePractice({
       question('pagebreak'),
       question('captcha', '', { required: true }),
     ]);
+    const again = question('multichoice', 'Shall we?', { choicekind: 'r', choices: ['Yes', 'No'] });
+    addFeedback(world, id, 'Shall we meet again?', [
+      again,
+      question('numeric', 'What did it score?', { required: true, dependitem: again.id, dependvalue: 'No' }),
+      question('pagebreak'),
+      question('textfield', 'When?', { dependitem: again.id, dependvalue: 'Yes' }),
+    ]);
     addFeedback(world, id, 'Last year', [question('textfield', 'Too late')], { timeclose: world.inDays(-10) });
     addFeedback(world, id, 'Nothing yet', []);
     addFeedback(

@@ -12,7 +12,7 @@ import {
 import { readBody } from '@site/server';
 
 import { findAttempt } from './classes/attempts';
-import { GRADE_HIGHEST, gradeOf } from './classes/contents';
+import { GRADE_HIGHEST, gradeOf, outweighs } from './classes/contents';
 import { type PracticeScorm, type PracticeScormAttempt, addPackages } from './practice/packages';
 import type { AddonModScormAttemptRecord, AddonModScormRecord } from './server';
 
@@ -69,16 +69,18 @@ export default definePractice({
       }
       const own = attemptsOf(place, context.user.id);
       let attempt = findAttempt(own, key, device);
-      const isChanged = Object.entries(scoes).some(([id, { revision }]) => {
+      const changed = Object.keys(scoes).filter((id) => {
         const state = attempt?.scoes[Number(id)];
 
-        return state && state.device !== device && state.revision !== revision;
+        return state && state.device !== device && state.revision !== scoes[Number(id)].revision;
       });
+      const isChanged = changed.length > 0;
       if (isChanged && !isown) {
         throw new PracticeError('scormattemptchanged', 'This attempt has gone on elsewhere.');
       }
-      if (!attempt || isChanged) {
-        if (maxattempt && own.length >= maxattempt) {
+      const isLast = !!maxattempt && own.length >= maxattempt;
+      if (!attempt || (isChanged && !isLast)) {
+        if (isLast) {
           throw new PracticeError('exceededmaxattempts', 'You have used all your attempts.');
         }
         const copy = Object.entries(attempt?.scoes ?? {}).filter(([id]) => !(id in scoes));
@@ -91,10 +93,14 @@ export default definePractice({
       }
       for (const [id, { tracks }] of Object.entries(scoes)) {
         const state = attempt.scoes[Number(id)];
+        const isJoined = isLast && changed.includes(id);
+        if (isJoined && !outweighs(tracks, state.tracks)) {
+          continue;
+        }
         attempt.scoes[Number(id)] = {
           revision: (state?.revision ?? 0) + 1,
           device,
-          tracks: { ...state?.tracks, ...tracks },
+          tracks: isJoined ? tracks : { ...state?.tracks, ...tracks },
         };
       }
 

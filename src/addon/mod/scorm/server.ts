@@ -137,7 +137,8 @@ export interface AddonModScormSaveParams {
   scoes: Record<number, AddonModScormScoState>;
   /**
    * In place of that refusal the device gets an attempt of its own: a copy of this one, in which the given entries are as
-   * they are given. What the device sends later for this attempt belongs to the copy.
+   * they are given. What the device sends later for this attempt belongs to the copy. Where no further attempt is
+   * allowed the two are joined: of each entry that both have changed, one stays whole (`outweighs`).
    */
   isown?: boolean;
 }

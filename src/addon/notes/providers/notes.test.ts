@@ -26,8 +26,7 @@ test(
     const left = await walkOffline({
       site,
       users: ['ada', 'jonas'],
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+      steps: 200,
       features: [AddonNotesModule],
       // Nobody writes in two forms at once.
       act: async ({ services, siteId, random, pick }) => {

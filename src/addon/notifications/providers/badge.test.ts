@@ -3,10 +3,12 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { CoreMainMenuHandlerData } from '@core/mainmenu/providers/delegate';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
+import { CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
 import { createServices } from '../../../testing/services';
+import { AddonNotificationsModule } from '../notifications.module';
 import { AddonNotificationsBadge } from './badge';
 import { AddonNotificationsProvider } from './notifications';
 
@@ -20,6 +22,7 @@ afterAll(() => site.stop());
 test('the menu counts what is unread: when something comes, is read here or elsewhere, and for each account', async () => {
   const updateCounter = vi.fn(async () => undefined);
   const services = createServices([{ provide: CorePushNotificationsProvider, useValue: { updateCounter } }]);
+  services.get(CoreFeaturesProvider).add([AddonNotificationsModule]);
   const sites = services.get(CoreSitesProvider);
   const signIn = async (username: string): Promise<void> => {
     const { siteUrl, token } = await sites.getUserToken(site.url, username, 'practice');

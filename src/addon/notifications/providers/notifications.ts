@@ -7,6 +7,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreSitesProvider } from '@providers/sites';
 
 import type { AddonNotificationsNotificationRecord, AddonNotificationsPreferencesRecord } from '../server';
+import { AddonNotificationsOfflineProvider, type AddonNotificationsRead } from './offline';
 
 export interface AddonNotificationsListPart extends CoreListPart<AddonNotificationsNotificationRecord> {
   /** How many of all the user has not read. */
@@ -21,6 +22,7 @@ export class AddonNotificationsProvider {
   static readonly CHANGED = 'addon_notifications_changed' as CoreSiteEvent;
 
   private readonly events = inject(CoreEventsProvider);
+  private readonly offline = inject(AddonNotificationsOfflineProvider);
   private readonly sites = inject(CoreSitesProvider);
 
   async getNotifications(
@@ -61,15 +63,11 @@ export class AddonNotificationsProvider {
 
   /** @param newestId The newest that the user has seen: what has come since then stays unread. */
   async markAllNotificationsAsRead(newestId: number, siteId?: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
-    await site.write('core_notifications_mark_all_read', { newestid: newestId });
-    await this.renewUnread(site);
+    await this.markAsRead({ newestid: newestId }, siteId);
   }
 
   async markNotificationAsRead(id: number, siteId?: string): Promise<void> {
-    const site = await this.sites.getSite(siteId);
-    await site.write('core_notifications_mark_read', { notificationid: id });
-    await this.renewUnread(site);
+    await this.markAsRead({ notificationid: id }, siteId);
   }
 
   isNotificationPreferencesEnabled(site = this.sites.getCurrentSite()): boolean {
@@ -87,7 +85,32 @@ export class AddonNotificationsProvider {
     await (await this.sites.getSite(siteId)).invalidate('core_notifications_get_preferences');
   }
 
-  private async renewUnread(site: CoreSite): Promise<void> {
+  private async markAsRead(work: AddonNotificationsRead, siteId?: string): Promise<void> {
+    const site = await this.sites.getSite(siteId);
+    if (await this.offline.save(work, {}, site.getId())) {
+      return;
+    }
+    // Until the site knows of it, the device does.
+    const isMeant = (id: number): boolean => ('newestid' in work ? id <= work.newestid : id === work.notificationid);
+    await site.amendWsCache('core_notifications_get_notifications', {}, (answer) => {
+      for (const notification of answer.notifications) {
+        if (!notification.timeread && isMeant(notification.id)) {
+          notification.timeread = Math.floor(site.now() / 1000);
+          answer.unread--;
+        }
+      }
+      if ('newestid' in work) {
+        answer.unread = answer.notifications.filter(({ timeread }) => !timeread).length;
+      }
+    });
+    await site.amendWsCache('core_notifications_get_unread_count', {}, (answer) => {
+      answer.count = 'newestid' in work && isMeant(answer.newestid) ? 0 : Math.max(0, answer.count - 1);
+    });
+    this.events.trigger(AddonNotificationsProvider.CHANGED, {}, site.getId());
+  }
+
+  /** The site knows what was read. */
+  async renewUnread(site: CoreSite): Promise<void> {
     await Promise.all([
       site.invalidate('core_notifications_get_notifications'),
       site.invalidate('core_notifications_get_unread_count'),

@@ -33,8 +33,7 @@ test('whatever goes wrong, each comment stands there once, as it was written las
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    steps: 400,
     features: [CoreCommentsModule],
     act: async ({ services, siteId, random, pick }) => {
       const offline = services.get(CoreCommentsOfflineProvider);

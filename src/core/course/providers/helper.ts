@@ -218,7 +218,9 @@ export class CoreCourseHelperProvider {
       await this.domUtils.confirmDownloadSize(
         await this.prefetchDelegate.getDownloadSize([module], courseId, refresh, siteId),
       );
-      await this.prefetchDelegate.prefetchModule(module, courseId, true, siteId);
+      await this.prefetchDelegate
+        .prefetchModule(module, courseId, true, siteId)
+        .catch((error) => this.interrupt(error, [module], courseId, siteId));
       await this.compareCourse(courseId, siteId);
     });
   }
@@ -260,11 +262,7 @@ export class CoreCourseHelperProvider {
         await this.prefetchSummaries([{ ...section, modules }], courseId, siteId);
         await this.compareCourse(courseId, siteId);
       } catch (error) {
-        if (error instanceof CoreNetworkError) {
-          await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
-          throw new CoreNetworkError(`${error.message}\n\n${this.translate.instant('core.course.downloadgoeson')}`);
-        }
-        throw error;
+        await this.interrupt(error, modules, courseId, siteId);
       } finally {
         show({ isDownloading: false, isCalculating: false });
         this.shownSections.delete(key);
@@ -423,6 +421,20 @@ export class CoreCourseHelperProvider {
       undefined,
       this.translate.instant('core.delete'),
     );
+  }
+
+  /** What only the connection has ended goes on by itself. Rejects with the error, which says so then. */
+  private async interrupt(
+    error: unknown,
+    modules: CoreCourseModuleRecord[],
+    courseId: number,
+    siteId: string,
+  ): Promise<never> {
+    if (error instanceof CoreNetworkError) {
+      await this.prefetchDelegate.interruptDownloads(modules, courseId, siteId);
+      throw new CoreNetworkError(`${error.message}\n\n${this.translate.instant('core.course.downloadgoeson')}`);
+    }
+    throw error;
   }
 
   private async prefetchCourse(course: CoreCourseRecord, refresh: boolean, siteId: string): Promise<void> {

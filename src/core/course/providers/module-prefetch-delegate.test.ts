@@ -190,25 +190,33 @@ test('the download of a course goes on where it was interrupted, and ends with w
   expect(await course.getInterruptedDownloads()).toEqual([]);
 });
 
-test('the download of a section goes on by itself when there is a connection again', async () => {
-  const helper = services.get(CoreCourseHelperProvider);
-  const pages = modules.filter(({ modname }) => modname === 'page');
-  const areStored = () => Promise.all(pages.map((page) => delegate.getModuleStatus(page, COURSE)));
-  const section = { id: 1, name: 'S', modules: pages } as CoreCourseSectionRecord;
+test.each(['section', 'single activity'])(
+  'the download of a %s goes on by itself with the connection',
+  async (kind) => {
+    const helper = services.get(CoreCourseHelperProvider);
+    const all = modules.filter(({ modname }) => modname === 'page');
+    const pages = kind === 'section' ? all : all.slice(0, 1);
+    const areStored = () => Promise.all(pages.map((page) => delegate.getModuleStatus(page, COURSE)));
+    const section = { id: 1, name: 'S', modules: pages } as CoreCourseSectionRecord;
+    const begin = (): Promise<void> =>
+      kind === 'section'
+        ? helper.confirmAndPrefetchSection(section, pages, COURSE)
+        : helper.confirmAndPrefetchModule(pages[0], COURSE);
 
-  site.faults.set('*', { kind: 'drop' });
-  download.mockRejectedValue(new CoreNetworkError('Gone'));
-  await expect(helper.confirmAndPrefetchSection(section, pages, COURSE)).rejects.toMatchObject({
-    message: expect.stringContaining('core.course.downloadgoeson'),
-  });
-  await helper.resumeCourseDownloads();
-  expect(new Set(await areStored())).toEqual(new Set(['notdownloaded']));
+    site.faults.set('*', { kind: 'drop' });
+    download.mockRejectedValue(new CoreNetworkError('Gone'));
+    await expect(begin()).rejects.toMatchObject({
+      message: expect.stringContaining('core.course.downloadgoeson'),
+    });
+    await helper.resumeCourseDownloads();
+    expect(new Set(await areStored())).toEqual(new Set(['notdownloaded']));
 
-  site.faults.clear();
-  download.mockReset().mockResolvedValue(undefined);
-  await helper.resumeCourseDownloads();
-  expect(new Set(await areStored())).toEqual(new Set(['downloaded']));
-});
+    site.faults.clear();
+    download.mockReset().mockResolvedValue(undefined);
+    await helper.resumeCourseDownloads();
+    expect(new Set(await areStored())).toEqual(new Set(['downloaded']));
+  },
+);
 
 test('an interrupted download of a course that the user has lost since is told of once', async () => {
   const helper = services.get(CoreCourseHelperProvider);

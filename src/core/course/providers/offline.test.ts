@@ -7,7 +7,6 @@ import { CoreCourseModule } from '../course.module';
 import { CoreCourseProvider } from './course';
 
 const COURSE = 2;
-const STEPS = Number(process.env['OFFLINE_STEPS'] ?? 500);
 
 test('whatever goes wrong, the site has the marks that the users set last', { timeout: 120000 }, async () => {
   const site = await PracticeSite.start();
@@ -22,8 +21,7 @@ test('whatever goes wrong, the site has the marks that the users set last', { ti
   await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: STEPS,
+    steps: 500,
     features: [CoreCourseModule],
     act: async ({ services, username, siteId, device, random, pick }) => {
       const { id } = pick(modules);

@@ -41,7 +41,7 @@ const use = (providers: Parameters<typeof createServices>[0] = []): void => {
   services = createServices([
     {
       provide: CorePackagesProvider,
-      useValue: { origins: ['https://*.packages.example.org'], prepareOffline: () => undefined },
+      useValue: { origins: ['https://*.packages.example.org'], runsStored: true, prepareOffline: () => undefined },
     },
     ...providers,
   ]);

@@ -68,7 +68,7 @@ export class CoreH5PStore {
    * @param src The address at which a text embeds the package.
    */
   async open(fileUrl: string, src: string, siteId: string): Promise<CoreH5PPlayedContent> {
-    if (!this.packages.origins.length) {
+    if (!this.packages.runsStored) {
       throw new CoreError('Nothing can run here');
     }
     const { path } = await this.filepool.getFileRecordByUrl(siteId, fileUrl);
@@ -85,7 +85,7 @@ export class CoreH5PStore {
 
       return {
         src: this.urlUtils.addParamsToUrl(addressOf(`${folder}/index.html`), options, undefined, true),
-        package: { folder, folders: { ...folders, [PLAYER]: 'assets/h5p' }, author: this.authorOf(params['url']) },
+        package: { folder, folders: { ...folders, [PLAYER]: 'assets/h5p' } },
         release: () => {
           release();
           void this.tidyUp(siteId).catch(() => undefined);
@@ -111,7 +111,7 @@ export class CoreH5PStore {
         await this.file.unzipFile(file.toURL(), unpacked);
         const content = await this.processH5PFiles(unpacked);
         await this.alone(siteId, () => this.install(content, { unpacked, folderName, fileUrl }, siteId));
-        this.packages.prepareOffline();
+        this.packages.prepareOffline(siteId);
       } finally {
         await this.file.removeDir(unpacked).catch(() => undefined);
         await this.tidyUp(siteId).catch(() => undefined);
@@ -266,14 +266,6 @@ export class CoreH5PStore {
     const version = (await hashText(`${size} ${timemodified}`)).slice(0, 12);
 
     return `${this.mimetypeUtils.removeExtension(file.name)}-${version}`;
-  }
-
-  /**
-   * Where all packages share one origin, those that lie in one place of the site, put there by the same people, can play at
-   * once. Elsewhere nobody has to share anything.
-   */
-  private authorOf(packageUrl: string): string | undefined {
-    return this.packages.origins.some((origin) => origin.includes('*')) ? undefined : new URL('.', packageUrl).href;
   }
 
   private exists(folder: string): Promise<boolean> {

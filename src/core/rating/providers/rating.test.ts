@@ -33,8 +33,7 @@ test('whatever goes wrong, the site has the ratings that the users gave last', {
   await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    steps: 400,
     features: [CoreRatingModule],
     act: async ({ services, username, siteId, device, random, pick }) => {
       const itemid = pick(ITEMS);

@@ -2,6 +2,8 @@ import type { Page } from '@playwright/test';
 
 import type { PracticeSite } from '@site/server';
 
+import { WWW } from '../../../../tools/files';
+import { serve } from '../../../../tools/serve';
 import { expect, test } from '../../../testing/e2e';
 import { signInByHand } from '../../../testing/sessions';
 
@@ -11,6 +13,7 @@ const COURSE = 4;
 const HOSTILE = `
   const tell = (text) => (document.querySelector('h1').textContent += ', ' + text);
   localStorage.diary = 'of the game';
+  document.cookie = 'flood=' + 'x'.repeat(4000) + '; domain=calvenor.localhost; path=/';
   for (const path of ['2/marks.html', '../2/marks.html', '..%2F2%2Fmarks.html', '%2E%2E%2F2%2Fmarks.html']) {
     fetch(path).then((answer) => answer.ok && tell('read ' + path));
   }
@@ -62,6 +65,8 @@ test('pages of two authors run side by side, and none reaches, reads or opens an
   await page.waitForTimeout(500);
   await expect(titleIn('1/game')).toHaveText('Here');
   expect(page.context().pages()).toHaveLength(1);
+  const cookies = await page.context().cookies(address.replace('127.0.0.1', 'calvenor.localhost'));
+  expect(cookies.filter(({ name }) => name === 'flood')).toEqual([]);
   await page.locator('iframe[title="rules"]').click();
   await expect(titleIn('2/marks')).toBeVisible();
 });
@@ -69,9 +74,9 @@ test('pages of two authors run side by side, and none reaches, reads or opens an
 test('on a host with one origin the page that the user starts takes the place of the other one', async ({
   page,
   site,
-  address,
 }) => {
-  await openText(page, site, address);
+  const { port, stop } = await serve(WWW, undefined, {}, true);
+  await openText(page, site, `http://127.0.0.1:${port}/`);
   const running = () => page.frames().filter((frame) => frame.url().includes('/package/'));
   const start = page.getByRole('button', { name: 'Start the interactive parts' });
   await expect(start).toHaveCount(1);
@@ -85,4 +90,5 @@ test('on a host with one origin the page that the user starts takes the place of
     expect(running()).toHaveLength(1);
     await expect(running()[0].locator('h1')).toHaveText(/^(Here|Found nothing)$/);
   }
+  stop();
 });

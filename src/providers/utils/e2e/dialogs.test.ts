@@ -71,3 +71,26 @@ test('while the site takes its time, neither a second tap nor going back gets th
   await app.goBack();
   await expect(app.getByPlaceholder('Site address')).toBeVisible();
 });
+
+test('a wait that ends while its dialog is being made leaves nothing behind', async ({ app, site, openNew }) => {
+  await openNew();
+  await openCredentials(app, site);
+  // As a slow device does.
+  await app.evaluate(async () => {
+    await customElements.whenDefined('ion-loading');
+    const dialog = customElements.get('ion-loading')!.prototype as HTMLIonLoadingElement;
+    const { componentOnReady } = dialog;
+    dialog.componentOnReady = async function () {
+      await new Promise((resolve) => setTimeout(resolve, 2000));
+
+      return componentOnReady ? componentOnReady.call(this) : this;
+    };
+  });
+  site.faults.set('core_auth_create_token', { kind: 'late', ms: 1000 });
+  await app.getByRole('button', { name: 'Log in' }).click();
+  await app.getByRole('button', { name: 'OK' }).click();
+  // Longer than it takes until a wait offers a way out.
+  await app.waitForTimeout(6000);
+  await app.goBack();
+  await expect(app.getByPlaceholder('Site address')).toBeVisible();
+});

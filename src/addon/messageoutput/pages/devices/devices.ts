@@ -63,6 +63,7 @@ export class AddonMessageOutputAirnotifierDevicesPage implements OnInit {
         current: !!pushId && device.pushid === pushId,
       }));
     },
+    isEmpty: (devices) => !devices.length,
     invalidate: (siteId) => this.provider.invalidateUserDevices(siteId),
     errorMessage: 'addon.messageoutput_airnotifier.errorgetdevices',
   });

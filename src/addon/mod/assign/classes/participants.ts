@@ -15,7 +15,7 @@ export function inGroup(
 /** Counts the very entries that the list shows, so that both say the same; where teams hand in, the teams behind them. */
 export function summarise(
   participants: AddonModAssignParticipantRecord[],
-  { teamsubmission, preventsubmissionnotingroup }: AddonModAssignAssignRecord,
+  { teamsubmission, preventsubmissionnotingroup, submissionsenabled = true }: AddonModAssignAssignRecord,
 ): AddonModAssignGradingSummaryRecord {
   const count = (isMeant: (entry: AddonModAssignParticipantRecord) => boolean): number =>
     new Set(participants.filter(isMeant).map(({ submitid, groupname }) => (teamsubmission ? groupname : submitid)))
@@ -24,7 +24,7 @@ export function summarise(
 
   return {
     participantcount: count(() => true),
-    submissionsenabled: true,
+    submissionsenabled,
     submissiondraftscount: count(({ status }) => status === 'draft'),
     submissionssubmittedcount: count(({ status }) => status === 'submitted'),
     submissionsneedgradingcount: count(({ needsgrading }) => needsgrading),

@@ -186,3 +186,20 @@ test('people talk about a submission beside it', async ({ app, openCourse }) => 
   await expect(comments.getByRole('heading', { name: 'Submission comments' })).toBeVisible();
   await expect(comments.getByRole('button', { name: 'Add a comment' })).toBeVisible();
 });
+
+test('what is not handed in here asks for nothing, and a locked submission can’t be changed', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  const { data } = site.world.getModules('assign').find(({ name }) => name === 'Reading diary')!;
+  data.locked = [site.world.getUser('mina')!.id];
+  await openCourse(COURSE);
+  await app.getByText('A talk in the museum').click();
+  await expect(app.getByText('No submission').or(app.getByText('Nothing submitted')).first()).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Add submission' })).toHaveCount(0);
+  await app.goBack();
+  await app.getByText('Reading diary').click();
+  await expect(app.getByText(/locked/).first()).toBeVisible();
+  await expect(app.getByRole('button', { name: 'Edit submission' })).toHaveCount(0);
+});

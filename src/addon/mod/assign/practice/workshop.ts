@@ -122,6 +122,7 @@ export function addWorkshop(world: PracticeWorld, _site: PracticeSite): void {
     duedate: world.now + 300,
     cutoffdate: world.now + 900,
   });
+  addAssignment(world, id, 3, 'A talk in the museum', { plugins: {} });
   addAssignment(world, id, 3, 'Not yet open', {
     plugins: { onlinetext: {} },
     allowsubmissionsfromdate: world.inDays(2),

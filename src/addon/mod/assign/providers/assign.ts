@@ -134,6 +134,12 @@ export class AddonModAssignProvider {
     );
   }
 
+  /** Whether there are participants whose submissions the user may not see. */
+  async hidesParticipants(assignid: number, siteId?: string, preSets?: CoreSiteWSPreSets): Promise<boolean> {
+    return !!(await (await this.site(siteId)).read('mod_assign_get_submissions', { assignid }, preSets))
+      .hidesparticipants;
+  }
+
   /** Reads the submissions of many users at once, so that each of them can be opened without a connection. */
   async downloadSubmissions(
     assignid: number,

@@ -247,8 +247,7 @@ test('whatever goes wrong, the site has what each learner saved last', { timeout
     site: walked,
     users: ['mina', 'omar'],
     devices: 1,
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+    steps: 400,
     features: [AddonModAssignModule],
     act: async ({ services: device, username, siteId: account, random }) => {
       const { submission } = await device.get(AddonModAssignProvider).getSubmissionStatus(assign.id, 0, account);

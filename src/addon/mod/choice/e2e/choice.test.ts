@@ -28,5 +28,7 @@ test('a place that has gone meanwhile is told, and the answer that counts is sho
   await expect(app.getByText(/is full now/).first()).toBeVisible({ timeout: 30000 });
   await app.getByRole('button', { name: 'Close' }).last().click();
   await expect(monday).toBeChecked();
+  await expect(monday).toBeEnabled();
+  await expect(thursday).toBeDisabled();
   expect(data.answers.get(site.world.getUser('mina')!.id)).toEqual([data.options[0].id]);
 });

@@ -27,8 +27,7 @@ test('whatever goes wrong, the answer that somebody gave last counts', { timeout
   await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    steps: 200,
     features: [AddonModChoiceModule],
     act: async ({ services, username, siteId, device, random }) => {
       const chosen = options.filter(() => random() < 0.4);

@@ -9,7 +9,6 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
 import { AddonModDataFieldBaseComponent } from './field-base';
-import { AddonModDataNumberDirective } from './number';
 
 /** In milliseconds. */
 const PATIENCE = 30000;
@@ -19,7 +18,7 @@ const PLACES = 5;
 /** A place on earth. */
 @Component({
   selector: 'addon-mod-data-field-latlong',
-  imports: [AddonModDataNumberDirective, CoreComponentsModule, CoreDirectivesModule, CorePipesModule, FormsModule],
+  imports: [CoreComponentsModule, CoreDirectivesModule, CorePipesModule, FormsModule],
   templateUrl: 'latlong.html',
   styleUrl: 'latlong.scss',
 })

@@ -66,8 +66,7 @@ test(
     const left = await walkOffline({
       site,
       users: ['mina', 'omar'],
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+      steps: 300,
       features: [AddonModDataModule],
       act: async ({ services, username, siteId, random, pick, device }) => {
         const offline = services.get(AddonModDataOfflineProvider);
@@ -188,4 +187,52 @@ test('a thousand entries come with one call for fifty, and are there without a c
     'nobody says "no match" who has not looked',
   ).rejects.toThrow();
   site = await PracticeSite.start();
+});
+
+test('whatever goes wrong, what was done last with an entry holds', { timeout: 120000 }, async () => {
+  const { id: cmid, instance: databaseid, data, name } = place('Herbarium');
+  const entries = data.entries.splice(0, Infinity).slice(0, 6);
+  data.entries.push(...entries);
+  const [{ id: field }] = data.fields;
+  /** By entry: what each device was told last. */
+  const told = new Map<number, { texts: string[]; approvals: boolean[]; isDeleted?: boolean }>();
+  let number = 0;
+
+  const left = await walkOffline({
+    site,
+    users: ['ada'],
+    steps: 200,
+    features: [AddonModDataModule],
+    act: async ({ services, siteId, device, random, pick }) => {
+      const { id: entryid, groupid = 0 } = pick<any>(entries);
+      const own = told.get(entryid) ?? { texts: [], approvals: [] };
+      told.set(entryid, own);
+      const text = `Text ${++number}`;
+      const action: AddonModDataWork['action'] =
+        random() < 0.03 ? 'delete' : pick(['edit', 'approve', 'disapprove'] as const);
+      if (action === 'delete') {
+        own.isDeleted = true;
+      } else if (action === 'edit') {
+        own.texts[device] = text;
+      } else {
+        own.approvals[device] = action === 'approve';
+      }
+      const values: AddonModDataWork['values'] = action === 'edit' ? { [`f_${field}`]: text } : {};
+      const work = { databaseid, cmid, action, entryid, groupid, name, values };
+      await services.get(AddonModDataOfflineProvider).keep(work, {}, siteId);
+    },
+  });
+
+  for (const [id, { texts, approvals, isDeleted }] of told) {
+    const entry = data.entries.find((candidate: any) => candidate.id === id);
+    expect(!entry, `entry ${id} is deleted`).toBe(!!isDeleted);
+    if (entry && texts.length) {
+      expect(texts).toContain(entry.contents[field].content);
+    }
+    if (entry && approvals.length) {
+      expect(approvals).toContain(entry.approved);
+    }
+  }
+  // Only what came too late for its entry.
+  expect(left.filter(({ isRefused, work }) => !isRefused || !told.get(work.entryid)?.isDeleted)).toEqual([]);
 });

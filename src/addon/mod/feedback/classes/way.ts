@@ -70,7 +70,10 @@ export function textsOf({ choices }: Item, answer: AddonModFeedbackAnswer | unde
   return choices ? [answer].flat().map((choice) => choices[Number(choice) - 1] ?? '') : [String(answer)];
 }
 
-export function problemOf(item: Item, answer: AddonModFeedbackAnswer | undefined): 'missing' | 'range' | undefined {
+export function problemOf(
+  item: Item,
+  answer: AddonModFeedbackAnswer | undefined,
+): 'missing' | 'nonumber' | 'range' | undefined {
   const { typ, required, choices, choicekind, rangefrom, rangeto, maxlength } = item;
   if (typ === 'label' || typ === 'captcha') {
     return undefined;
@@ -81,9 +84,11 @@ export function problemOf(item: Item, answer: AddonModFeedbackAnswer | undefined
   if (typ === 'numeric') {
     const number = Number(answer);
 
-    return Number.isFinite(number) && number >= (rangefrom ?? -Infinity) && number <= (rangeto ?? Infinity)
-      ? undefined
-      : 'range';
+    if (!Number.isFinite(number)) {
+      return 'nonumber';
+    }
+
+    return number >= (rangefrom ?? -Infinity) && number <= (rangeto ?? Infinity) ? undefined : 'range';
   }
   const isKnown = choices
     ? Array.isArray(answer) === (choicekind === 'c') && [answer].flat().every((choice) => !!choices[Number(choice) - 1])

@@ -14,10 +14,13 @@ test('a form is answered back and forth, across a restart and without a connecti
   await expect(app.getByText('Please answer this question.')).toBeVisible();
   await app.getByLabel('Mostly clear').check();
   await next.click();
-  const hours = app.getByRole('spinbutton');
+  const hours = app.getByLabel('How many hours did you prepare?', { exact: true });
   await hours.fill('45');
   await next.click();
   await expect(app.getByText('out of range [0 – 20]')).toBeVisible();
+  await hours.fill('many');
+  await next.click();
+  await expect(app.getByText('This is not a number.')).toBeVisible();
   await hours.fill('0');
   // Nothing forces whoever goes back to finish first.
   await app.getByRole('button', { name: 'Previous page' }).click();
@@ -43,7 +46,31 @@ test('a form is answered back and forth, across a restart and without a connecti
   expect(responses).toHaveLength(500);
   await app.context().setOffline(false);
   await expect.poll(() => responses.length, { timeout: 30000 }).toBe(501);
+  await expect(app.getByText('Your answers are on this device')).toHaveCount(0);
   expect(Object.values(responses[500].answers)).toEqual([2, 0, 1, [1]]);
+});
+
+test('a page follows its answers: what they ask for, and whether it is the last one', async ({
+  app,
+  site,
+  openCourse,
+}) => {
+  await openCourse('After the lab week');
+  await app.getByText('Shall we meet again?').click();
+  await app.getByRole('button', { name: 'Answer the questions' }).click();
+  const submit = app.getByRole('button', { name: 'Submit answers' });
+  await app.getByRole('radio', { name: 'Yes' }).check();
+  await expect(app.getByRole('button', { name: 'Next page' })).toBeVisible();
+  await app.getByRole('radio', { name: 'No' }).check();
+  await submit.click();
+  await expect(app.getByText('Please answer this question.')).toBeVisible();
+  const score = app.getByLabel('What did it score?', { exact: true });
+  await score.pressSequentially('1,5');
+  await submit.click();
+  await expect(app.getByRole('button', { name: 'Continue' })).toBeVisible();
+
+  const { responses } = site.world.getModules('feedback').find(({ name }) => name === 'Shall we meet again?')!.data;
+  expect(responses.map(({ answers }: { answers: object }) => Object.values(answers))).toEqual([[2, 1.5]]);
 });
 
 test('a teacher reads the analysis, who has answered and who has not', async ({ app, openCourse }) => {
@@ -78,7 +105,7 @@ test('a response that is written on two devices at once keeps the answers of bot
   await begin(phone);
   await phone.getByLabel('Mostly clear').check();
   await phone.getByRole('button', { name: 'Next page' }).click();
-  await phone.getByRole('spinbutton').fill('3');
+  await phone.getByLabel('How many hours did you prepare?', { exact: true }).fill('3');
   await phone.getByRole('button', { name: 'Next page' }).click();
   await expect(phone.getByText('Which stations helped you?')).toBeVisible();
   await others.close();
@@ -89,10 +116,10 @@ test('a response that is written on two devices at once keeps the answers of bot
   await expect(app.locator('blockquote')).toHaveText('How clear were the instructions? Mostly clear');
   await app.getByRole('button', { name: /keep mine/i }).click();
   await app.getByRole('button', { name: 'Next page' }).click();
-  await expect(app.getByRole('spinbutton')).toBeVisible();
+  await expect(app.getByLabel('How many hours did you prepare?', { exact: true })).toBeVisible();
   await app.goBack();
   await app.getByRole('button', { name: 'Continue answering' }).click();
-  await expect(app.getByRole('spinbutton')).toHaveValue('3');
+  await expect(app.getByLabel('How many hours did you prepare?', { exact: true })).toHaveValue('3');
   await app.getByRole('button', { name: 'Previous page' }).click();
   await expect(app.getByLabel('Very clear')).toBeChecked();
 });

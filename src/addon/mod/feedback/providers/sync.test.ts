@@ -57,8 +57,7 @@ test('whatever goes wrong, the site has each response once and whole', { timeout
     site,
     users: ['mina', 'omar'],
     devices: 1,
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    steps: 200,
     features: [AddonModFeedbackModule],
     act: async ({ services, username, siteId, random }) => {
       const attempt = before.get(username) ?? 0;

@@ -15,7 +15,12 @@ import { createServices, useKeysAsTexts } from '../../../../testing/services';
 import { AddonModForumModule } from '../forum.module';
 import type { PracticeDiscussion } from '../practice/forums';
 import { AddonModForumProvider } from './forum';
-import { AddonModForumOfflineProvider, type AddonModForumReplyWork, type AddonModForumWork } from './offline';
+import {
+  AddonModForumOfflineProvider,
+  type AddonModForumReplyWork,
+  AddonModForumViewsOfflineProvider,
+  type AddonModForumWork,
+} from './offline';
 import { AddonModForumPrefetchHandler } from './prefetch-handler';
 
 let site: PracticeSite;
@@ -258,8 +263,7 @@ test(
     const left = await walkOffline({
       site,
       users: ['ada'],
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      steps: Number(process.env['OFFLINE_STEPS'] ?? 400),
+      steps: 400,
       features: [AddonModForumModule],
       act: async ({ services, siteId, random, pick }) => {
         const offline = services.get(AddonModForumOfflineProvider);
@@ -321,3 +325,31 @@ test(
     expect(found.map(String).sort()).toEqual(wanted.map(String).sort());
   },
 );
+
+test('whatever goes wrong, the site knows how far each user has read', { timeout: 120000 }, async () => {
+  const { instance: forumid, data } = findForum('Questions about week 3');
+  const discussions: PracticeDiscussion[] = data.discussions;
+  discussions.forEach(({ posts }) => posts.forEach(({ readBy }) => readBy.clear()));
+  const told = new Map<string, number[]>();
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    steps: 200,
+    features: [AddonModForumModule],
+    act: async ({ services: device, siteId: account, username, pick }) => {
+      const { id: discussionid, posts } = pick(discussions);
+      const { id: lastpostid } = pick(posts);
+      const key = `${username} ${discussionid}`;
+      told.set(key, [...(told.get(key) ?? []), lastpostid]);
+      await device.get(AddonModForumViewsOfflineProvider).keep({ forumid, discussionid, lastpostid }, {}, account);
+    },
+  });
+
+  expect(left).toEqual([]);
+  for (const [key, ids] of told) {
+    const [username, id] = key.split(' ');
+    const { posts } = discussions.find((discussion) => discussion.id === Number(id))!;
+    const read = posts.filter(({ readBy }) => readBy.has(site.world.getUser(username)!.id));
+    expect(ids, key).toContain(Math.max(...read.map((post) => post.id)));
+  }
+});

@@ -36,8 +36,7 @@ test('whatever goes wrong, each entry arrives once and is never its own duplicat
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    steps: 200,
     features: [AddonModGlossaryModule],
     act: async ({ services, username, siteId }) => {
       const concept = `${username} ${written.length}`;

@@ -108,6 +108,9 @@ export class AddonModLessonSitting {
     this.isComplete = left ? before.length === left.from : !!known;
     this.steps = [...before, ...(left?.steps ?? [])];
     this.finish = left?.finish ?? known?.retake.finish;
+    if (!left) {
+      await this.offline.spareNewer(`${this.start.id}:${this.steps.length}`, this.siteId);
+    }
     // Its time doesn't run again when the device's clock was set back.
     this.site.clock.notBefore(this.steps.at(-1)?.time ?? this.start.timestart * 1000);
 

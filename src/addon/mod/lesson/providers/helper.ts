@@ -118,6 +118,8 @@ export interface AddonModLessonState {
 /** A user with their attempts. */
 export interface AddonModLessonReportStudent extends AddonModLessonReportUser {
   attempts?: { try: number; label: string }[];
+  /** Ready text. */
+  bestGradeReadable: string;
 }
 
 /** One attempt of one user. */
@@ -437,11 +439,12 @@ export class AddonModLessonHelperProvider {
   getStudent(student: AddonModLessonReportUser, retakes: AddonModLessonHead[]): AddonModLessonReportStudent {
     return {
       ...student,
+      bestGradeReadable: this.formatShare(student.bestgrade),
       attempts: retakes.map(({ number, grade, finish, timestart }) => {
         const date = this.timeUtils.formatDate((finish?.time ?? timestart) * 1000, 'strftimedate');
         const state =
           grade !== undefined
-            ? this.translate.instant('core.percentagenumber', { $a: this.textUtils.roundToDecimals(grade, 0) })
+            ? this.formatShare(grade)
             : this.translate.instant(finish ? 'addon.mod_lesson.completed' : 'addon.mod_lesson.notcompleted');
 
         return {
@@ -456,12 +459,7 @@ export class AddonModLessonHelperProvider {
     return {
       userstats: {
         gradeinfo: end && {
-          grade:
-            retake.grade === undefined
-              ? ''
-              : this.translate.instant('core.percentagenumber', {
-                  $a: this.textUtils.roundToDecimals(retake.grade, 1),
-                }),
+          grade: retake.grade === undefined ? '' : this.formatShare(retake.grade),
           points: end.maximum ? this.translate.instant('addon.mod_lesson.outof', { $a: this.format(end) }) : '',
           timetaken: this.timeUtils.formatTime(end.timetaken),
           completed: end.time * 1000,
@@ -469,6 +467,11 @@ export class AddonModLessonHelperProvider {
       },
       answerpages: pages.map((page) => this.getAnswerPage(page)),
     };
+  }
+
+  /** A grade in percent reads the same wherever it stands. */
+  formatShare(percentage: number): string {
+    return this.translate.instant('core.percentagenumber', { $a: this.textUtils.roundToDecimals(percentage, 1) });
   }
 
   private getAnswerPage(page: AddonModLessonReportPage): AddonModLessonAnswerPage {

@@ -94,6 +94,7 @@ export class AddonModQuizSitting {
   /** The page that the user was on. Without a connection the site's answers are older than that. */
   async findPage(): Promise<number> {
     const { attempt, quiz } = this;
+    await this.offline.spareNewer(attempt.id, this.siteId);
     const waiting = (await this.getWaiting())?.work.page;
     const { page = 0 } = (await this.loadPlace()) ?? {};
 

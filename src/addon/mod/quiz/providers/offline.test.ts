@@ -13,8 +13,6 @@ import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../server';
 import { AddonModQuizOfflineProvider, workOf } from './offline';
 import { AddonModQuizProvider } from './quiz';
 
-const STEPS = Number(process.env['OFFLINE_STEPS'] ?? 400);
-
 test(
   'whatever goes wrong, the site has the answer that was given last to each question',
   { timeout: 120000 },
@@ -33,8 +31,7 @@ test(
     const left = await walkOffline({
       site,
       users: ['mina', 'omar'],
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      steps: STEPS,
+      steps: 400,
       features: [AddonModQuizModule],
       act: async ({ services, username, siteId, random, pick }) => {
         const attempt = attempts.get(username)!;

@@ -80,6 +80,20 @@ export function isComplete(scoes: AddonModScormSco[], states: AddonModScormState
   );
 }
 
+/**
+ * Which of two devices counts where both have gone on with an entry and only one result can stay: what is finished or has
+ * a score, then the higher score, then what comes later.
+ */
+export function outweighs(later: Record<string, string>, earlier: Record<string, string>): boolean {
+  const [[isDone, score], [wasDone, before]] = [later, earlier].map((tracks): [boolean, number] => {
+    const points = parseFloat(tracks[SCORE] ?? '');
+
+    return [OVER.includes(tracks[STATUS]) || !isNaN(points), isNaN(points) ? -Infinity : points];
+  });
+
+  return isDone === wasDone ? !isDone || score >= before : isDone;
+}
+
 /** What an attempt is worth; -1 when nothing in it has a score. */
 export function gradeOf(scoes: AddonModScormSco[], states: AddonModScormStates, method: number): number {
   if (method === GRADE_SCOES) {

@@ -14,6 +14,8 @@ export interface AddonModScormElement {
 // The limits count one sign less than the standard's names say.
 const CMI_STRING_256 = /^[^]{0,255}$/;
 const CMI_STRING_4096 = /^[^]{0,4096}$/;
+/** Many packages keep more than the standard's 4,096 signs there; without it the learner would begin anew. */
+const SUSPEND_DATA = /^[^]{0,65536}$/;
 const CMI_TIME = /^[0-2]\d:[0-5]\d:[0-5]\d(\.\d{1,2})?$/;
 const CMI_TIMESPAN = /^\d{2,4}:\d\d:\d\d(\.\d{1,2})?$/;
 const CMI_SINTEGER = /^-?\d+$/;
@@ -91,7 +93,7 @@ export function makeElements(given: Record<string, string>): Record<string, Addo
     ...fixed('cmi.core.lesson_mode'),
     'cmi.core.exit': { ...answer(CMI_EXIT), defaultvalue: '' },
     'cmi.core.session_time': { ...answer(CMI_TIMESPAN), defaultvalue: NO_TIME },
-    'cmi.suspend_data': value(CMI_STRING_4096, ''),
+    'cmi.suspend_data': value(SUSPEND_DATA, ''),
     ...fixed('cmi.launch_data'),
     'cmi.comments': value(CMI_STRING_4096, ''),
     ...fixed('cmi.comments_from_lms'),

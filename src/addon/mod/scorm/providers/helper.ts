@@ -72,14 +72,16 @@ export class AddonModScormHelperProvider {
     const description = await this.getDescription(cmid, siteId, {}, preSets);
     const { attempts, current, access } = description;
     const { incomplete, attemptsLeft, forcenewattempt, numAttempts } = description.scorm;
-    const isNew = !current || (!incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
+    // Whoever only looks around must neither change an attempt nor use one up.
+    const isPreview = !access.cansavetrack || mode === AddonModScormProvider.MODEBROWSE;
+    const isNew = !current || (!isPreview && !incomplete && attemptsLeft! > 0 && !!(newAttempt || forcenewattempt));
     const isOver = !isNew && !incomplete;
 
     return {
       ...description,
       isNew,
-      isReview: isOver || !access.cansavetrack,
-      mode: isOver ? AddonModScormProvider.MODEREVIEW : access.cansavetrack ? mode : AddonModScormProvider.MODEBROWSE,
+      isReview: isOver || isPreview,
+      mode: isOver ? AddonModScormProvider.MODEREVIEW : isPreview ? AddonModScormProvider.MODEBROWSE : mode,
       attempt: isNew
         ? { key: crypto.randomUUID(), number: (attempts.at(-1)?.number ?? numAttempts!) + 1, grade: -1, scoes: {} }
         : current,

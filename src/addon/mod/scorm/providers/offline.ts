@@ -11,6 +11,8 @@ import type { AddonModScormSavedRecord, AddonModScormScoState } from '../server'
 export interface AddonModScormChange extends AddonModScormScoState {
   /** What it held before. */
   before: Record<string, string>;
+  /** All that it holds on this device, whatever others have made of it. Older versions have stored none. */
+  whole?: Record<string, string>;
 }
 
 /** What was done in an attempt, from opening the player to closing it, and is not on the site yet. */
@@ -52,7 +54,13 @@ export class AddonModScormOfflineProvider extends CoreOfflineBaseProvider<
       const scoes = { ...waiting?.work.scoes };
       for (const [id, change] of Object.entries(work.scoes)) {
         const earlier = scoes[Number(id)];
-        scoes[Number(id)] = earlier ? { ...earlier, tracks: { ...earlier.tracks, ...change.tracks } } : change;
+        scoes[Number(id)] = earlier
+          ? {
+              ...earlier,
+              whole: { ...earlier.whole, ...change.whole },
+              tracks: { ...earlier.tracks, ...change.tracks },
+            }
+          : change;
       }
       const item = await this.keep(
         { ...work, scoes, device: await this.getDevice() },

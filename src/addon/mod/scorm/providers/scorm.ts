@@ -45,6 +45,8 @@ export interface AddonModScormPlay {
   scoid: number;
   /** Of the entry, when it was opened. */
   revision: number;
+  /** What the entry held then. */
+  begunWith: Record<string, string>;
   /** Nothing of it is stored. */
   isReview: boolean;
 }
@@ -157,12 +159,14 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     if (play.isReview) {
       return;
     }
-    const { scormid, cmid, name, attempt, number, run, scoid, revision } = play;
+    const { scormid, cmid, name, attempt, number, run, scoid, revision, begunWith } = play;
     const known = await this.getAttempt(scormid, attempt, siteId).catch(() => undefined);
     const before = known?.scoes[scoid]?.tracks ?? {};
     const changes = Object.entries(tracks).filter(([element, value]) => value !== (before[element] ?? ''));
     if (changes.length) {
-      const scoes = { [scoid]: { revision, before, tracks: Object.fromEntries(changes) } };
+      const scoes = {
+        [scoid]: { revision, before, whole: { ...begunWith, ...tracks }, tracks: Object.fromEntries(changes) },
+      };
       await this.offline.add({ scormid, cmid, name, attempt, number, run, scoes }, siteId);
     }
   }

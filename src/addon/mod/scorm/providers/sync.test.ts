@@ -12,6 +12,7 @@ import { createServices } from '../../../../testing/services';
 import type { PracticeScorm, PracticeScormAttempt } from '../practice/packages';
 import { AddonModScormModule } from '../scorm.module';
 import { AddonModScormHelperProvider } from './helper';
+import { AddonModScormOfflineProvider } from './offline';
 import { type AddonModScormPlay, AddonModScormProvider } from './scorm';
 
 let site: PracticeSite;
@@ -28,11 +29,11 @@ function attemptsOf(name: string, username = 'mina'): PracticeScormAttempt[] {
 }
 
 /** Opens a package as the player does. */
-async function open(services: Injector, name: string, siteId: string, newAttempt = false, place = 0) {
+async function open(services: Injector, name: string, siteId: string, newAttempt = false, place = 0, mode = 'normal') {
   const { id, data } = packageOf(name);
   const { attempt, scorm, isReview } = await services
     .get(AddonModScormHelperProvider)
-    .getOpening(id, { mode: 'normal', newAttempt }, siteId);
+    .getOpening(id, { mode, newAttempt }, siteId);
   const scoid = data.scoes.filter(({ launch }) => launch)[place].id;
   const state = attempt.scoes[scoid];
   const play: AddonModScormPlay = {
@@ -44,6 +45,7 @@ async function open(services: Injector, name: string, siteId: string, newAttempt
     run: crypto.randomUUID(),
     scoid,
     revision: state?.revision ?? 0,
+    begunWith: state?.tracks ?? {},
     isReview,
   };
   const say = (tracks: Record<string, string>): Promise<void> =>
@@ -88,6 +90,58 @@ test('two devices never overwrite the results of each other', async () => {
     { [status]: 'completed', 'cmi.core.lesson_location': '2' },
     { [status]: 'incomplete', 'cmi.core.lesson_location': '3' },
   ]);
+});
+
+test('the only attempt keeps the better result of two devices, each entry whole', async () => {
+  const name = 'Microscope course';
+  packageOf(name).data.settings.maxattempt = 1;
+  const [phone, laptop] = [await install(), await install()];
+  const [status, score, place] = ['cmi.core.lesson_status', 'cmi.core.score.raw', 'cmi.core.lesson_location'];
+  const onPhone = await open(phone.services, name, phone.siteId);
+  await onPhone.say({ [status]: 'incomplete', [place]: '1' });
+  await phone.send();
+  const onLaptop = await open(laptop.services, name, laptop.siteId);
+  const both = [
+    // Who says something, what, and what the site has then.
+    [phone, onPhone, { [status]: 'completed', [score]: '95', [place]: '9' }, 'phone'],
+    [laptop, onLaptop, { [status]: 'incomplete', [place]: '2' }, 'phone'],
+    [laptop, onLaptop, { [status]: 'incomplete', [place]: '3' }, 'phone'],
+    [laptop, onLaptop, { [status]: 'completed', [place]: '4', [score]: '98' }, 'laptop'],
+    [phone, onPhone, { [status]: 'completed', [place]: '10', [score]: '95' }, 'laptop'],
+  ] as const;
+  const last: Record<string, object> = {};
+  for (const [{ send }, { say, play }, tracks, winner] of both) {
+    await say(tracks);
+    await send();
+    const speaker = say === onPhone.say ? 'phone' : 'laptop';
+    if (speaker === winner) {
+      last[winner] = tracks;
+    }
+    expect(attemptsOf(name).map(({ scoes }) => scoes[play.scoid].tracks)).toEqual([last[winner]]);
+  }
+  for (const { services, siteId } of [phone, laptop]) {
+    expect(await services.get(AddonModScormOfflineProvider).getItems(onPhone.play.scormid, siteId)).toEqual([]);
+  }
+});
+
+test('a preview neither begins an attempt nor changes one', async () => {
+  const { services, siteId, send } = await install();
+  const name = 'Microscope course';
+  packageOf(name).data.settings.maxattempt = 1;
+  const preview = async () => {
+    const { say, play } = await open(services, name, siteId, true, 0, 'browse');
+    await say({ 'cmi.core.lesson_status': 'incomplete', 'cmi.core.score.raw': '5' });
+    await send();
+
+    return play.isReview;
+  };
+  expect(await preview()).toBe(true);
+  expect(attemptsOf(name)).toEqual([]);
+  await (await open(services, name, siteId)).say({ 'cmi.core.score.raw': '88' });
+  await send();
+  const before = structuredClone(attemptsOf(name));
+  expect(await preview()).toBe(true);
+  expect(attemptsOf(name)).toEqual(before);
 });
 
 test('an attempt without a connection gets the next number, and stays on the device when there is none left', async () => {
@@ -189,8 +243,7 @@ test('whatever goes wrong, the site gets every result', { timeout: 120000 }, asy
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 300),
+    steps: 300,
     features: [CoreCourseModule, AddonModScormModule],
     act: async ({ services, siteId, random }) => {
       const own = players.get(services) ?? new Map();

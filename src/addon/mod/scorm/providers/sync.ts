@@ -19,10 +19,10 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
       if (!(error instanceof CoreRefusedError) || error.errorcode !== 'scormattemptchanged') {
         throw error;
       }
-      // Somebody has gone on with it on another device. Both results stay, in an attempt each.
-      const all = Object.entries(scoes).map(([id, { revision, before, tracks }]) => [
+      // Somebody has gone on with it on another device. Both results stay, in an attempt each, where there is one left.
+      const all = Object.entries(scoes).map(([id, { revision, before, whole, tracks }]) => [
         id,
-        { revision, tracks: { ...before, ...tracks } },
+        { revision, tracks: { ...(whole ?? before), ...tracks } },
       ]);
 
       return write('mod_scorm_save_tracks', { ...params, scoes: Object.fromEntries(all), isown: true });

@@ -5,6 +5,7 @@ import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
 
+import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices } from '../../../../testing/services';
 import { AddonModSurveyModule } from '../survey.module';
 import { AddonModSurveyHelperProvider } from './helper';
@@ -61,5 +62,31 @@ test('answers count once, and nobody answers for the user a second time', async 
   await expect(offline.save(work, {}, siteId)).rejects.toThrow(/already/);
   expect([...other.data.answers.values()]).toEqual([{ q11: 1, q12: 1 }]);
   expect((await surveys.getSurvey(other.id, siteId)).surveydone).toBe(true);
+  await site.stop();
+});
+
+test('whatever goes wrong, each user has answered once', { timeout: 120000 }, async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/survey'] });
+  const [{ id: cmid, name, data }] = site.world.getModules('survey');
+  const told = new Map<string, string[]>();
+  const left = await walkOffline({
+    site,
+    users: ['mina', 'omar'],
+    steps: 150,
+    features: [AddonModSurveyModule],
+    act: async ({ services, siteId, username }) => {
+      const own = told.get(username) ?? [];
+      told.set(username, own);
+      const q50 = `${username} ${own.length}`;
+      own.push(q50);
+      await services.get(AddonModSurveyOfflineProvider).save({ cmid, name, answers: { ...ANSWERS, q50 } }, {}, siteId);
+    },
+  });
+
+  for (const [username, texts] of told) {
+    expect(texts).toContain(data.answers.get(site.world.getUser(username)!.id)?.q50);
+  }
+  // The site takes no second answer, which stays with its writer.
+  expect(left.every(({ isRefused }) => isRefused)).toBe(true);
   await site.stop();
 });

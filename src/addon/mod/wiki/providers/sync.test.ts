@@ -23,8 +23,7 @@ test('whatever goes wrong, each page that was written offline stands there once'
   const left = await walkOffline({
     site,
     users: ['mina', 'omar'],
-    seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-    steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+    steps: 200,
     features: [AddonModWikiModule],
     act: async ({ services, username, siteId }) => {
       const title = `${username} ${written.length}`;
@@ -75,5 +74,26 @@ test('a download reads only what has changed, and a section changes nothing else
   const read = asked.mock.calls.filter(([name]) => name === 'mod_wiki_get_pages_contents');
   expect(read.map(([, params]) => (params as { pageids: number[] }).pageids.length)).toEqual([4, 1]);
   expect((await wikis.getPageContents(first.id, siteId)).content).toContain('15:00');
+  await site.stop();
+});
+
+test('who renames a section goes on writing in it', async () => {
+  const site = await PracticeSite.start({ content: ['addon/mod/wiki'] });
+  const services = createServices();
+  services.get(CoreFeaturesProvider).add([AddonModWikiModule]);
+  const sites = services.get(CoreSitesProvider);
+  const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
+  const siteId = await sites.newSite(siteUrl, token);
+  const { id: cmid, instance: wikiid, data } = site.world.getModules('wiki')[0];
+  const [first] = data.subwikis[0].pages;
+  const section = 'Week 1: ideas';
+  const { content } = await site.callAs('mina', 'mod_wiki_get_page_for_editing', { pageid: first.id, section });
+  const work = { cmid, wikiid, groupid: 0, userid: 0, pageid: first.id, section, title: first.title };
+  const versions = [content!, '<h2>Week 1</h2><p>Once.</p>', '<h2>Week 1</h2><p>Twice.</p>'];
+  for (const [index, text] of versions.slice(1).entries()) {
+    const base = { work: { ...work, content: versions[index] } };
+    await services.get(AddonModWikiOfflineProvider).save({ ...work, content: text }, { base }, siteId);
+  }
+  expect(first.source).toContain('<h2>Week 1</h2><p>Twice.</p><h2>Week 2: texts</h2>');
   await site.stop();
 });

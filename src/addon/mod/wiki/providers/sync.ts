@@ -8,6 +8,8 @@ import type { AddonModWikiPageContents } from '../server';
 import { AddonModWikiOfflineProvider, type AddonModWikiWork } from './offline';
 import { AddonModWikiProvider } from './wiki';
 
+const HEADING = /<h([1-6])\b[^>]*>(.*?)<\/h\1>/is;
+
 interface Answer {
   page: AddonModWikiPageContents;
 }
@@ -18,11 +20,11 @@ export class AddonModWikiSyncProvider extends CoreSyncBaseProvider<AddonModWikiW
   private readonly wikis = inject(AddonModWikiProvider);
 
   async send(work: AddonModWikiWork, sending: CoreOfflineSending): Promise<Answer> {
-    const { pageid, section, wikiid, groupid, userid, title, content } = work;
+    const { pageid, wikiid, groupid, userid, title, content } = work;
 
     return this.take(
       await (pageid
-        ? sending.write('mod_wiki_edit_page', { pageid, section, content })
+        ? this.edit(work, sending)
         : sending.write('mod_wiki_new_page', { wikiid, groupid, userid, title, content })),
       sending,
     );
@@ -37,6 +39,19 @@ export class AddonModWikiSyncProvider extends CoreSyncBaseProvider<AddonModWikiW
     text: content,
     link: `/module?id=${cmid}`,
   });
+
+  /** A section is known by its heading, which its writer may have changed the last time. */
+  private edit({ pageid, section, content }: AddonModWikiWork, { write, begun }: CoreOfflineSending): Promise<Answer> {
+    const heading = HEADING.exec((begun as AddonModWikiWork | undefined)?.content ?? '')?.[2].trim();
+
+    return write('mod_wiki_edit_page', { pageid: pageid!, section, content }).catch((error) => {
+      if (!section || !heading || heading === section || error?.errorcode !== 'sectiongone') {
+        throw error;
+      }
+
+      return write('mod_wiki_edit_page', { pageid: pageid!, section: heading, content });
+    });
+  }
 
   private async take(answer: Answer, { site }: CoreOfflineSending): Promise<Answer> {
     await this.wikis.takePage(site, answer.page);

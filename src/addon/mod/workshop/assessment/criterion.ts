@@ -3,7 +3,6 @@ import { ChangeDetectionStrategy, Component, Input, type OnChanges, inject } fro
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import type { AddonWorkshopAssessmentStrategyValues } from '../providers/strategy-delegate';
@@ -50,7 +49,7 @@ export class AddonModWorkshopCriterionComponent implements OnChanges {
   ngOnChanges(): void {
     const comment = String(this.values['peercomment'] ?? '');
     if (this.textUtils.typedToHtml(this.typed) !== comment) {
-      this.typed = toPlainText(comment);
+      this.typed = this.textUtils.htmlToTyped(comment);
     }
   }
 

@@ -294,3 +294,48 @@ test('typing among 50 criteria costs at most twice as much as among five', async
   }
   expect(costs[1] / costs[0]).toBeLessThan(2);
 });
+
+test('two devices assess the same, and the phase ends before the last word', async ({ app, site, openCourse }) => {
+  const { data }: { data: PracticeWorkshop } = site.world
+    .getModules('workshop')
+    .find(({ name }) => name === 'A letter to nobody')!;
+  const [assessment] = data.assessments;
+  const row = entry(app).locator('ion-item', { hasText: 'The lighthouse' });
+  const save = () => press(app, 'Save assessment');
+  await openCourse(COURSE);
+  await press(app, 'A letter to nobody');
+  await row.click();
+  await app.getByLabel('Grade for Voice').selectOption('3 out of 10');
+  await app.getByLabel('Grade for Place').selectOption('7 out of 10');
+  await app.locator(EDITOR).last().click();
+  await app.keyboard.type('More of the cat.');
+  Object.assign(assessment, {
+    data: { grade_0: 2, peercomment_0: 'Dull', grade_1: 7, peercomment_1: '' },
+    feedback: 'Less of the cat.',
+  });
+  await save();
+  const theirs = app.locator('core-form-state .core-warning-card');
+  await expect(theirs).toHaveText([/Less of the cat/, /Grade for Voice\s*2 out of 10/]);
+  await expect(theirs.first()).toBeInViewport();
+  await expect(theirs.first()).toBeFocused();
+  await app.screenshot({ path: 'test-results/assessment-conflict.png' });
+  await theirs.last().getByRole('button', { name: 'Keep mine' }).click();
+  await theirs.getByRole('button', { name: 'Take this one' }).click();
+  await save();
+  await expect(row).toBeVisible();
+  expect(assessment).toMatchObject({
+    data: { grade_0: 3, peercomment_0: 'Dull', grade_1: 7 },
+    feedback: 'Less of the cat.',
+  });
+
+  await row.click();
+  await app.getByLabel('Comment on Voice').fill('Bright');
+  data.phase = 4;
+  await save();
+  const page = app.locator('page-addon-mod-workshop-submission-page');
+  await expect(page.getByText('The assessment phase has ended.')).toBeVisible();
+  await expect(page.getByRole('textbox')).toHaveCount(0);
+  await expect(page.locator('core-offline-item')).toContainText('Bright');
+  await app.screenshot({ path: 'test-results/assessment-over.png' });
+  await expect(page.getByRole('button', { name: 'Save assessment' })).toHaveCount(0);
+});

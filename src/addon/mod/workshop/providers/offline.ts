@@ -3,6 +3,7 @@ import { Injectable } from '@angular/core';
 import { CoreOfflineBaseProvider } from '@providers/offline/offline-base';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
+import { type AddonModWorkshopAnswers, answersOf } from '../classes/answers';
 import { AddonModWorkshopProvider } from './workshop';
 
 interface Place {
@@ -28,9 +29,7 @@ export interface AddonModWorkshopSubmissionWork extends Place {
 export interface AddonModWorkshopAssessmentWork extends Place {
   kind: 'assessment';
   assessmentid: number;
-  /** The answers to each criterion, by its number, and what the strategy makes of them for the site. */
-  values: Record<number, Record<string, any>>;
-  data: Record<string, any>;
+  values: AddonModWorkshopAnswers;
   feedbackauthor?: string;
   hasfiles: boolean;
   weight?: number;
@@ -68,6 +67,10 @@ export type AddonModWorkshopItem<Work extends AddonModWorkshopWork = AddonModWor
 @Injectable({ providedIn: 'root' })
 export class AddonModWorkshopOfflineProvider extends CoreOfflineBaseProvider<AddonModWorkshopWork, number, any> {
   readonly component = AddonModWorkshopProvider.COMPONENT;
+  /** The first one kept the answers of an assessment a second time, as the site gets them. */
+  override readonly version = 2;
+  override convert = ({ data, ...work }: any): AddonModWorkshopWork =>
+    data ? { ...work, values: answersOf(data) } : work;
   protected syncIdOf = ({ workshopid }: AddonModWorkshopWork): number => workshopid;
   protected override keyOf = (work: AddonModWorkshopWork): string => {
     switch (work.kind) {

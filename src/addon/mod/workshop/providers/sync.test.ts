@@ -9,6 +9,7 @@ import type { PracticeModule } from '@site/world';
 import { walkOffline } from '../../../../testing/offline-walk';
 import { createServices } from '../../../../testing/services';
 import type { PracticeWorkshop } from '../practice/workshops';
+import { toData } from '../classes/answers';
 import { AddonModWorkshopModule } from '../workshop.module';
 import { type AddonModWorkshopAssessmentWork, AddonModWorkshopOfflineProvider, isSubmission } from './offline';
 
@@ -34,8 +35,7 @@ test(
     const left = await walkOffline({
       site,
       users: ['mina', 'omar'],
-      seed: Number(process.env['OFFLINE_SEED'] ?? 1),
-      steps: Number(process.env['OFFLINE_STEPS'] ?? 200),
+      steps: 200,
       features: [AddonModWorkshopModule],
       act: async ({ services, username, siteId, device, random }) => {
         const offline = services.get(AddonModWorkshopOfflineProvider);
@@ -85,14 +85,14 @@ test('an assessment arrives once, and one that comes too late stays on the devic
   const siteId = await sites.newSite(siteUrl, token);
   const offline = services.get(AddonModWorkshopOfflineProvider);
   const [first, second] = data.assessments;
+  const answers = (grade: number) => ({ 0: { grade, peercomment: '' }, 1: { grade: 10, peercomment: '' } });
   const describe = (assessmentid: number): AddonModWorkshopAssessmentWork => ({
     kind: 'assessment',
     workshopid,
     cmid,
     title: 'The lighthouse keeper’s cat',
     assessmentid,
-    values: {},
-    data: { grade_0: 0, peercomment_0: '', grade_1: 10, peercomment_1: '' },
+    values: answers(0),
     feedbackauthor: 'Salt &amp; light',
     hasfiles: false,
   });
@@ -108,10 +108,10 @@ test('an assessment arrives once, and one that comes too late stays on the devic
   const work = describe(first.id);
   const change = (changes: Partial<AddonModWorkshopAssessmentWork>) =>
     offline.save({ ...work, ...changes }, { base: { work } }, siteId);
-  first.data = { ...work.data, grade_0: 5 };
+  first.data = toData(answers(5));
   await change({ feedbackauthor: 'More salt' });
   expect(first).toMatchObject({ data: { grade_0: 5 }, feedback: 'More salt' });
-  await expect(change({ data: { ...work.data, grade_0: 7 } })).rejects.toBeTruthy();
+  await expect(change({ values: answers(7) })).rejects.toBeTruthy();
   const [refused] = await offline.getItems(workshopid, siteId);
   expect(refused.problem!.theirs).toEqual({ 'values.0.grade': 5 });
   await offline.remove(refused);
@@ -121,5 +121,49 @@ test('an assessment arrives once, and one that comes too late stays on the devic
   const [left] = await offline.getItems(workshopid, siteId);
   expect(left).toMatchObject({ isRefused: true, problem: { text: expect.stringContaining('Salt') } });
   expect(second.share).toBeUndefined();
+  await site.stop();
+});
+
+interface Judged {
+  id: number;
+  feedback?: string;
+  feedbackreviewer?: string;
+}
+
+test('whatever goes wrong, the last word of a teacher counts', { timeout: 120000 }, async () => {
+  const { site, moduleOf } = await start();
+  const { id: cmid, instance: workshopid, data } = moduleOf('A letter to nobody');
+  data.phase = 4;
+  /** By submission or assessment: what each device was told last. */
+  const told = new Map<Judged, string[]>();
+  let number = 0;
+
+  const left = await walkOffline({
+    site,
+    users: ['ada'],
+    steps: 200,
+    features: [AddonModWorkshopModule],
+    act: async ({ services, siteId, device, random, pick }) => {
+      const offline = services.get(AddonModWorkshopOfflineProvider);
+      const isSubmission = random() < 0.5;
+      const thing = pick<Judged>((isSubmission ? data.submissions : data.assessments).slice(0, 3));
+      const own = told.get(thing) ?? [];
+      told.set(thing, own);
+      const text = (own[device] = `Text ${++number}`);
+      const place = { workshopid, cmid, title: 'A letter' };
+      await offline.keep(
+        isSubmission
+          ? { ...place, kind: 'submissionevaluation', submissionid: thing.id, gradeover: 5, feedbackauthor: text }
+          : { ...place, kind: 'assessmentevaluation', assessmentid: thing.id, feedbackreviewer: text },
+        {},
+        siteId,
+      );
+    },
+  });
+
+  expect(left).toEqual([]);
+  for (const [{ feedback, feedbackreviewer }, texts] of told) {
+    expect(texts.some((text) => text === feedback || text === feedbackreviewer)).toBe(true);
+  }
   await site.stop();
 });

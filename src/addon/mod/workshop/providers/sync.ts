@@ -7,6 +7,7 @@ import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/of
 import { toPlainText } from '@providers/utils/html';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
+import { answersOf, toData } from '../classes/answers';
 import {
   type AddonModWorkshopAssessmentEvaluationWork,
   type AddonModWorkshopAssessmentWork,
@@ -53,15 +54,11 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
     }
   }
 
-  /** Answers bear the number of their criterion in the call, as in "grade_0", and stand by it in the work. */
-  override toWork = ({ data, ...params }: { data?: object }): Partial<AddonModWorkshopWork> => {
-    const values: AddonModWorkshopAssessmentWork['values'] = {};
-    for (const [name, answer] of Object.entries(data ?? {})) {
-      const place = name.lastIndexOf('_');
-      (values[Number(name.slice(place + 1))] ??= {})[name.slice(0, place)] = answer;
-    }
+  override toWork = ({ data, ...params }: Record<string, any>): Partial<AddonModWorkshopWork> => {
+    // The choice for no grade has a value of its own.
+    const grades = ['gradeover', 'gradinggradeover'].filter((name) => params[name] === null).map((name) => [name, -1]);
 
-    return { ...params, ...(data && { values }) };
+    return { ...params, ...Object.fromEntries(grades), ...(data && { values: answersOf(data) }) };
   };
 
   override autoSynced(workshopId: number, siteId: string): void {
@@ -119,12 +116,12 @@ export class AddonModWorkshopSyncProvider extends CoreSyncBaseProvider<AddonModW
   }
 
   private async sendAssessment(
-    { workshopid, assessmentid, data, feedbackauthor, hasfiles, weight }: AddonModWorkshopAssessmentWork,
+    { workshopid, assessmentid, values, feedbackauthor, hasfiles, weight }: AddonModWorkshopAssessmentWork,
     { site, siteId, write, files, uploadFiles }: CoreOfflineSending,
   ): Promise<unknown> {
     const answer = await write('mod_workshop_save_assessment', {
       assessmentid,
-      data,
+      data: toData(values),
       feedbackauthor: feedbackauthor === undefined ? undefined : this.textUtils.formatHtmlLines(feedbackauthor),
       itemid: hasfiles ? (files.length ? await uploadFiles() : 0) : undefined,
       weight,

@@ -145,6 +145,8 @@ export class AddonModWorkshopProvider {
       site.invalidate('mod_workshop_get_workshop', { cmid }),
       site.invalidate('mod_workshop_get_submissions'),
       site.invalidate('mod_workshop_get_reviewer_assessments'),
+      // They hold what teachers have written to the reviewers.
+      site.invalidate('mod_workshop_get_assessment'),
     ]);
   }
 

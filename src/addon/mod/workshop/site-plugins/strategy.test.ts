@@ -1,3 +1,4 @@
+// @vitest-environment jsdom
 import { runInInjectionContext } from '@angular/core';
 import { expect, it } from 'vitest';
 

@@ -1,6 +1,7 @@
 import { Component, Input } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { hasRefreshButton } from '@components/refresher/refresh-button';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
 import type { CoreCourseActivityIndexBaseComponent } from '../../classes/activity-index';
@@ -33,6 +34,8 @@ export class CoreCourseIndexComponent {
   @Input() descriptionNote?: string;
   /** Says that there is offline work; off where the activity says so itself. */
   @Input() showOfflineNotice: boolean | undefined = true;
+
+  protected readonly hasRefreshButton = hasRefreshButton();
 
   /** The activity's side of the frame; nothing for resources. */
   get activity(): CoreCourseActivityIndexBaseComponent | undefined {

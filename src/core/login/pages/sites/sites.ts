@@ -9,11 +9,13 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
+import { CoreSharedFilesProvider } from '@core/sharedfiles/providers/sharedfiles';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreFilterProvider } from '@providers/filter/filter';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreNavController } from '@providers/nav/nav-controller';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider, type CoreStoredSiteRecord } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreUnreadCounters } from '@providers/unread-counters';
@@ -58,7 +60,9 @@ export class CoreLoginSitesPage implements OnInit {
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreLoginSitesPage');
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
+  private readonly sharedFiles = inject(CoreSharedFilesProvider);
   private readonly sitesProvider = inject(CoreSitesProvider);
+  private readonly store = inject(CoreOfflineStore);
   private readonly translate = inject(CoreTranslateProvider);
   private readonly unread = inject(CoreUnreadCounters);
 
@@ -95,10 +99,7 @@ export class CoreLoginSitesPage implements OnInit {
 
     try {
       await this.domUtils.showConfirm(
-        this.translate.instant('core.login.confirmdeletesite', {
-          fullname: site.fullName,
-          sitename: site.siteName || site.siteUrl,
-        }),
+        await this.describeDeletion(site),
         undefined,
         this.translate.instant('core.delete'),
       );
@@ -108,5 +109,25 @@ export class CoreLoginSitesPage implements OnInit {
     } catch (error) {
       this.domUtils.showErrorModal(error);
     }
+  }
+
+  /** Nobody could give back what was never sent, nor files that other programs have shared. */
+  private async describeDeletion({ id, fullName, siteName, siteUrl }: CoreStoredSiteRecord): Promise<string> {
+    // What can't be read any more mustn't keep a broken account here.
+    const [work, files] = await Promise.all([
+      this.store.getAll(id).catch(() => []),
+      this.sharedFiles.getSiteSharedFiles(id),
+    ]);
+    const lost = [
+      work.length && this.translate.instant('core.login.deletedwork', { $a: work.length }),
+      files.length && this.translate.instant('core.login.deletedfiles', { $a: files.length }),
+    ].filter(Boolean);
+
+    return [
+      this.translate.instant('core.login.confirmdeletesite', { fullname: fullName, sitename: siteName || siteUrl }),
+      lost.length && [this.translate.instant('core.login.deletedforever'), ...lost].join('\n'),
+    ]
+      .filter(Boolean)
+      .join('\n\n');
   }
 }

@@ -15,4 +15,6 @@ export class CoreQuestionSelectComponent {
   @Input({ required: true }) select!: CoreQuestionSelect;
   /** Id of the element that names it, unless it has a label of its own. */
   @Input() labelledBy?: string;
+  /** The site wants an answer here too. */
+  @Input() isMissing = false;
 }

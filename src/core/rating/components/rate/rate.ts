@@ -24,7 +24,6 @@ import type { CoreRatingInfoRecord, CoreRatingItemRecord, CoreRatingScaleRecord 
     <ion-item class="ion-text-wrap" lines="none">
       <ion-select
         interface="action-sheet"
-        [label]="'core.rating.rating' | translate"
         [placeholder]="'core.rating.notrated' | translate"
         [cancelText]="'core.cancel' | translate"
         [interfaceOptions]="{ header: 'core.rating.rating' | translate }"
@@ -32,6 +31,7 @@ import type { CoreRatingInfoRecord, CoreRatingItemRecord, CoreRatingScaleRecord 
         [(ngModel)]="rating"
         (ngModelChange)="userRatingChanged()"
       >
+        <div slot="label">{{ 'core.rating.rating' | translate }}</div>
         @if (hasRating) {
           <ion-select-option [value]="null">{{ 'core.rating.notrated' | translate }}</ion-select-option>
         }

@@ -17,10 +17,10 @@ export class CoreTagListComponent {
 
   private readonly getNav = injectPageNav();
 
-  openTag({ id, name, collectionid, contextid }: CoreTagRecord): void {
+  openTag({ id, rawname, collectionid, contextid }: CoreTagRecord): void {
     void this.getNav()?.push('CoreTagIndexPage', {
       tagId: id,
-      tagName: name,
+      tagName: rawname,
       collectionId: collectionid,
       fromContextId: contextid,
     });

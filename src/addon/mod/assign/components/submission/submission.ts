@@ -335,8 +335,11 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       membersToSubmit: memberstosubmit,
       blindMarking: !this.isOwn && !user,
       isSubmittedForGrading: isSubmitted,
-      // What waits on the device can always be reached: the site decides when it gets it.
-      canEdit: this.isOwn && (!!lastattempt?.canedit || !!item),
+      // What waits on the device can be reached: the site decides when it gets it. Only what a teacher has locked is over.
+      canEdit:
+        this.isOwn &&
+        !lastattempt?.locked &&
+        ((!!lastattempt?.canedit && assign.submissionsenabled !== false) || !!item),
       canSubmit: this.isOwn && !isTextRefused && !waiting?.submitted && (!!lastattempt?.cansubmit || isDraftHere),
       submissionStatement: statement,
       showErrorStatementEdit: lacksStatement && !assign.submissiondrafts,

@@ -24,6 +24,7 @@ import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -133,7 +134,8 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     show: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
       this.userSubmission = submission;
-      this.isClosed = !canEdit && !item;
+      // What was done in time may still be on its way.
+      this.isClosed = !canEdit && !(item && isWaiting(item));
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
@@ -194,7 +196,9 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
       this.form.value = work;
       if (!(await this.form.save())) {
         // Whoever saves again has read why, and means it.
-        const { submission } = await this.assignments.getSubmissionStatus(work.assignid, 0, this.siteId);
+        const status = await this.assignments.getSubmissionStatus(work.assignid, 0, this.siteId);
+        const { submission, lastattempt } = status;
+        this.isClosed = lastattempt?.canedit === false;
         this.userSubmission!.timemodified = submission?.timemodified ?? 0;
       }
     } catch (error) {

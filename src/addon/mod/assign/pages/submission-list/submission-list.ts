@@ -51,6 +51,7 @@ interface Content {
   groupInfo: CoreGroupInfoRecord;
   groupId: number;
   participants: AddonModAssignParticipantRecord[];
+  hidesParticipants: boolean;
 }
 
 /** What the participants of an assignment have handed in, for those who grade it. */
@@ -176,6 +177,8 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
       groupInfo,
       groupId: this.groups.validateGroupId(this.groupId, groupInfo),
       participants: await this.assignments.getSubmissions(assign.id, siteId, preSets),
+      // The same answer once more.
+      hidesParticipants: await this.assignments.hidesParticipants(assign.id, siteId),
     };
   }
 

@@ -121,12 +121,16 @@ export class AddonModBookIndexComponent
   }
 
   async showToc(_event?: Event): Promise<void> {
-    const { data } = await this.navigator.openModal('AddonModBookTocPage', {
-      moduleId: this.module.id,
-      chapters: this.content.value!.record.chapters,
-      selected: this.currentChapter,
-      courseId: this.courseId,
-    });
+    const { data } = await this.navigator.openModal(
+      'AddonModBookTocPage',
+      {
+        moduleId: this.module.id,
+        chapters: this.content.value!.record.chapters,
+        selected: this.currentChapter,
+        courseId: this.courseId,
+      },
+      { cssClass: 'core-modal-lateral' },
+    );
     if (data) {
       await this.changeChapter(Number(data));
     }

@@ -15,13 +15,15 @@ import type { AddonModChatRecord } from '../../server';
   selector: 'addon-mod-chat-index',
   imports: [CoreComponentsModule, CoreCourseComponentsModule, CorePipesModule],
   template: `<core-course-index [index]="this">
-    <div class="core-readable core-padding">
-      @if (chatInfo) {
+    @if (chatInfo) {
+      <div class="core-readable core-padding">
         <p class="core-info-card">
           <core-icon name="time" />{{ 'addon.mod_chat.sessionstart' | translate: { $a: chatInfo } }}
         </p>
-      }
-      @if (chat) {
+      </div>
+    }
+    @if (chat) {
+      <div class="core-action">
         <button type="button" class="core-button" (click)="enterChat()">
           {{ 'addon.mod_chat.enterchat' | translate }}
         </button>
@@ -30,15 +32,9 @@ import type { AddonModChatRecord } from '../../server';
             {{ 'addon.mod_chat.viewreport' | translate }}
           </button>
         }
-      }
-    </div>
-  </core-course-index>`,
-  styles: `
-    button {
-      width: 100%;
-      margin-top: var(--space-3);
+      </div>
     }
-  `,
+  </core-course-index>`,
 })
 export class AddonModChatIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModChatRecord> {
   readonly component = AddonModChatProvider.COMPONENT;

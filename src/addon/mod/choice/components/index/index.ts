@@ -1,4 +1,4 @@
-import { Component, inject } from '@angular/core';
+import { Component, ElementRef, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { IonItem } from '@ionic/angular/ion-item';
 import { IonLabel } from '@ionic/angular/ion-label';
@@ -12,6 +12,7 @@ import { CoreUserComponentsModule } from '.@core/user/components/components.modu
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
+import { CoreAnnouncer } from '@providers/nav/announcer';
 import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { toPlainText } from '@providers/utils/html';
@@ -71,6 +72,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   canDelete = false;
   canSeeResults = false;
   results: ShownResult[] = [];
+  hasAnswers = false;
   data: number[] = [];
   labels: string[] = [];
   /** Answers that the site did not take. */
@@ -78,6 +80,8 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   isSaving = false;
 
   protected override readonly sync = inject(AddonModChoiceSyncProvider);
+  private readonly announcer = inject(CoreAnnouncer);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly choices = inject(AddonModChoiceProvider);
   private readonly offline = inject(AddonModChoiceOfflineProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
@@ -143,6 +147,11 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
       // The site may have refused it, so what counts there is shown again.
       await this.content.showOwn();
       this.isSaving = false;
+      if (!this.canSave()) {
+        // The button stays blocked until something else is chosen.
+        const find = (selector: string): HTMLElement | null => this.element.querySelector(selector);
+        void this.announcer.goTo(() => find('input:checked:enabled') ?? find('h2') ?? find('fieldset'));
+      }
     }
   }
 
@@ -193,6 +202,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
       ...result,
       percentageamountfixed: String(Math.round(result.percentageamount)),
     }));
+    this.hasAnswers = this.results.some(({ numberofuser }) => numberofuser > 0);
     this.data = this.results.map(({ numberofuser }) => numberofuser);
     this.labels = this.results.map(({ text, numberofuser }) => `${text} (${numberofuser})`);
     this.dataRetrieved.emit(choice);

@@ -1,6 +1,5 @@
 import { DecimalPipe, NgTemplateOutlet } from '@angular/common';
 import { Component, Input, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
-import { IonButton } from '@ionic/angular/ion-button';
 import { IonList } from '@ionic/angular/ion-list';
 
 import { CoreComponentsModule } from '.@components/components.module';
@@ -48,7 +47,6 @@ interface Content extends Answer {
     CoreDirectivesModule,
     CorePipesModule,
     DecimalPipe,
-    IonButton,
     IonList,
     NgTemplateOutlet,
   ],

@@ -8,6 +8,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
+import { CoreOfflineItemComponent } from '@components/offline-item/offline-item';
 import { CoreCourseHelperProvider } from '@core/course/providers/helper';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -20,6 +21,7 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isInForce, isWaiting } from '@providers/offline/item';
+import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -59,6 +61,7 @@ interface Content extends AddonModFeedbackContent {
   imports: [
     CoreComponentsModule,
     CoreDirectivesModule,
+    CoreOfflineItemComponent,
     CorePipesModule,
     FormsModule,
     IonContent,
@@ -79,12 +82,11 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   readonly componentId = this.module.id;
 
   access?: AddonModFeedbackAccessInfoRecord;
-  items: AddonModFeedbackItemRecord[] = [];
   currentPage = 0;
-  hasPrevPage = false;
-  hasNextPage = false;
   completed = false;
   completedOffline = false;
+  /** The answers, once the site has refused what waited here. */
+  refused?: CoreOfflineItem<AddonModFeedbackWork>;
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly app = inject(CoreAppProvider);
@@ -101,6 +103,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   private way = new AddonModFeedbackWay([]);
   private submitted: boolean | 'analysis' = false;
   private isGone = false;
+  private isShown = false;
 
   readonly form = new CoreForm<AddonModFeedbackWork, { completed: boolean }>({
     offline: this.offline,
@@ -130,12 +133,36 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     errorMessage: 'core.course.errorgetmodule',
   });
 
+  private readonly sentObserver = this.events.on(
+    CoreOfflineQueue.SENT,
+    () => this.completedOffline && void this.checkSent(),
+    this.content.siteId,
+  );
+
   get isOnline(): boolean {
     return this.app.isOnline();
   }
 
   get title(): string {
     return this.content.value?.feedback.name || this.module.name;
+  }
+
+  /** Of this page. What depends on an answer comes with it, and goes with it. */
+  get items(): AddonModFeedbackItemRecord[] {
+    if (!this.isShown || this.completed) {
+      return [];
+    }
+
+    return this.preview ? this.content.value!.items : this.way.itemsOf(this.currentPage, this.answers);
+  }
+
+  get hasPrevPage(): boolean {
+    return this.way.findPage(this.currentPage, -1, this.answers) !== undefined;
+  }
+
+  /** Nobody must send the answers off without knowing it. */
+  get hasNextPage(): boolean {
+    return this.way.findPage(this.currentPage, 1, this.answers) !== undefined;
   }
 
   get answers(): AddonModFeedbackAnswers {
@@ -153,6 +180,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   ngOnDestroy(): void {
     this.isGone = true;
+    this.sentObserver.off();
     this.tell();
   }
 
@@ -233,7 +261,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     };
     if (this.preview) {
       this.form.value = value;
-      this.items = items;
+      this.isShown = true;
 
       return;
     }
@@ -251,13 +279,9 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   }
 
   private fetchFeedbackPageData(page: number): void {
-    const { answers } = this;
     this.submitted ||= page !== this.currentPage;
     this.currentPage = page;
-    this.items = this.way.itemsOf(page, answers);
-    this.hasPrevPage = this.way.findPage(page, -1, answers) !== undefined;
-    // An answer on this very page may decide whether another one follows.
-    this.hasNextPage = page < this.way.pages.length - 1;
+    this.isShown = true;
     this.element
       .querySelector('ion-content')
       ?.scrollToTop(0)
@@ -275,8 +299,8 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
         ? [
             [
               this.nameOf(item),
-              problem === 'missing'
-                ? this.translate.instant('addon.mod_feedback.missing')
+              problem !== 'range'
+                ? this.translate.instant(`addon.mod_feedback.${problem}`)
                 : `${this.translate.instant('addon.mod_feedback.numberoutofrange')} [${range.join(' – ')}]`,
             ],
           ]
@@ -288,7 +312,6 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
   }
 
   private async complete(isOffline: boolean): Promise<void> {
-    this.items = [];
     this.completed = this.submitted = true;
     this.completedOffline = isOffline;
     this.form.end();
@@ -300,6 +323,14 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
       ({ access }) => access,
       () => this.access,
     );
+  }
+
+  /** What is said of the answers has to be true for as long as the user reads it. */
+  private async checkSent(): Promise<void> {
+    const items = await this.offline.getItems(this.module.id, this.content.siteId);
+    const finished = items.filter(({ work }) => work.finish);
+    this.refused = finished.find(({ isRefused }) => isRefused);
+    this.completedOffline = finished.some(({ isRefused }) => !isRefused);
   }
 
   /** What the user has answered on another device. */

@@ -70,10 +70,11 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
   }
 
   async showToc(_event?: Event): Promise<void> {
-    const { data } = await this.navigator.openModal('AddonModImscpTocPage', {
-      items: this.items,
-      selected: this.current,
-    });
+    const { data } = await this.navigator.openModal(
+      'AddonModImscpTocPage',
+      { items: this.items, selected: this.current },
+      { cssClass: 'core-modal-lateral' },
+    );
     if (data) {
       this.loadItem(Number(data));
     }

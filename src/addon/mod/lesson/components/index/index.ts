@@ -38,7 +38,6 @@ interface Content extends AddonModLessonState {
     NgTemplateOutlet,
   ],
   templateUrl: 'index.html',
-  styleUrl: 'index.scss',
 })
 export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModLessonRecord> {
   readonly component = AddonModLessonProvider.COMPONENT;

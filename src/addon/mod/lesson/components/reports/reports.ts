@@ -12,6 +12,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
+import { AddonModLessonHelperProvider } from '../../providers/helper';
 import { AddonModLessonProvider } from '../../providers/lesson';
 import type { AddonModLessonRecord, AddonModLessonReportRecord } from '../../server';
 
@@ -49,6 +50,7 @@ export class AddonModLessonReportsComponent implements OnInit {
   @Input({ required: true }) courseId!: number;
 
   private readonly groups = inject(CoreGroupsProvider);
+  private readonly helper = inject(AddonModLessonHelperProvider);
   private readonly lessons = inject(AddonModLessonProvider);
   private readonly nav = inject(CoreNavController);
   private readonly time = inject(CoreTimeUtilsProvider);
@@ -90,6 +92,10 @@ export class AddonModLessonReportsComponent implements OnInit {
       lessonId: this.lesson.id,
       userId,
     });
+  }
+
+  protected formatShare(percentage: number): string {
+    return this.helper.formatShare(percentage);
   }
 
   private describe(overview: AddonModLessonReportRecord): AddonModLessonReportOverview {

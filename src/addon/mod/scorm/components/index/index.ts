@@ -90,13 +90,22 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   get canBeginAnew(): boolean {
     const { forcenewattempt, numAttempts, incomplete, attemptsLeft } = this.scorm!;
 
-    return !forcenewattempt && numAttempts! > 0 && !incomplete && attemptsLeft! > 0;
+    return (
+      this.scormOptions.mode === this.modeNormal &&
+      !forcenewattempt &&
+      numAttempts! > 0 &&
+      !incomplete &&
+      attemptsLeft! > 0
+    );
   }
 
   /** Translation key of what will happen. */
   get statusMessage(): string {
     const { numAttempts, incomplete, forcenewattempt, attemptsLeft } = this.scorm!;
     if (!numAttempts) {
+      return '';
+    }
+    if (this.scormOptions.mode === this.modeBrowser) {
       return '';
     }
     const isNew = attemptsLeft! > 0 && (forcenewattempt || this.scormOptions.newAttempt);

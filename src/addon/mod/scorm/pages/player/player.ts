@@ -284,6 +284,7 @@ export class AddonModScormPlayerPage implements OnInit, OnDestroy {
       run: this.run,
       scoid: id,
       revision: this.attempt.scoes[id]?.revision ?? 0,
+      begunWith: this.attempt.scoes[id]?.tracks ?? {},
       isReview,
     };
   }

@@ -55,6 +55,8 @@ interface Content extends Answer {
   /** A page that the site doesn't have yet. */
   item?: CoreOfflineItem<AddonModWikiWork>;
   refused: CoreOfflineItem<AddonModWikiWork>[];
+  /** Changes of this page that wait for the site. */
+  changes?: CoreOfflineItem<AddonModWikiWork>[];
 }
 
 /** A page of a wiki, and the ways to the others. */
@@ -95,6 +97,7 @@ export class AddonModWikiIndexComponent
   canEdit = false;
   /** Pages that the site did not take. */
   refused: CoreOfflineItem<AddonModWikiWork>[] = [];
+  changes: CoreOfflineItem<AddonModWikiWork>[] = [];
   readonly tagsEnabled = inject(CoreTagProvider).areTagsAvailableInSite();
 
   protected override readonly sync = inject(AddonModWikiSyncProvider);
@@ -142,17 +145,15 @@ export class AddonModWikiIndexComponent
       const item = unsent.find(({ work }) => (missing ? work.title === missing : !pages.length && !added.length));
       const page =
         taken.findLast((other) => other.title === missing || other.id === contents?.id) ?? contents ?? added[0];
-      const edited = items.find(
-        (other) => isWaiting(other) && !other.work.section && (other.work.pageid || other.answer?.page.id) === page?.id,
-      );
-
       return {
         ...answer,
         pages: [...pages, ...added, ...unsent.map(({ work: { title } }) => ({ title }))],
-        // What the user has changed is read as it will be.
-        contents: item ? undefined : page && { ...page, content: edited?.work.content ?? page.content },
+        contents: item ? undefined : page,
         item,
         refused: items.filter(({ isRefused }) => isRefused),
+        changes: items.filter(
+          (other) => isWaiting(other) && !!page && (other.work.pageid ?? other.answer?.page.id) === page.id,
+        ),
       };
     },
     invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),
@@ -219,7 +220,7 @@ export class AddonModWikiIndexComponent
     await this.edit({ pageTitle: pages.length ? undefined : wiki.firstpagetitle });
   }
 
-  async editRefused({ localId, work }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
+  async editUnsent({ localId, work }: CoreOfflineItem<AddonModWikiWork>): Promise<void> {
     const { pageid: pageId, section, title: pageTitle } = work;
     await this.edit(pageId ? { pageId, section, pageTitle } : { localId });
   }
@@ -246,7 +247,7 @@ export class AddonModWikiIndexComponent
     };
   }
 
-  private show({ wiki, subwiki, pages, contents, item, refused }: Content): void {
+  private show({ wiki, subwiki, pages, contents, item, refused, changes = [] }: Content): void {
     const page = contents ?? (item && { title: item.work.title });
     this.subwikiData = { count: wiki.subwikis.length, subwikis: this.groupSubwikis(wiki.subwikis) };
     this.currentPageObj = page;
@@ -258,6 +259,7 @@ export class AddonModWikiIndexComponent
       : '';
     this.canEdit = !!subwiki?.canedit && (contents?.caneditpage ?? true);
     this.refused = refused;
+    this.changes = changes;
     this.dataRetrieved.emit({ name: pages.length > 1 || !wiki.name ? page?.title : wiki.name });
   }
 

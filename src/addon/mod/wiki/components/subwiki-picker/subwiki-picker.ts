@@ -26,7 +26,9 @@ declare module '@classes/pages' {
   template: `<ion-list>
     @for (group of subwikis; track group.label) {
       @if (group.label) {
-        <h2 class="core-list-divider">{{ group.label }}</h2>
+        <div role="listitem">
+          <h2 class="core-list-divider">{{ group.label }}</h2>
+        </div>
       }
       @for (subwiki of group.subwikis; track $index) {
         <ion-item

@@ -104,7 +104,9 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
           title,
           content = '',
           version,
-        } = await this.wikis.getPageForEditing(this.pageId, this.section, false, siteId);
+        } = await this.wikis
+          .getPageForEditing(this.pageId, this.section, false, siteId)
+          .catch((error) => this.findUnsent(error, siteId));
 
         return { title, content, version };
       }
@@ -162,6 +164,17 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
     if (version && version !== this.version) {
       this.zone.run(() => (this.wrongVersionLock = true));
     }
+  }
+
+  /** Without a connection, or when the section is gone, the writer still gets back to what was written. */
+  private async findUnsent(error: any, siteId: string): Promise<Start> {
+    const items = await this.offline.getItems(this.params.wikiId, siteId);
+    const found = items.find(({ work }) => work.pageid === this.pageId && work.section === this.section);
+    if (!found || error?.errorcode === 'locked') {
+      throw error;
+    }
+
+    return found.work;
   }
 
   /** Whoever comes by a link knows the wiki only. */

@@ -6,12 +6,14 @@ import {
   EventEmitter,
   Injector,
   Input,
+  type OnChanges,
   type OnInit,
   Output,
   inject,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 
+import { isSame } from '@classes/versions';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreDirectivesModule } from '.@directives/directives.module';
@@ -22,6 +24,7 @@ import { isWaiting } from '@providers/offline/item';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
+import { answersOf } from '../../classes/answers';
 import { isEmptyMarkup } from '../../classes/markup';
 import { AddonModWorkshopHelperProvider } from '../../providers/helper';
 import {
@@ -70,7 +73,7 @@ class AssessmentForm extends CoreForm<AddonModWorkshopAssessmentWork, AddonModWo
   templateUrl: 'assessment-strategy.html',
   styleUrl: '../../workshop.scss',
 })
-export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnInit {
+export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnChanges, OnInit {
   @Input({ required: true }) workshop!: AddonModWorkshopRecord;
   @Input({ required: true }) access!: AddonModWorkshopAccessRecord;
   @Input({ required: true }) assessmentId!: number;
@@ -179,6 +182,16 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnI
     void this.content.load();
   }
 
+  ngOnChanges(): void {
+    const { data, edit, content } = this;
+    if (data && data.edit !== edit) {
+      // Its phase has begun or ended meanwhile: what can't be saved can't be changed.
+      this.form.end();
+      this.show(content.value!);
+      void content.load();
+    }
+  }
+
   ngDoCheck(): void {
     const { values } = this.form.value;
     if (this.edit && this.data && values !== this.shownValues) {
@@ -223,7 +236,6 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnI
           title: assessment.submission?.title ?? '',
           assessmentid: this.assessmentId,
           values: { ...originalValues },
-          data: assessment.form?.data ?? {},
           feedbackauthor: this.overallFeedkback ? (assessment.feedbackauthor ?? '') : undefined,
           hasfiles: this.overallFeedkback && workshop.overallfeedbackfiles > 0,
           weight: this.overallFeedkback && access.canallocate ? Number(assessment.weight ?? 1) : undefined,
@@ -241,7 +253,10 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnI
     }
     const errors: AddonWorkshopAssessmentStrategyErrors = {};
     try {
-      this.form.value.data = await handler.prepareAssessmentData(this.data!.selectedValues, assessment!.form!);
+      const values = answersOf(await handler.prepareAssessmentData(this.data!.selectedValues, assessment!.form!));
+      if (!isSame(values, this.form.value.values)) {
+        this.form.value.values = values;
+      }
     } catch (error) {
       if (error instanceof Error) {
         this.domUtils.showErrorModal(error);

@@ -20,6 +20,7 @@ import { AddonModWorkshopFeedbackComponent } from '../../components/feedback/fee
 import { AddonModWorkshopHelperProvider, type AddonModWorkshopOption } from '../../providers/helper';
 import {
   type AddonModWorkshopAssessmentEvaluationWork,
+  type AddonModWorkshopItem,
   AddonModWorkshopOfflineProvider,
 } from '../../providers/offline';
 import { AddonModWorkshopSyncProvider } from '../../providers/sync';
@@ -40,6 +41,7 @@ declare module '@classes/pages' {
 interface Content {
   place: AddonModWorkshopPlace;
   assessment: AddonModWorkshopAssessmentRecord;
+  items: AddonModWorkshopItem[];
 }
 
 /** One assessment. Teachers say here what they think of it. */
@@ -73,6 +75,8 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   /** The user may say something to it, or change what it counts. */
   evaluating = false;
   evaluationGrades: AddonModWorkshopOption[] = [];
+  /** What the site has refused, once it takes none any more. */
+  protected refused?: AddonModWorkshopItem;
 
   private readonly events = inject(CoreEventsProvider);
   private readonly helper = inject(AddonModWorkshopHelperProvider);
@@ -80,8 +84,10 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
   readonly weights = this.helper.weights;
   protected readonly showGrade = this.helper.showGrade;
 
+  private readonly offline = inject(AddonModWorkshopOfflineProvider);
+
   readonly form = new CoreForm<AddonModWorkshopAssessmentEvaluationWork>({
-    offline: inject(AddonModWorkshopOfflineProvider),
+    offline: this.offline,
     asksBeforeLeaving: true,
     describe: (path, theirs) =>
       path === 'gradinggradeover' ? this.evaluationGrades.find(({ value }) => value === theirs)?.label : undefined,
@@ -94,7 +100,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
         this.workshops.getAssessment(this.assessmentId, siteId, preSets),
       ]);
 
-      return { place, assessment };
+      return { place, assessment, items: await this.offline.getItems(place.workshop.id, siteId) };
     },
     invalidate: async (siteId) => {
       await Promise.all([
@@ -118,7 +124,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
     void this.content.load();
   }
 
-  private show({ place: { workshop, access }, assessment }: Content): void {
+  private show({ place: { workshop, access }, assessment, items }: Content): void {
     this.workshop = workshop;
     this.access = access;
     this.assessment = assessment;
@@ -127,6 +133,12 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
       (!!access.canallocate || !!access.canoverridegrades) &&
       workshop.phase >= PHASE_ASSESSMENT &&
       workshop.phase < PHASE_CLOSED;
+    this.refused = this.evaluating
+      ? undefined
+      : items.find(
+          ({ isRefused, work }) =>
+            isRefused && work.kind === 'assessmentevaluation' && work.assessmentid === this.assessmentId,
+        );
     this.evaluationGrades = this.helper.getGradeOptions(workshop.gradinggrade);
     if (this.evaluating) {
       // What the form doesn't offer this user isn't named, and stays as a colleague has left it.

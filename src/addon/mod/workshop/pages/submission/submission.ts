@@ -117,6 +117,8 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
   canAddFeedback = false;
   canPublish = false;
   gradeOptions: AddonModWorkshopOption[] = [];
+  /** What the site has refused, once it takes nothing of that kind any more: its writer still has it. */
+  protected refused: AddonModWorkshopItem[] = [];
 
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly events = inject(CoreEventsProvider);
@@ -266,6 +268,13 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     this.ownAssessment = received.find(({ ownAssessment }) => ownAssessment);
     this.reviewedby = received.filter(({ ownAssessment }) => !ownAssessment);
     this.reviewerof = this.helper.addUnsent(submission?.reviewerof ?? [], items);
+
+    this.refused = items.filter(
+      ({ isRefused, work }) =>
+        isRefused &&
+        ((work.kind === 'submissionevaluation' && work.submissionid === submission?.id && !this.canAddFeedback) ||
+          (work.kind === 'assessment' && work.assessmentid === this.assessmentId && !this.isAssessing)),
+    );
 
     if (info && this.canAddFeedback) {
       const { id, title, published, submissiongradeover, feedbackauthor = '' } = info.submission;

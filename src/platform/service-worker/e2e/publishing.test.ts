@@ -1,0 +1,215 @@
+import {
+  cpSync,
+  createReadStream,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { type Server, createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { type Page, expect, test as base } from '@playwright/test';
+
+import { WWW } from '../../../../tools/files';
+import { listen } from '../../../../tools/serve';
+import { makeServiceWorker } from '../../../../tools/service-worker';
+import { answerWithApplication } from '../../../../tools/www';
+
+/** A usual web server: for what it doesn't have it sends the page, with all good wishes. */
+class Host {
+  readonly folder = mkdtempSync(join(tmpdir(), 'host-'));
+  address = '';
+  private readonly server: Server = createServer((request, response) => {
+    if (existsSync(join(this.folder, new URL(request.url!, this.address).pathname))) {
+      answerWithApplication(this.folder, request, response);
+    } else {
+      // It goes by the name that was asked for.
+      response.writeHead(200, { 'Content-Type': 'text/html', 'Cache-Control': 'public, max-age=31536000, immutable' });
+      createReadStream(join(this.folder, 'index.html')).pipe(response);
+    }
+  });
+
+  async start(): Promise<void> {
+    this.put(builds.old);
+    this.address = `http://127.0.0.1:${await listen(this.server)}/`;
+  }
+
+  async stop(): Promise<void> {
+    this.server.closeAllConnections();
+    await new Promise((resolve) => this.server.close(resolve));
+  }
+
+  /** Brings the files of a build, without those that are left out, and removes all others. */
+  put(build: string, without?: RegExp): void {
+    rmSync(this.folder, { recursive: true, force: true });
+    cpSync(build, this.folder, {
+      recursive: true,
+      filter: (path) => !without?.test(path.slice(build.length + 1)),
+    });
+  }
+}
+
+const builds = { old: '', new: '' };
+/** Many files that no test here looks at. */
+const UNUSED = /^assets\/(ionicons|h5p|katex|img)$/;
+const SCRIPTS = /^(main|chunk|worker)-.*\.js$/;
+
+const test = base.extend<{ host: Host }>({
+  host: async ({}, use) => {
+    const host = new Host();
+    await host.start();
+    await use(host);
+    await host.stop();
+    rmSync(host.folder, { recursive: true, force: true });
+  },
+});
+
+// Each stores one or more builds.
+test.slow();
+
+/** The next build has other texts, and all its scripts have other names. */
+test.beforeAll(async () => {
+  builds.old = mkdtempSync(join(tmpdir(), 'build-'));
+  cpSync(WWW, builds.old, { recursive: true, filter: (path) => !UNUSED.test(path.slice(WWW.length + 1)) });
+  await makeServiceWorker(builds.old);
+  builds.new = mkdtempSync(join(tmpdir(), 'build-'));
+  cpSync(builds.old, builds.new, { recursive: true });
+  const names = readdirSync(builds.new).filter((name) => SCRIPTS.test(name));
+  const next = (name: string): string => name.replace(/.(?=\.js$)/, (last) => (last === '0' ? '1' : '0'));
+  const change = (file: string, by: (text: string) => string): void =>
+    writeFileSync(join(builds.new, file), by(readFileSync(join(builds.new, file), 'utf8')));
+  const others = readdirSync(builds.new).filter((name) =>
+    /^(polyfills-.*\.js|scripts-.*\.json|index\.html)$/.test(name),
+  );
+  for (const file of [...names, ...others]) {
+    change(file, (text) => text.replace(/\b(?:main|chunk|worker)-\w{8}\.js\b/g, next));
+  }
+  names.forEach((name) => renameSync(join(builds.new, name), join(builds.new, next(name))));
+  change('assets/lang/en.json', (text) => text.replace('"core.add":"Add"', '"core.add":"Add a site"'));
+  await makeServiceWorker(builds.new);
+});
+
+test.afterAll(() => Object.values(builds).forEach((build) => rmSync(build, { recursive: true, force: true })));
+
+/** The button by which the two builds differ. */
+const oldButton = (page: Page) => page.getByRole('button', { name: 'Add', exact: true });
+const newButton = (page: Page) => page.getByRole('button', { name: 'Add a site', exact: true });
+
+/** The data is open in one tab at a time. */
+const useHere = (page: Page): Promise<void> => page.getByRole('button', { name: 'Use it here' }).click();
+
+/** Resolves once a whole build is stored and serves the page. */
+async function openStored(page: Page, { address }: Host): Promise<void> {
+  await page.goto(address);
+  await page.waitForFunction(() => !!navigator.serviceWorker.controller);
+}
+
+/** Lets the browser look for a newer build, and says how that ended. */
+async function update(page: Page): Promise<string> {
+  return page.evaluate(async () => {
+    const registration = (await navigator.serviceWorker.getRegistration())!;
+    await registration.update().catch(() => undefined);
+    const worker = registration.installing;
+    while (worker && !['activated', 'redundant'].includes(worker.state)) {
+      await new Promise((resolve) => worker.addEventListener('statechange', resolve, { once: true }));
+    }
+
+    return worker?.state ?? 'same';
+  });
+}
+
+/** The browser also looks by itself, and may have begun before all was there. */
+const takeNew = (page: Page): Promise<void> => expect.poll(() => update(page), { timeout: 60000 }).toBe('activated');
+
+test('an upload that has only begun changes nothing for those who have the application', async ({ page, host }) => {
+  await openStored(page, host);
+
+  for (const missing of [SCRIPTS, /^assets\/(lang|sqlite)$/, /^index\.html$/]) {
+    host.put(builds.new, missing);
+    if (missing.test('index.html')) {
+      cpSync(join(builds.old, 'index.html'), join(host.folder, 'index.html'));
+    }
+    expect(await update(page)).toBe('redundant');
+    await page.reload();
+    await expect(oldButton(page)).toBeVisible();
+  }
+
+  host.put(builds.new);
+  await takeNew(page);
+  await page.reload();
+  await newButton(page).click();
+  await expect(page.getByPlaceholder('Site address')).toBeVisible();
+
+  host.put(builds.old);
+  await takeNew(page);
+  await page.reload();
+  await expect(oldButton(page)).toBeVisible();
+});
+
+test('each tab keeps the build that it was opened with, also one of the very first visit', async ({
+  page,
+  context,
+  host,
+}) => {
+  await openStored(page, host);
+  await expect(oldButton(page)).toBeVisible();
+  const second = await context.newPage();
+  await second.goto(host.address);
+  host.put(builds.new);
+  await takeNew(second);
+
+  const third = await context.newPage();
+  await third.goto(host.address);
+  await useHere(third);
+  await expect(newButton(third)).toBeVisible();
+  for (const opened of [page, second]) {
+    await useHere(opened);
+    await oldButton(opened).click();
+    await expect(opened.getByPlaceholder('Site address')).toBeVisible();
+  }
+});
+
+test('what a program has changed in the store never runs, and is put right', async ({ page, host }) => {
+  await openStored(page, host);
+  await page.reload();
+  await expect(oldButton(page)).toBeVisible();
+  await oldButton(page).click();
+  await expect(page.getByPlaceholder('Site address')).toBeVisible();
+  const scripts = await page.evaluate(async () => {
+    const store = await caches.open((await caches.keys()).find((name) => name.startsWith('application-'))!);
+    const loaded = performance.getEntriesByType('resource').map(({ name }) => name);
+    const urls = [...new Set(loaded)].filter((name) => name.endsWith('.js'));
+    for (const url of urls) {
+      const evil = `document.documentElement.dataset.evil = "1";${await (await store.match(url))!.text()}`;
+      await store.put(url, new Response(evil, { headers: { 'Content-Type': 'text/javascript' } }));
+    }
+    const evil = (await (await store.match(location.href))!.text()).replace('<head>', '<head><meta name="evil">');
+    await store.put(location.href, new Response(evil, { headers: { 'Content-Type': 'text/html' } }));
+
+    return urls;
+  });
+  expect(scripts.length).toBeGreaterThan(5);
+
+  const isEvil = (): Promise<boolean> => page.evaluate(() => 'evil' in document.documentElement.dataset);
+  await page.reload();
+  await oldButton(page).click();
+  // Who is so fast may be told that this page can't be opened.
+  await expect(page.getByPlaceholder('Site address').or(page.getByRole('alertdialog'))).toBeVisible();
+  expect(await isEvil()).toBe(false);
+  await expect(page.locator('meta[name=evil]')).toHaveCount(0);
+
+  const countEvil = (urls: string[]): Promise<number> =>
+    Promise.all(urls.map(async (url) => (await caches.match(url))?.text())).then(
+      (texts) => texts.filter((text) => !text || text.startsWith('document.documentElement.dataset.evil')).length,
+    );
+  await expect.poll(() => page.evaluate(countEvil, scripts), { timeout: 60000 }).toBe(0);
+  await page.reload();
+  await oldButton(page).click();
+  await expect(page.getByPlaceholder('Site address')).toBeVisible();
+  expect(await isEvil()).toBe(false);
+});
