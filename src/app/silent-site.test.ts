@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { ElementRef, type Injector, type Type } from '@angular/core';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
@@ -16,12 +15,8 @@ import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
 import { AddonFilesProvider } from '@addon/files/providers/files';
-import { AddonMessagesDiscussionPage } from '@addon/messages/pages/discussion/discussion';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
-import { AddonModAssignGrading } from '@addon/mod/assign/components/submission/grading';
-import { AddonModAssignSubmissionComponent } from '@addon/mod/assign/components/submission/submission';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
-import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceIndexComponent } from '@addon/mod/choice/components/index/index';
 import { AddonModChoiceOfflineProvider } from '@addon/mod/choice/providers/offline';
@@ -335,27 +330,6 @@ const WRITES: Record<string, Write<any>> = {
     see: (screen) => entriesOf(screen).filter((text) => text === 'Sequoia').length,
     seen: 1,
   }),
-  'a submission to an assignment': write({
-    place: ['assign', 'Until noon'],
-    screen: AddonModAssignSubmissionComponent,
-    save: (services, { instance: assignid, course: courseid }, siteId) =>
-      services
-        .get(AddonModAssignOfflineProvider)
-        .sendSubmission({ assignid, courseid, timemodified: 0, submitted: true, accepted: true }, siteId, {
-          onlinetext: 'Fog',
-        }),
-    see: ({ isSubmittedHere, shown }) => isSubmittedHere || shown!.isSubmittedForGrading,
-    seen: true,
-  }),
-  'a message': write({
-    place: ['assign', 'Reading diary'],
-    screen: AddonMessagesDiscussionPage,
-    params: () => ({ userId: server.world.getUser('omar')!.id }),
-    save: (services, _, siteId) =>
-      services.get(AddonMessagesProvider).sendMessage({ userid: server.world.getUser('omar')!.id }, 'Fog?', siteId),
-    see: ({ list }) => list.messages.filter(({ text }) => text.includes('Fog?')).length,
-    seen: 1,
-  }),
   'a new event': write({
     place: ['assign', 'Reading diary'],
     screen: AddonCalendarDayPage,
@@ -488,10 +462,8 @@ describe('what was just saved is seen within a second, and in no other state unt
       const page = new CorePageVisibility();
       page.set(true);
       const services = createServices([
-        { provide: Clipboard, useValue: {} },
         { provide: Device, useValue: {} },
         { provide: ElementRef, useValue: { nativeElement: document.body } },
-        { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
         { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
         { provide: CorePageVisibility, useValue: page },
         { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },

@@ -4,7 +4,6 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
-import { type CoreOfflineItem, isInForce } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -14,7 +13,7 @@ import type {
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
-import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider, type AddonModAssignWork } from './offline';
+import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from './offline';
 
 /** A submission that was saved, by its ids. */
 export interface AddonModAssignSubmissionNotice {
@@ -107,24 +106,22 @@ export class AddonModAssignProvider {
     ]);
   }
 
-  /** Everybody whose submission the user may see. */
+  /** Everybody whose submission the user may see. What was graded on this device counts as graded. */
   async getSubmissions(
     assignid: number,
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignParticipantRecord[]> {
-    return (await (await this.site(siteId)).read('mod_assign_get_submissions', { assignid }, preSets)).submissions;
-  }
+    const site = await this.site(siteId);
 
-  /** What was graded on this device counts as graded. */
-  withGrades(
-    submissions: AddonModAssignParticipantRecord[],
-    items: CoreOfflineItem<AddonModAssignWork>[],
-  ): AddonModAssignParticipantRecord[] {
+    const [{ submissions }, grades] = await Promise.all([
+      site.read('mod_assign_get_submissions', { assignid }, preSets),
+      this.offline.getGrades(assignid, site.getId()),
+    ]);
     const graded = new Set(
-      items
-        .filter(isInForce)
-        .flatMap(({ work }) => (work.kind === 'grade' && typeof work.values.grade === 'number' ? [work.userid] : [])),
+      grades
+        .filter(({ work, isRefused }) => !isRefused && typeof work.values.grade === 'number')
+        .map(({ work }) => work.userid),
     );
 
     return submissions.map((entry) =>

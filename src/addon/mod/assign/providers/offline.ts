@@ -90,15 +90,8 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     assignId: number,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonModAssignSubmissionWork> | undefined> {
-    return this.findSubmission(await this.getItems(assignId, siteId), siteId);
-  }
-
-  /** The same, of what a loader has given. */
-  findSubmission(
-    items: CoreOfflineItem<AddonModAssignWork>[],
-    siteId: string,
-  ): CoreOfflineItem<AddonModAssignSubmissionWork> | undefined {
-    const item = items.find(({ work, isTaken }) => work.kind === 'submission' && !isTaken);
+    const items = await this.getItems(assignId, siteId);
+    const item = items.find(({ work }) => work.kind === 'submission');
     if (item && !item.isRefused) {
       this.edits.set(this.keyOf(item.work) + siteId, item.work);
     }

@@ -13,9 +13,9 @@ import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { type CoreJoin, type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { type CoreOfflineItem } from '@providers/offline/queue';
+import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -26,7 +26,6 @@ import { AddonModAssignHelperProvider } from '../../providers/helper';
 import {
   type AddonModAssignGradeWork,
   type AddonModAssignSubmissionWork,
-  type AddonModAssignWork,
   AddonModAssignOfflineProvider,
 } from '../../providers/offline';
 import type {
@@ -42,11 +41,6 @@ import { AddonModAssignSubmissionPluginComponent } from '../submission-plugin/su
 import { AddonModAssignGrading } from './grading';
 
 /** What the site and the device know of a submission, as the screen shows it. */
-interface Answer {
-  assign: AddonModAssignAssignRecord;
-  status: AddonModAssignSubmissionStatusRecord;
-}
-
 interface Content {
   assign: AddonModAssignAssignRecord;
   status: AddonModAssignSubmissionStatusRecord;
@@ -130,9 +124,8 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   private readonly clock = setInterval(() => this.shown && this.describeDates(this.shown), MINUTE);
 
-  readonly content = new CoreLoader<Content, unknown, Answer>({
-    fetch: (load) => this.read(load),
-    join: (answer, join) => this.join(answer, join),
+  readonly content = new CoreLoader<Content>({
+    fetch: (load) => this.getContent(load),
     invalidate: async (siteId) => {
       const { assign } = this;
       await Promise.all([
@@ -145,6 +138,7 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       this.describeDates(content);
       void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
     },
+    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -271,23 +265,15 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return typeof member === 'object';
   }
 
-  private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {
+  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
     const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
+    const [status, item, grades] = await Promise.all([
+      this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets),
+      this.isOwn ? this.offline.getSubmission(assign.id, siteId) : undefined,
+      this.isOwn ? [] : this.offline.getGrades(assign.id, siteId),
+    ]);
 
-    return { assign, status: await this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets) };
-  }
-
-  private async join({ assign, status: known }: Answer, { siteId, own }: CoreJoin): Promise<Content> {
-    const items = await own(this.offline, assign.id);
-    const isMeant = ({ work }: CoreOfflineItem<AddonModAssignWork>): boolean =>
-      this.isOwn ? work.kind === 'submission' : work.kind === 'grade' && work.userid === this.submitId;
-    const taken = items.find((item) => isMeant(item) && item.isTaken);
-    const status: AddonModAssignSubmissionStatusRecord = { ...known, ...taken?.answer };
-    const item = this.isOwn ? this.offline.findSubmission(items, siteId) : undefined;
-    const gradeItem = this.isOwn
-      ? undefined
-      : (items.find((other) => isMeant(other) && !other.isTaken) as
-          CoreOfflineItem<AddonModAssignGradeWork> | undefined);
+    const gradeItem = grades.find(({ work }) => work.userid === this.submitId);
     const [unsupportedEditPlugins, isPreviousAttemptEmpty] = await Promise.all([
       this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
       this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
