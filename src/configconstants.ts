@@ -11,11 +11,7 @@ export interface CoreDemoSite {
   password: string;
 }
 
-/** What `tools/build.ts` knows only when it runs. */
-declare const BUILD_TIME: number;
-declare const BUILD_COMMIT: string;
-
-/** What whoever serves the application says in its page. */
+/** What whoever builds or serves the application says in its page. */
 function readFromPage(name: string): string | undefined {
   return globalThis.document?.querySelector<HTMLMetaElement>(`meta[name="calvenor-${name}"]`)?.content;
 }
@@ -28,8 +24,8 @@ export class CoreConfigConstants {
   static readonly versionname = '1.0.0';
   /** Grows with every release; the data migration compares it with the version that last ran on the device. */
   static readonly versioncode = 3900;
-  static readonly compilationtime: number = typeof BUILD_TIME === 'undefined' ? 0 : BUILD_TIME;
-  static readonly lastcommit: string = typeof BUILD_COMMIT === 'undefined' ? '' : BUILD_COMMIT;
+  static readonly compilationtime: number = Number(readFromPage('build-time') ?? 0);
+  static readonly lastcommit: string = readFromPage('build-commit') ?? '';
 
   /** Empty: any site may be added. One address: only that site. A list: the user chooses among these. */
   static readonly siteurl: string | CoreFixedSite[] = '';

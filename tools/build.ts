@@ -12,7 +12,7 @@ import { makeAssets } from './assets';
 import { checkImports } from './check-imports';
 import { FEATURE_BUDGET, FIRST_LOAD_BUDGET, type Stats, featureSizes, firstLoad } from './check-size';
 import { EMPTY, GALLERY, ROOT, WWW, filesBelow } from './files';
-import { joinScripts } from './join-scripts';
+import { type Scripts, joinScripts } from './join-scripts';
 import { makePackageOrigin } from './packages';
 import { makeServiceWorker } from './service-worker';
 
@@ -112,17 +112,7 @@ function prepareAssets(): void {
 async function compile(configuration: string, ...options: string[]): Promise<void> {
   const builder = spawn(
     process.execPath,
-    [
-      'node_modules/@angular/cli/bin/ng.js',
-      'build',
-      '--configuration',
-      configuration,
-      ...options,
-      '--define',
-      `BUILD_TIME=${Date.now()}`,
-      '--define',
-      `BUILD_COMMIT="${commit()}"`,
-    ],
+    ['node_modules/@angular/cli/bin/ng.js', 'build', '--configuration', configuration, ...options],
     { cwd: ROOT, stdio: ['ignore', 'pipe', 'inherit'], env: { ...process.env, NG_CLI_ANALYTICS: 'false' } },
   );
   const [output, [code]] = await Promise.all([text(builder.stdout), once(builder, 'close')]);
@@ -137,7 +127,7 @@ async function compile(configuration: string, ...options: string[]): Promise<voi
  * @param names What the start loads.
  * @param scripts All scripts, with those that they import.
  */
-function preload(names: string[], scripts: Map<string, string[]>): void {
+function preload(names: string[], scripts: Scripts): void {
   const page = join(WWW, 'index.html');
   const worker = readdirSync(WWW).find(
     (name) => name.startsWith('worker-') && readFileSync(join(WWW, name), 'utf8').includes('calvenor-databases'),
@@ -161,7 +151,12 @@ function preload(names: string[], scripts: Map<string, string[]>): void {
   const links = names
     .filter((name) => name.endsWith('.js'))
     .map((name) => `<link rel="modulepreload" href="${name}">`)
-    .concat('<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">');
+    .concat(
+      '<link rel="preload" as="fetch" crossorigin href="assets/lang/en.json">',
+      // In a script it would change that with every build.
+      `<meta name="calvenor-build-time" content="${Date.now()}">`,
+      `<meta name="calvenor-build-commit" content="${commit()}">`,
+    );
 
   writeFileSync(
     page,
@@ -173,11 +168,11 @@ function preload(names: string[], scripts: Map<string, string[]>): void {
 }
 
 /** @returns Name of the file that `script-loader.ts` reads. */
-function writeNeeds(scripts: Map<string, string[]>, loaded: string[]): string {
-  const names = [...scripts.keys()].filter((name) => !loaded.includes(name));
+function writeNeeds(scripts: Scripts, loaded: string[]): string {
+  const names = [...scripts].filter(([, { file }]) => !loaded.includes(file)).map(([name]) => name);
   const needs = names.map((name) => {
     const found = new Set([name]);
-    found.forEach((other) => scripts.get(other)?.forEach((imported) => found.add(imported)));
+    found.forEach((other) => scripts.get(other)?.imports.forEach((imported) => found.add(imported)));
 
     return [name, [...found].map((other) => names.indexOf(other)).filter((index) => index >= 0)];
   });

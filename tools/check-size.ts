@@ -28,6 +28,7 @@ export interface Stats {
 
 export function firstLoad(): { total: number; files: { name: string; size: number }[] } {
   const page = readFileSync(join(WWW, 'index.html'), 'utf8');
+  const list: Record<string, string> = JSON.parse(/<script type="importmap">(.*?)<\/script>/.exec(page)![1]).imports;
   const wanted = [...page.matchAll(/(?:src|href)="([^"]+\.(?:js|css))"/g)].map(([, name]) => name);
   const sizes = new Map<string, number>();
 
@@ -39,7 +40,7 @@ export function firstLoad(): { total: number; files: { name: string; size: numbe
       // Parts that are imported outright come with the file; those that are imported when needed don't.
       if (name.endsWith('.js')) {
         for (const [, part] of content.toString().matchAll(/(?:from|import)\s*"\.\/([^"]+\.js)"/g)) {
-          wanted.push(part);
+          wanted.push(list[`./${part}`].slice(2));
         }
       }
     }

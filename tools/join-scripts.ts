@@ -1,4 +1,5 @@
-import { readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { readFileSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
 import { rolldown } from 'rolldown';
@@ -28,18 +29,31 @@ const HOME = [
   /^node_modules\/@ionic\/core\/components\/ion-(action-sheet|alert|loading|toast)\.js$/,
 ];
 const SCRIPT = /^(?:chunk|main|polyfills)-\w+\.js$/;
+const MENTIONED = /\b(?:chunk|main|polyfills)-[A-Z0-9]{8}\.js\b/g;
+const STEPS = ['start', 'menu', 'home'];
 const LATER = /\bimport\(\s*["'`]\.\/([^"'`]+\.js)["'`]\s*\)/g;
+
+/** The scripts by the names that they use for one another. */
+export type Scripts = Map<
+  string,
+  {
+    /** Its name in the folder, which changes with its content. */
+    file: string;
+    imports: string[];
+  }
+>;
 
 /**
  * Joins what always loads together. The build makes a file of whatever two pages share, and a browser spends more time on
  * asking for 160 small files than on running them. A file runs whole as soon as something in it is needed, so each of the
  * three holds what one step of the start waits for. What comes later comes through `src/platform/script-loader.ts`.
  *
- * @returns For each file those that it imports outright.
+ * Scripts name one another by names that stay, and a list in the page says which file each is. Otherwise nearly all would
+ * change with a word in one of them, and everybody would load them anew.
  */
-export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<string, string[]>> {
+export async function joinScripts(www: string, stats: Stats): Promise<Scripts> {
   const index = join(www, 'index.html');
-  const page = readFileSync(index, 'utf8');
+  const { page, outputs } = nameBySource(www, readFileSync(index, 'utf8'), stats);
   const entries = [...page.matchAll(/<script src="([^"]+\.js)"/g)].map(([, name]) => name);
   // On phones the device's bridge starts between the first script, with the framework's zone, and the application.
   const steps = [entries.slice(1), findOutputs(MENU, outputs), findOutputs(HOME, outputs)];
@@ -65,9 +79,11 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<
   });
   const { output } = await bundle.generate({
     minify: { mangle: false, compress: false },
-    entryFileNames: '[name]-[hash].js',
-    chunkFileNames: 'chunk-[hash].js',
-    hashCharacters: 'hex',
+    entryFileNames: '[name].js',
+    chunkFileNames: ({ name, facadeModuleId, moduleIds }) =>
+      STEPS.includes(name)
+        ? `${name}.js`
+        : `${shorten(basename(facadeModuleId ?? moduleIds.map((id) => basename(id)).sort()[0]))}.js`,
     codeSplitting: {
       groups: [
         { name: 'start', priority: 3, test: (id) => start.has(basename(id)) },
@@ -81,22 +97,62 @@ export async function joinScripts(www: string, { outputs }: Stats): Promise<Map<
   readdirSync(www)
     .filter((name) => SCRIPT.test(name))
     .forEach((name) => rmSync(join(www, name)));
-  const scripts = output.filter((file) => file.type === 'chunk');
-  scripts.forEach(({ fileName, code }) => writeFileSync(join(www, fileName), code));
+  const chunks = output.filter((file) => file.type === 'chunk');
+  const scripts: Scripts = new Map(
+    chunks.map(({ fileName, code, imports }) => {
+      const file = fileName.replace('.js', `-${shorten(code)}.js`);
+      writeFileSync(join(www, file), code);
 
-  const next = scripts.find(({ name }) => name === 'menu')!.fileName;
+      return [fileName, { file, imports }];
+    }),
+  );
+  const list = Object.fromEntries([...scripts].sort().map(([name, { file }]) => [`./${name}`, `./${file}`]));
+
+  const next = scripts.get('menu.js')!.file;
   const names = new Map(
-    scripts.map(({ facadeModuleId, fileName }) => [facadeModuleId && basename(facadeModuleId), fileName]),
+    chunks.map(({ facadeModuleId, fileName }) => [
+      facadeModuleId && basename(facadeModuleId),
+      scripts.get(fileName)!.file,
+    ]),
   );
   writeFileSync(
     index,
     page
       .replace(/<link rel="modulepreload"[^>]*>/g, '')
       .replace(/(?<=<script src=")[^"]+/g, (name) => names.get(name) ?? name)
+      .replace(
+        '<meta charset',
+        (meta) => `<script type="importmap">${JSON.stringify({ imports: list })}</script>${meta}`,
+      )
       .replace('</head>', `<link rel="modulepreload" href="${next}"></head>`),
   );
 
-  return new Map(scripts.map(({ fileName, imports }) => [fileName, imports]));
+  return scripts;
+}
+
+/** The build names its scripts by their content. From here on each has a name of what it was made of. */
+function nameBySource(www: string, page: string, { outputs }: Stats): { page: string; outputs: Stats['outputs'] } {
+  const scripts = Object.entries(outputs).filter(([name]) => SCRIPT.test(name));
+  const names = new Map(
+    scripts.map(([name, { entryPoint, inputs }]) => {
+      // No source file is in two of them, but for the empty ones that stand for a file which others need too.
+      const source = entryPoint ? `${entryPoint} itself` : (Object.keys(inputs).sort()[0] ?? 'helpers of the build');
+
+      return [name, name.replace(/-\w+/, `-${shorten(source)}`)];
+    }),
+  );
+  if (new Set(names.values()).size < names.size) {
+    throw new Error('Two scripts of the build have the same name');
+  }
+  const rename = (text: string): string => text.replace(MENTIONED, (name) => names.get(name) ?? name);
+  scripts.forEach(([name]) => writeFileSync(join(www, name), rename(readFileSync(join(www, name), 'utf8'))));
+  names.forEach((name, before) => renameSync(join(www, before), join(www, name)));
+
+  return { page: rename(page), outputs: JSON.parse(rename(JSON.stringify(outputs))) };
+}
+
+function shorten(text: string): string {
+  return createHash('sha256').update(text).digest('hex').slice(0, 8);
 }
 
 function findOutputs(sources: (string | RegExp)[], outputs: Stats['outputs']): string[] {

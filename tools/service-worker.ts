@@ -11,7 +11,9 @@ import { ROOT, WWW, filesBelow } from './files';
 /** Neither the page, which hosts change, nor what browsers keep themselves, nor what nobody opens. */
 const NOT_STORED = /^(index\.html|service-worker\.js|3rdpartylicenses\.txt)$/;
 /** Of a build that was made before. */
-const OWN_LINES = /<meta name="build"[^>]*><script type="importmap">.*?<\/script>/;
+const OWN_LINE = /<meta name="build"[^>]*>/;
+/** Says which file each script is. The hashes come to it here. */
+const LIST = /<script type="importmap">(.*?)<\/script>/;
 const LATER = /^assets\/(ionicons|h5p\/fonts\/.+)\//;
 
 /**
@@ -35,7 +37,7 @@ export async function makeServiceWorker(www = WWW, isStored = true): Promise<voi
 
     const index = join(www, 'index.html');
     const page = readFileSync(index, 'utf8')
-      .replace(OWN_LINES, '')
+      .replace(OWN_LINE, '')
       .replace(/ integrity="[^"]*"/g, '');
     const scripts = files.filter((path) => /^[^/]+\.js$/.test(path));
     build.start = scripts.filter((path) => page.includes(`="${path}"`) || path.startsWith('worker-'));
@@ -74,10 +76,13 @@ function describeBuild(page: string, id: string, www: string, scripts: string[])
     }),
   );
   const integrity = Object.fromEntries([...hashes].map(([path, hash]) => [`./${path}`, hash]));
-  const lines = `<meta name="build" content="${id}"><script type="importmap">${JSON.stringify({ integrity })}</script>`;
+  const { imports } = JSON.parse(LIST.exec(page)?.[1] ?? '{}');
+  const list = JSON.stringify({ imports, integrity });
+  const lines = `<meta name="build" content="${id}"><script type="importmap">${list}</script>`;
 
   return (
     page
+      .replace(LIST, '')
       .replace('<meta charset', (next) => lines + next)
       // What is fetched before the browser has read the list is used only when it names its hash itself.
       .replace(/<link rel="modulepreload" href="([^"]+)"/g, (link, path) => `${link} integrity="${hashes.get(path)}"`)

@@ -9,6 +9,9 @@ declare const NEEDS: string;
 
 const PAUSES_MS = [300, 1500];
 
+/** The page says which file each script is. */
+let files: Record<string, string> | undefined;
+
 /** Devices have all files at hand, and so has the service worker. */
 const isAtHand = (): boolean => 'cordova' in self || !!navigator.serviceWorker?.controller;
 const loads = new Map<string, Promise<void>>();
@@ -40,12 +43,18 @@ function load(name: string): Promise<void> {
   let loading = loads.get(name);
   if (!loading) {
     // Only that it has come is remembered: the page needn't hold all scripts a second time.
-    loading = fetchFile(name).then(() => undefined);
+    loading = fetchFile(fileOf(name)).then(() => undefined);
     loads.set(name, loading);
     loading.catch(() => loads.delete(name));
   }
 
   return loading;
+}
+
+function fileOf(name: string): string {
+  files ??= JSON.parse(document.querySelector('script[type=importmap]')!.textContent).imports as Record<string, string>;
+
+  return files[`./${name}`];
 }
 
 async function fetchFile(name: string): Promise<ArrayBuffer> {

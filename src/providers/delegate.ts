@@ -14,6 +14,8 @@ export interface CoreDelegateHandler {
   name: string;
   /** Whether the handler can be used on the site that is being opened; a handler without it always can. */
   isEnabled?(site: CoreSite): boolean | Promise<boolean>;
+  /** Of a site's handler: leaves to the application what it has itself. */
+  isStandIn?: boolean;
 }
 
 /**
@@ -115,7 +117,7 @@ export abstract class CoreDelegate<Handler extends CoreDelegateHandler = CoreDel
       if (evaluation === this.evaluation) {
         // A site may replace what the application has itself.
         this.enabled = new Map(
-          [...own, ...ofSite]
+          [...ofSite.filter(({ isStandIn }) => isStandIn), ...own, ...ofSite.filter(({ isStandIn }) => !isStandIn)]
             .filter((handler) => !refused.has(handler))
             .map((handler) => [this.keyOf(handler), handler]),
         );

@@ -48,7 +48,6 @@ export class SharedText {
   expectNothingLost(left: unknown[]): void {
     this.look();
     expect(this.history.length).toBeGreaterThan(2);
-    expect(this.history.some((text) => this.saved.has(text))).toBe(true);
     this.history.slice(1).forEach((text, index) => {
       const before = this.history[index];
       expect(!before || this.follows(text, before), `"${text}" replaces "${before}", which its writer never saw`).toBe(

@@ -12,12 +12,11 @@ const courses = () => import('./classes/course-handlers');
 const users = () => import('./classes/user-handlers');
 const questions = () => import('./classes/question-handlers');
 
-/** The first screen has the connection for itself. In milliseconds. */
-const UPDATE_DELAY = 1000;
-
 /** What sites add to the application themselves. */
 export const CoreSitePluginsModule: CoreFeature = {
   pages: {
+    CoreSitePluginsPermissionPage: () =>
+      import('./pages/permission/permission').then((m) => m.CoreSitePluginsPermissionPage),
     CoreSitePluginsPluginPage: () => import('./pages/plugin/plugin').then((m) => m.CoreSitePluginsPluginPage),
     CoreSitePluginsModuleIndexPage: () =>
       import('@core/course/pages/activity/activity').then((m) => m.CoreCourseActivityPage),
@@ -46,59 +45,61 @@ export const CoreSitePluginsModule: CoreFeature = {
       {
         name: 'CoreMainMenuDelegate',
         needsDisplayData: true,
-        load: async () => (await entries()).registerMainMenuHandler,
+        load: () => entries().then((m) => m.registerMainMenuHandler),
       },
       {
         name: 'CoreSettingsDelegate',
         needsDisplayData: true,
-        load: async () => (await entries()).registerSettingsHandler,
+        load: () => entries().then((m) => m.registerSettingsHandler),
       },
       {
         name: 'CoreCourseModuleDelegate',
         delegates: ['CoreCourseModuleDelegate', 'CoreCourseModulePrefetchDelegate'],
         needsDisplayData: true,
-        load: async () => (await import('./classes/module-handler')).registerModuleHandler,
+        load: () => import('./classes/module-handler').then((m) => m.registerModuleHandler),
       },
-      { name: 'CoreCourseFormatDelegate', load: async () => (await courses()).registerCourseFormatHandler },
+      { name: 'CoreCourseFormatDelegate', load: () => courses().then((m) => m.registerCourseFormatHandler) },
       {
         name: 'CoreCourseOptionsDelegate',
         needsDisplayData: true,
-        load: async () => (await courses()).registerCourseOptionHandler,
+        load: () => courses().then((m) => m.registerCourseOptionHandler),
       },
       {
         name: 'CoreUserDelegate',
         needsDisplayData: true,
-        load: async () => (await users()).registerUserProfileHandler,
+        load: () => users().then((m) => m.registerUserProfileHandler),
       },
-      { name: 'CoreUserProfileFieldDelegate', load: async () => (await users()).registerUserProfileFieldHandler },
-      { name: 'CoreBlockDelegate', load: async () => (await import('./classes/block-handler')).registerBlockHandler },
-      { name: 'CoreQuestionDelegate', load: async () => (await questions()).registerQuestionHandler },
-      { name: 'CoreQuestionBehaviourDelegate', load: async () => (await questions()).registerQuestionBehaviourHandler },
+      { name: 'CoreUserProfileFieldDelegate', load: () => users().then((m) => m.registerUserProfileFieldHandler) },
+      { name: 'CoreBlockDelegate', load: () => import('./classes/block-handler').then((m) => m.registerBlockHandler) },
+      { name: 'CoreQuestionDelegate', load: () => questions().then((m) => m.registerQuestionHandler) },
+      {
+        name: 'CoreQuestionBehaviourDelegate',
+        load: () => questions().then((m) => m.registerQuestionBehaviourHandler),
+      },
     ],
   },
   start: () => {
     const helper = lazyService(() => import('./providers/helper').then((m) => m.CoreSitePluginsHelperProvider));
     const store = lazyService(() => import('./providers/store').then((m) => m.CoreSitePluginsStoreProvider));
     inject(CoreSitesProvider).registerSiteTableSchemas([SITE_PLUGINS_TABLE]);
-    inject(CoreSiteHandlersProvider).useSource(async (siteId, delegate) =>
-      (await store()).getHandlers(siteId, delegate),
+    inject(CoreSiteHandlersProvider).useSource((siteId, delegate) =>
+      store().then((provider) => provider.getHandlers(siteId, delegate)),
     );
     const update = async (siteId: string): Promise<void> => {
-      // Whoever signs in for the first time lacks everything that the site adds.
-      const isKnown = await (await store()).hasAnswered(siteId);
-      await new Promise((resolve) => setTimeout(resolve, isKnown ? UPDATE_DELAY : 0));
+      await (await store()).waitForScreen(siteId);
       await (await helper()).update(siteId);
     };
     const events = inject(CoreEventsProvider);
     const ignore = (): void => undefined;
+    events.on(
+      CoreEventsProvider.SITE_DELETED,
+      () => void store().then((provider) => provider.accountDeleted(), ignore),
+    );
     events.on(CoreEventsProvider.LOGIN, ({ siteId }) => void update(siteId).catch(ignore));
     // The first screen learns of new courses before the helper is needed for anything else.
     events.on(
       CoreEventsProvider.MY_COURSES_CHANGED,
-      (change) =>
-        void helper()
-          .then((provider) => provider.coursesChanged(change))
-          .catch(ignore),
+      (change) => void helper().then((provider) => provider.coursesChanged(change), ignore),
     );
   },
 };

@@ -22,6 +22,7 @@ import { CoreSitePluginsCallWSNewContentDirective } from './directives/call-ws-n
 import { formData } from './directives/form-data';
 import { type PracticePlugin, addPlugin } from './practice/plugins';
 import { CoreSitePluginsHelperProvider } from './providers/helper';
+import { CoreSitePluginsPermissionProvider } from './providers/permission';
 import { CoreSitePluginsProvider } from './providers/siteplugins';
 import { CoreSitePluginsModule } from './siteplugins.module';
 
@@ -129,6 +130,62 @@ it('an account gets its plugins although the site of the one before is silent', 
     await vi.waitFor(async () => expect(await entries()).toEqual(['The lab']), 5000);
   } finally {
     await silent.stop();
+  }
+});
+
+it('asks once for each site before its programs run, as soon as there is another one', async () => {
+  const other = await PracticeSite.start();
+  addPlugin(site.world, plugin('lab'));
+  const permission = () => services.get(CoreSitePluginsPermissionProvider);
+  const confirm = () => vi.mocked(services.get(CoreDomUtilsProvider)).showConfirm;
+  try {
+    start();
+    const siteId = await signIn();
+    await services.get(CoreSitePluginsHelperProvider).update(siteId);
+    expect(permission().isAllowed()).toBe(true);
+    expect(confirm()).not.toHaveBeenCalled();
+
+    // The second account comes later.
+    start(services);
+    const { siteUrl, token } = await services.get(CoreSitesProvider).getUserToken(other.url, 'mina', 'practice');
+    const otherId = await services.get(CoreSitesProvider).newSite(siteUrl, token);
+
+    const open = async (): Promise<void> => {
+      start(services);
+      confirm().mockReturnValue(new Promise(() => undefined));
+      await services.get(CoreSitesProvider).loadSite(siteId);
+      // Nobody waits for the answer, and what the site adds has its place already.
+      expect(await entries()).toEqual(['The lab']);
+    };
+    await open();
+    expect(permission().isAllowed()).toBeUndefined();
+    let refuse!: () => void;
+    confirm().mockReturnValueOnce(new Promise((_, reject) => (refuse = () => reject(new CoreCanceledError()))));
+    const answers = [permission().ask(), permission().ask()];
+    await vi.waitFor(() => expect(confirm()).toHaveBeenCalledOnce());
+    refuse();
+    expect(await Promise.all(answers)).toEqual([false, false]);
+
+    await open();
+    expect(await permission().ask()).toBe(false);
+    expect(confirm()).not.toHaveBeenCalled();
+    const loaded = vi.fn();
+    services.get(CoreEventsProvider).on(CoreEventsProvider.SITE_PLUGINS_LOADED, loaded);
+    await permission().answer(true);
+    expect(permission().isAllowed()).toBe(true);
+    await vi.waitFor(() => expect(loaded).toHaveBeenCalled());
+
+    // Where the other site is gone there is nothing to decide, unless somebody has said no.
+    vi.spyOn(services.get(CoreRestartProvider), 'restartIfDue').mockResolvedValue();
+    await services.get(CoreSitesProvider).deleteSite(otherId);
+    expect(await permission().find(siteId)).toBe(true);
+    await permission().answer(false);
+    expect(await permission().find(siteId)).toBe(false);
+    await services.get(CoreSitesProvider).deleteSite(siteId);
+    await permission().accountDeleted();
+    expect(await permission().find(await signIn())).toBe(true);
+  } finally {
+    await other.stop();
   }
 });
 

@@ -261,7 +261,7 @@ test('on a full device a lesson hears that nothing was kept, and the user why', 
 for (const role of ['link', 'button'] as const) {
   test(`what a ${role} in an inner frame of a package opens goes to the application`, async ({ app, open, site }) => {
     const ways = `<a target="_blank" href="${site.url}/link">Read</a>
-      <button onclick="open('${site.url}/button', 'help')">Help</button>`;
+      <button onclick="window.open('${site.url}/button', 'help')">Help</button>`;
     site.world.addFile('gallery/game/index.html', '<iframe src="inner.html"></iframe>', 'text/html');
     site.world.addFile('gallery/game/inner.html', ways, 'text/html');
     await open('Packages');

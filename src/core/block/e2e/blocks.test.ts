@@ -52,6 +52,22 @@ test('every kind of block has its place on the dashboard', async ({ app, signIn 
   await expect(app.locator('page-core-courses-my-courses').getByRole('article')).toHaveCount(3);
 });
 
+test('a timeline that comes late leaves the courses under the finger', async ({ app, signIn, site }) => {
+  const timeline = site.hold('core_calendar_get_action_events');
+  await signIn();
+  const course = app.locator('addon-block-myoverview').getByRole('article').first();
+  await expect(course).toBeInViewport();
+  // Pictures and texts of the courses have taken their room.
+  await app.waitForTimeout(1500);
+  const before = await course.boundingBox();
+
+  timeline();
+  await expect(app.getByText('Essay outline is due')).toBeAttached();
+  await app.waitForTimeout(300);
+
+  expect((await course.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+});
+
 test('a site that never answers keeps nobody from the dashboard', async ({ app, signIn, site }) => {
   await signIn('lea');
   await expect(app.getByText('until ten')).toBeVisible();

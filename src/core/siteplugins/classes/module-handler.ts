@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 
-import { moduleIcon } from '@core/course/classes/module-icon';
+import { moduleIcon, namedIcon } from '@core/course/classes/module-icon';
 import {
   type CoreCourseActivityContent,
   type CoreCourseDownloadOptions,
@@ -59,7 +59,8 @@ export class CoreSitePluginsModulePrefetchHandler extends CoreCourseModuleBasePr
 /** A type of activity. Who shows it decides about its download, too. */
 export function registerModuleHandler(record: CoreSitePluginsHandlerRecord, register: CoreSitePluginsRegister): void {
   const { name, plugin, handlerSchema } = record;
-  const { icon, class: cssClass } = handlerSchema.displaydata ?? {};
+  const { icon: named, class: cssClass } = handlerSchema.displaydata ?? {};
+  const icon = named && namedIcon(named);
   const modName = servedBy(record, 'mod_');
   register('CoreCourseModuleDelegate', {
     name,

@@ -8,6 +8,7 @@ import { signInByHand } from '../../../testing/sessions';
 /** What the device and the desktop shell do when a link opens the application. */
 const openFromOutside = (app: Page, url: string) =>
   app.evaluate((link) => window.handleOpenURL!(link), `calvenor://open?url=${encodeURIComponent(url)}`);
+const allow = (app: Page) => app.getByRole('button', { name: 'Allow', exact: true }).click();
 const style = (app: Page) => app.locator('head > [id^="siteplugin-"]');
 
 test('between two accounts the application begins anew, and the user arrives where the link leads', async ({
@@ -28,6 +29,7 @@ test('between two accounts the application begins anew, and the user arrives whe
 
     await openFromOutside(app, `${site.url}/course?id=2`);
     await app.locator('page-core-content-links-choose-site').getByText('Mina Sato').click();
+    await allow(app);
     await expect(app.locator('page-core-course-section').getByText('Cell biology').first()).toBeVisible();
     await expect(style(app)).toHaveCount(1);
     await openFromOutside(app, `${other.url}/course?id=2`);
@@ -55,4 +57,55 @@ test('why a session has ended is still there after the new start', async ({ app,
   await expect(app.getByText('Your account is suspended.')).toBeVisible();
   await app.getByRole('button', { name: 'OK', exact: true }).click();
   await expect(app.getByRole('heading', { name: 'Mina Sato' })).toBeVisible();
+});
+
+test('where another site has something to lose, nothing of a site runs until the user allows it', async ({
+  app,
+  site,
+  signIn,
+}) => {
+  const other = await PracticeSite.start();
+  /** Tells whether the script has run. */
+  const { methods } = site.world.plugins!.find(({ addon }) => addon === 'weather')!;
+  const { today } = methods;
+  methods['today'] = (...args) => ({ ...today(...args), javascript: 'window.hasRun = true' });
+  const hasRun = (): Promise<unknown> => app.evaluate(() => (window as any).hasRun);
+  const switchAccount = async (): Promise<void> => {
+    await app.getByRole('tab', { name: 'More', exact: true }).click();
+    await app.getByRole('button', { name: 'Switch account' }).click();
+  };
+  try {
+    await signIn();
+    await switchAccount();
+    await signInByHand(app, other, 'ada');
+    await expect(app.getByText(/Allow programs of/)).toHaveCount(0);
+    await switchAccount();
+    await app.getByText('Mina Sato').click();
+
+    // What the application has itself is there behind the question.
+    await expect(app.getByRole('article').first()).toBeVisible();
+    await app.getByRole('button', { name: 'Don’t allow' }).click();
+    await app.getByRole('tab', { name: 'Site home' }).click();
+    await expect(app.getByText(/This is a program of/)).toBeVisible();
+    await expect(style(app)).toHaveCount(0);
+    expect(await hasRun()).toBeUndefined();
+
+    await app.reload();
+    await app.getByRole('tab', { name: 'Site home' }).click();
+    await app.getByRole('button', { name: 'Decide' }).click();
+    await allow(app);
+    await expect(app.getByText('17 °C')).toBeVisible();
+    await expect(style(app)).toHaveCount(1);
+    expect(await hasRun()).toBe(true);
+
+    await app.getByRole('tab', { name: 'More', exact: true }).click();
+    await app.getByRole('button', { name: 'Settings' }).click();
+    await app.getByRole('button', { name: 'Programs of the site' }).click();
+    await app.getByRole('switch', { name: /Allow programs of/ }).click();
+    await expect.poll(() => hasRun().catch(() => true)).toBeUndefined();
+    await app.getByRole('tab', { name: 'Site home' }).click();
+    await expect(app.getByText(/This is a program of/)).toBeVisible();
+  } finally {
+    await other.stop();
+  }
 });

@@ -88,7 +88,7 @@ export function addPlaces(world: PracticeWorld): void {
       sheet: {
         delegate: 'CoreCourseModuleDelegate',
         method: 'sheet',
-        displaydata: {},
+        displaydata: { icon: 'leaf' },
         offlinefunctions: { sheet: {} },
       },
     },

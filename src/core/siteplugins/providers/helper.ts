@@ -16,6 +16,7 @@ import type {
   CoreSitePluginsHandlerSchema,
   CoreSitePluginsPluginRecord,
 } from '../server';
+import { CoreSitePluginsPermissionProvider } from './permission';
 import { CoreSitePluginsProvider } from './siteplugins';
 import { type CoreSitePluginsKnown, CoreSitePluginsStoreProvider } from './store';
 
@@ -38,6 +39,7 @@ export class CoreSitePluginsHelperProvider {
   private readonly events = inject(CoreEventsProvider);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitePluginsHelperProvider');
+  private readonly permission = inject(CoreSitePluginsPermissionProvider);
   private readonly sitePlugins = inject(CoreSitePluginsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly store = inject(CoreSitePluginsStoreProvider);
@@ -67,6 +69,10 @@ export class CoreSitePluginsHelperProvider {
     }
     const updating = this.updating.get(siteId) ?? this.fetchAndLoad(siteId).finally(() => this.updating.delete(siteId));
     this.updating.set(siteId, updating);
+    // The site may be silent for long.
+    if ((await this.store.open(siteId)).plugins.length) {
+      void this.permission.ask(siteId);
+    }
     await updating;
   }
 
@@ -83,6 +89,10 @@ export class CoreSitePluginsHelperProvider {
 
   async loadSitePlugins(siteId: string, plugins: CoreSitePluginsPluginRecord[]): Promise<void> {
     const known = await this.store.open(siteId);
+    if (plugins.length) {
+      await this.permission.load(siteId);
+      void this.permission.ask(siteId);
+    }
     const isNew = JSON.stringify(plugins) !== JSON.stringify(known.plugins);
     known.plugins = plugins;
     if (isNew) {

@@ -3,7 +3,8 @@ import { Injectable, Injector, inject, runInInjectionContext } from '@angular/co
 import type { CoreSite } from '@classes/site';
 import { CoreCompileProvider } from '@core/compile/providers/compile';
 import type { CoreDelegateHandler } from '@providers/delegate';
-import { CoreFeaturesProvider } from '@providers/features';
+import { CoreEventsProvider } from '@providers/events';
+import { type CoreDelegateHandlers, CoreFeaturesProvider } from '@providers/features';
 import { CoreLoggerProvider } from '@providers/logger';
 import { CoreRestartProvider } from '@providers/restart';
 import { CoreSitesProvider } from '@providers/sites';
@@ -17,6 +18,7 @@ import type {
   CoreSitePluginsHandlerSchema,
   CoreSitePluginsPluginRecord,
 } from '../server';
+import { CoreSitePluginsPermissionProvider } from './permission';
 import { CoreSitePluginsProvider } from './siteplugins';
 
 /** What a handler's plugin answered at the start. */
@@ -37,6 +39,19 @@ export interface CoreSitePluginsKnown {
   results: Record<string, CoreSitePluginsInit>;
 }
 
+/** The first screen has the connection for itself. In milliseconds. */
+const UPDATE_DELAY = 1000;
+
+/** Stands among what the site adds to the settings. */
+const PERMISSION_SETTING: CoreDelegateHandlers['CoreSettingsDelegate'] = {
+  name: 'CoreSitePluginsPermission',
+  getDisplayData: () => ({
+    title: 'core.siteplugins.programs',
+    icon: 'shield-checkmark',
+    page: 'CoreSitePluginsPermissionPage',
+  }),
+};
+
 /**
  * Keeps what the plugins of a site had to say, and makes their handlers when somebody asks for them. The main menu waits
  * for it, so everything else about plugins is loaded later.
@@ -44,9 +59,11 @@ export interface CoreSitePluginsKnown {
 @Injectable({ providedIn: 'root' })
 export class CoreSitePluginsStoreProvider {
   private readonly compile = inject(CoreCompileProvider);
+  private readonly events = inject(CoreEventsProvider);
   private readonly injector = inject(Injector);
   private readonly kinds = inject(CoreFeaturesProvider).makeHandlers('CoreSitePluginsHelperProvider');
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreSitePluginsStoreProvider');
+  private readonly permission = inject(CoreSitePluginsPermissionProvider);
   private readonly restart = inject(CoreRestartProvider);
   private readonly sitePlugins = inject(CoreSitePluginsProvider);
   private readonly sites = inject(CoreSitesProvider);
@@ -57,6 +74,10 @@ export class CoreSitePluginsStoreProvider {
   private readonly known = new Map<string, Promise<CoreSitePluginsKnown>>();
   private readonly storedTexts = new Map<string, string>();
 
+  constructor() {
+    this.permission.allowed.subscribe((siteId) => void this.showAll(siteId));
+  }
+
   /** The record is live: whoever learns something new changes it, and calls `save`. */
   open(siteId: string): Promise<CoreSitePluginsKnown> {
     const known = this.known.get(siteId) ?? this.restore(siteId);
@@ -65,11 +86,10 @@ export class CoreSitePluginsStoreProvider {
     return known;
   }
 
-  /** Whether the site has ever said which plugins it has. */
-  async hasAnswered(siteId: string): Promise<boolean> {
+  /** Before the site is asked. Whoever signs in for the first time lacks everything that it adds, and waits for nothing. */
+  async waitForScreen(siteId: string): Promise<void> {
     await this.open(siteId);
-
-    return this.storedTexts.has(siteId);
+    await new Promise((resolve) => setTimeout(resolve, this.storedTexts.has(siteId) ? UPDATE_DELAY : 0));
   }
 
   async save(siteId: string): Promise<void> {
@@ -86,6 +106,20 @@ export class CoreSitePluginsStoreProvider {
 
   /** The code of a handler is loaded and runs when its delegate first wants to know. */
   async getHandlers(siteId: string, delegate: string): Promise<CoreDelegateHandler[]> {
+    const handlers = await this.getPluginHandlers(siteId, delegate);
+    const maySettle = delegate === 'CoreSettingsDelegate' && (await this.permission.isAsked(siteId));
+
+    return maySettle ? [PERMISSION_SETTING, ...handlers] : handlers;
+  }
+
+  /** An account is no longer there. */
+  async accountDeleted(siteId = this.sites.getCurrentSiteId()): Promise<void> {
+    await this.permission
+      .accountDeleted(siteId)
+      .catch((error) => this.logger.warn('Answers could not be forgotten', error));
+  }
+
+  private async getPluginHandlers(siteId: string, delegate: string): Promise<CoreDelegateHandler[]> {
     await this.open(siteId);
     const kind = this.kinds.find(({ name, delegates = [name] }) => delegates.includes(delegate));
     const records = this.sitePlugins
@@ -96,7 +130,11 @@ export class CoreSitePluginsStoreProvider {
     }
     const make = await kind.load();
 
-    return records.flatMap((record) => (record.handlers ??= this.makeHandlers(record, make))[delegate] ?? []);
+    return records.flatMap((record) => {
+      const handler = (record.handlers ??= this.makeHandlers(record, make))[delegate];
+
+      return handler ? Object.assign(handler, { isStandIn: !this.permission.isAllowed() }) : [];
+    });
   }
 
   /** Those that can be used. */
@@ -159,13 +197,24 @@ export class CoreSitePluginsStoreProvider {
     this.sitePlugins.removeHandlerRecord(name);
   }
 
-  /** Shows a look in place of the handler's former one. */
+  /** Shows a look in place of the handler's former one. It belongs to what the user may not have allowed. */
   loadStyles(name: string, css = ''): void {
     const id = `siteplugin-${name}`;
     document.getElementById(id)?.remove();
-    if (css) {
+    if (css && this.permission.isAllowed()) {
       const element = Object.assign(document.createElement('style'), { id, textContent: css });
       document.head.append(element);
+    }
+  }
+
+  /** What the site brings may run from now on. */
+  private async showAll(siteId: string): Promise<void> {
+    const { results } = await this.open(siteId);
+    if (siteId === this.sites.getCurrentSiteId() && Object.keys(results).length) {
+      for (const [name, { css }] of Object.entries(results)) {
+        this.loadStyles(name, css);
+      }
+      this.events.trigger(CoreEventsProvider.SITE_PLUGINS_LOADED, {}, siteId);
     }
   }
 
@@ -207,6 +256,9 @@ export class CoreSitePluginsStoreProvider {
       return { plugins: [], results: {} };
     }
     const enabled = this.chooseEnabled(stored.plugins, site);
+    if (enabled.length) {
+      await this.permission.load(siteId);
+    }
     this.begin(enabled);
     for (const plugin of enabled) {
       for (const [handlerName, schema] of Object.entries(plugin.parsedHandlers!)) {

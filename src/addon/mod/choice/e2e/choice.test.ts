@@ -13,6 +13,7 @@ test('a place that has gone meanwhile is told, and the answer that counts is sho
   await monday.check();
   await app.getByRole('button', { name: 'Save my choice' }).click();
   await expect(app.getByRole('heading', { name: 'Responses' })).toBeVisible();
+  await expect(monday, 'the button is blocked until something else is chosen').toBeFocused();
 
   await app.context().setOffline(true);
   await thursday.check();

@@ -214,6 +214,8 @@ test('whatever goes wrong, what was done last with an entry holds', { timeout: 1
         own.isDeleted = true;
       } else if (action === 'edit') {
         own.texts[device] = text;
+        // What a teacher changes is approved with that.
+        own.approvals[device] = true;
       } else {
         own.approvals[device] = action === 'approve';
       }

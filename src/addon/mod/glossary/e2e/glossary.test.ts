@@ -7,7 +7,8 @@ test('an entry is written without a connection, refused, renamed and found by ot
 }) => {
   await openCourse('Cells, word by word');
   await app.getByText('Words about cells', { exact: true }).click();
-  await expect(app.getByText('Osmosis')).toBeVisible();
+  const osmosis = app.getByRole('listitem').filter({ hasText: 'Osmosis' }).last();
+  await expect(osmosis).toHaveAttribute('aria-posinset', /\d/);
   await app.context().setOffline(true);
   await app.getByRole('button', { name: 'Add entry' }).click();
   await app.getByRole('textbox', { name: 'Word', exact: true }).fill('Plasmolysis');

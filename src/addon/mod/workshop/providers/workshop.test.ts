@@ -89,3 +89,16 @@ test('a download takes one call for 20 submissions, and what it brought can be r
   const [{ id: assessmentid }] = submission.reviewedby!;
   expect((await workshops.getAssessment(assessmentid, siteId)).form!.data).toHaveProperty('grade_0');
 });
+
+test('a refresh of the workshop brings what a teacher has written to the reviewers', async () => {
+  const { id, instance, data } = moduleOf('Posters without names');
+  const siteId = await signIn('mina');
+  const workshops = services.get(AddonModWorkshopProvider);
+  const [{ id: assessmentid }] = await workshops.getReviewerAssessments(instance, siteId);
+  await workshops.getAssessment(assessmentid, siteId);
+
+  await site.callAs('ada', 'mod_workshop_evaluate_assessment', { assessmentid, feedbackreviewer: 'Fair and kind.' });
+  data.phase = AddonModWorkshopProvider.PHASE_CLOSED;
+  await workshops.invalidateWorkshopData(id, siteId);
+  expect((await workshops.getAssessment(assessmentid, siteId)).feedbackreviewer).toBe('Fair and kind.');
+});

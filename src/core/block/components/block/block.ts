@@ -1,9 +1,11 @@
 import {
   Component,
+  ElementRef,
   Injector,
   Input,
   type OnChanges,
   type OnDestroy,
+  type OnInit,
   type SimpleChanges,
   type Type,
   ViewChild,
@@ -19,6 +21,7 @@ import { CoreSitesProvider } from '@providers/sites';
 import type { CoreBlockBaseComponent } from '../../classes/base-component';
 import { CoreBlockDelegate } from '../../providers/delegate';
 import type { CoreBlockRecord } from '../../server';
+import { keepBelowInPlace } from './steady';
 
 /** Shows one block. A block that no feature knows takes no room. */
 @Component({
@@ -40,7 +43,7 @@ import type { CoreBlockRecord } from '../../server';
     }
   `,
 })
-export class CoreBlockComponent implements OnChanges, OnDestroy {
+export class CoreBlockComponent implements OnChanges, OnDestroy, OnInit {
   @ViewChild(CoreDynamicComponent) dynamicComponent?: CoreDynamicComponent;
 
   @Input({ required: true }) block!: CoreBlockRecord;
@@ -55,6 +58,7 @@ export class CoreBlockComponent implements OnChanges, OnDestroy {
   data: Record<string, unknown> = {};
 
   private readonly delegate = inject(CoreBlockDelegate);
+  private readonly element: HTMLElement = inject(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CoreBlockComponent');
   /** A plugin of the site may bring the block's handler after the block has been placed. */
@@ -63,6 +67,8 @@ export class CoreBlockComponent implements OnChanges, OnDestroy {
     () => this.componentClass || void this.initBlock(),
     inject(CoreSitesProvider).getCurrentSiteId(),
   );
+
+  private endSteady?: () => void;
 
   /** The shown component keeps its record, so that only what changed reaches it. */
   ngOnChanges({ block }: SimpleChanges): void {
@@ -76,7 +82,19 @@ export class CoreBlockComponent implements OnChanges, OnDestroy {
     }
   }
 
+  ngOnInit(): void {
+    // Elsewhere they stand beside other contents.
+    if (this.contextLevel === 'user') {
+      this.endSteady = keepBelowInPlace(this.element, () => {
+        const instance = this.dynamicComponent?.instance as Partial<CoreBlockBaseComponent> | undefined;
+
+        return !!instance && instance.loaded !== false;
+      });
+    }
+  }
+
   ngOnDestroy(): void {
+    this.endSteady?.();
     this.pluginsObserver.off();
   }
 

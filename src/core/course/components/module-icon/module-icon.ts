@@ -19,7 +19,7 @@ const TONES: Record<string, string> = {
   url: 'info',
 };
 
-const OWN_PICTURE = /^assets\/img\/mod\/([\w-]+)\.svg$/;
+const OWN_PICTURE = /^assets\/(?:img\/mod|ionicons\/svg)\/([\w-]+)\.svg$/;
 
 /** The picture of a type of activity. The application's own ones take the colours of the theme. */
 @Component({

@@ -14,12 +14,16 @@ import { Subject, type Subscription } from 'rxjs';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/compile-html';
+import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
+import { CoreSitesProvider } from '@providers/sites';
 
 import { CoreSitePluginsLeaving } from '../../classes/leaving';
+import { CoreSitePluginsPermissionProvider } from '../../providers/permission';
 import { CoreSitePluginsProvider } from '../../providers/siteplugins';
 import type { CoreSitePluginsContentRecord } from '../../server';
+import { CoreSitePluginsNotAllowedComponent } from '../not-allowed/not-allowed';
 
 /** What is asked for, and what its template gets besides the answer. */
 type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method' | 'args' | 'data'>;
@@ -27,19 +31,25 @@ type Wanted = Pick<CoreSitePluginsPluginContentComponent, 'component' | 'method'
 /** Shows what a method of a plugin has to show. */
 @Component({
   selector: 'core-site-plugins-plugin-content',
-  imports: [CoreComponentsModule, CoreCompileHtmlComponent],
-  template: `<core-loaded [by]="loader">
-    @if (content) {
-      <core-compile-html
-        [text]="content"
-        [script]="script"
-        [jsData]="jsData"
-        [forceCompile]="forceCompile"
-        (compiling)="$event && replaced()"
-        (created)="created()"
-      />
-    }
-  </core-loaded>`,
+  imports: [CoreComponentsModule, CoreCompileHtmlComponent, CorePipesModule, CoreSitePluginsNotAllowedComponent],
+  template: `@if (permission.isAllowed()) {
+      <core-loaded [by]="loader">
+        @if (content) {
+          <core-compile-html
+            [text]="content"
+            [script]="script"
+            [jsData]="jsData"
+            [forceCompile]="forceCompile"
+            (compiling)="$event && replaced()"
+            (created)="created()"
+          />
+        } @else {
+          <core-empty-box inline [message]="'core.siteplugins.nothing' | translate" />
+        }
+      </core-loaded>
+    } @else {
+      <core-site-plugins-not-allowed />
+    }`,
   host: { '(input)': 'isEdited = true', '(change)': 'isEdited = true', style: 'display: block' },
 })
 export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, OnDestroy {
@@ -68,6 +78,8 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
   /** Emits when everything that the template has asked for is to be asked for again. */
   readonly invalidateObservable = new Subject<void>();
 
+  protected readonly permission = inject(CoreSitePluginsPermissionProvider);
+  private readonly sites = inject(CoreSitesProvider);
   private readonly sitePlugins = inject(CoreSitePluginsProvider);
   private readonly page = inject(CorePageVisibility, { optional: true });
   private readonly leaving = new CoreSitePluginsLeaving();
@@ -115,7 +127,12 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
 
   /** A line or an error stands in the place of what the plugin has to show. */
   get hasFailed(): boolean {
-    return !!this.loader.error || !!this.compileComponent?.hasFailed;
+    return (
+      !this.permission.isAllowed() ||
+      !!this.loader.error ||
+      !!this.compileComponent?.hasFailed ||
+      (this.dataLoaded && !this.content)
+    );
   }
 
   ngOnInit(): void {
@@ -123,6 +140,8 @@ export class CoreSitePluginsPluginContentComponent implements OnInit, DoCheck, O
     this.visibility = this.page?.changes.subscribe((isShown) => this.callFunctions(isShown ? ENTERED : LEFT));
     this.shownArgs = JSON.stringify(this.args);
     void this.loader.load();
+    // A new start may lead to this page before anything else of the site is known.
+    void this.permission.load(this.sites.getCurrentSiteId());
   }
 
   /** Hosts change values inside their records. */

@@ -4,13 +4,17 @@ import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/
 import type { CoreCompiledInstance } from '@core/compile/providers/compile';
 import { CorePipesModule } from '.@pipes/pipes.module';
 
+import { CoreSitePluginsPermissionProvider } from '../../providers/permission';
 import { CoreSitePluginsProvider } from '../../providers/siteplugins';
+import { CoreSitePluginsNotAllowedComponent } from '../not-allowed/not-allowed';
 
 /** Shows the template that a handler's plugin gave at the start, inside something that belongs to a feature. */
 @Component({
   selector: 'core-site-plugins-template',
-  imports: [CoreCompileHtmlComponent, CorePipesModule],
-  template: `@if (content) {
+  imports: [CoreCompileHtmlComponent, CorePipesModule, CoreSitePluginsNotAllowedComponent],
+  template: `@if (content && !permission.isAllowed()) {
+      <core-site-plugins-not-allowed />
+    } @else if (content) {
       <core-compile-html
         [text]="content"
         [script]="script"
@@ -36,6 +40,7 @@ export class CoreSitePluginsTemplateComponent implements OnInit {
   protected script = '';
   protected jsData: Record<string, unknown> = {};
 
+  protected readonly permission = inject(CoreSitePluginsPermissionProvider);
   private readonly sitePlugins = inject(CoreSitePluginsProvider);
 
   ngOnInit(): void {
@@ -48,9 +53,9 @@ export class CoreSitePluginsTemplateComponent implements OnInit {
     this.script = javascript;
     // The host may change values in its record later.
     this.jsData = Object.assign(this.data, { otherData: otherdata });
-    if (!this.content) {
-      // The host is being checked.
-      void Promise.resolve().then(() => this.failed.emit());
-    }
+    // The host is being checked. Whoever is still asked may say yes.
+    void Promise.resolve(!!this.content && (this.permission.isAllowed() || this.permission.ask())).then(
+      (isThere) => isThere || this.failed.emit(),
+    );
   }
 }

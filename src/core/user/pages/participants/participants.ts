@@ -24,6 +24,12 @@ declare module '@classes/pages' {
       </ion-toolbar>
     </ion-header>
     <core-user-participants [courseId]="courseId" />`,
+  styles: `
+    core-user-participants {
+      flex: 1;
+      min-height: 0;
+    }
+  `,
 })
 export class CoreUserParticipantsPage {
   readonly courseId: number = inject(CoreNavParams<'CoreUserParticipantsPage'>).get('courseId');
