@@ -11,7 +11,6 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
 import { isInForce } from '@providers/offline/item';
-import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModFeedbackProvider } from '../../providers/feedback';
