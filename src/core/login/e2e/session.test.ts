@@ -132,24 +132,3 @@ test('accounts on two sites stay apart, and a deleted one is gone', async ({ app
     await other.stop();
   }
 });
-
-test('whoever deletes an account learns first what is lost with it', async ({ app, openCourse }) => {
-  await openCourse('Plans for January');
-  await app.getByText('Which evening for the lab?').click();
-  await app.getByRole('radio', { name: 'Monday' }).check();
-  await app.context().setOffline(true);
-  await app.getByRole('button', { name: 'Save my choice' }).click();
-  await expect(
-    app
-      .getByText('Your last answer is not among them yet.')
-      .or(app.getByText(/not sent/i))
-      .first(),
-  ).toBeVisible();
-  await app.goBack();
-  await app.goBack();
-  await app.getByRole('tab', { name: 'More' }).click();
-  await app.getByText('Switch account').click();
-  await app.getByRole('button', { name: 'Delete' }).click();
-  await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
-  await expect(app.locator('ion-alert')).toContainText('Unsent work: 1');
-});

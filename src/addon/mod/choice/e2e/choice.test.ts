@@ -33,3 +33,19 @@ test('a place that has gone meanwhile is told, and the answer that counts is sho
   await expect(thursday).toBeDisabled();
   expect(data.answers.get(site.world.getUser('mina')!.id)).toEqual([data.options[0].id]);
 });
+
+test('whoever deletes an account learns first what is lost with it', async ({ app, openCourse }) => {
+  await openCourse('Plans for January');
+  await app.getByText('Which evening for the lab?').click();
+  await app.getByRole('radio', { name: 'Monday' }).check();
+  await app.context().setOffline(true);
+  await app.getByRole('button', { name: 'Save my choice' }).click();
+  await expect(app.getByText('Some of your work here has not been sent yet.')).toBeVisible();
+  await app.goBack();
+  await app.goBack();
+  await app.getByRole('tab', { name: 'More' }).click();
+  await app.getByText('Switch account').click();
+  await app.getByRole('button', { name: 'Delete' }).click();
+  await app.locator('.core-list-row', { hasText: 'Mina Sato' }).getByRole('button', { name: 'Delete' }).click();
+  await expect(app.locator('ion-alert')).toContainText('Unsent work: 1');
+});

@@ -38,3 +38,22 @@ test('arrows, list and links in the pages always speak of the same item, and one
   await app.goBack();
   await expect(app.getByRole('button', { name: 'Knots', exact: true })).toBeVisible();
 });
+
+test('an item on the web opens there, and one whose page is missing says so', async ({ app, openCourse, site }) => {
+  const { items } = site.world.getModules('imscp').find(({ name }) => name === 'Knots')!.data;
+  items.push(
+    { title: 'On the web', level: 0, href: `${site.url}/knots` },
+    { title: 'Forgotten', level: 0, href: 'second/Forgotten.html' },
+  );
+  await openCourse('A shelf for everything');
+  await app.getByRole('button', { name: 'Knots', exact: true }).click();
+  const choose = async (name: string): Promise<void> => {
+    await app.getByRole('button', { name: 'Table of contents' }).click();
+    await app.getByRole('button', { name, exact: true }).last().click();
+  };
+
+  await choose('On the web');
+  await expect(app.locator('core-iframe iframe')).toHaveAttribute('src', `${site.url}/knots`);
+  await choose('Forgotten');
+  await expect(app.getByText('This part of the package is missing.')).toBeVisible();
+});

@@ -4,6 +4,7 @@ import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleContentRecord } from '@core/course/server';
 import { decodePath } from '@platform/files/addresses';
+import { CoreFileProvider } from '@providers/file';
 import { CorePackageStore, type CoreStoredPackage, pathInPackage } from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 
@@ -13,7 +14,7 @@ import type { AddonModImscpRecord, AddonModImscpTocItem } from '../server';
 export interface AddonModImscpPackage {
   record: AddonModImscpRecord;
   items: AddonModImscpTocItem[];
-  /** The page of each item; empty for those without one. */
+  /** The page of each item; empty for headings, and where the author forgot the page. */
   addresses: string[];
   /** Address of the whole package, for pages that use files of other folders. */
   folder?: string;
@@ -25,6 +26,7 @@ export class AddonModImscpProvider {
   static readonly COMPONENT = 'AddonModImscp';
 
   private readonly course = inject(CoreCourseProvider);
+  private readonly file = inject(CoreFileProvider);
   private readonly packages = inject(CorePackageStore);
   private readonly sites = inject(CoreSitesProvider);
 
@@ -45,13 +47,18 @@ export class AddonModImscpProvider {
     if (stored) {
       // The site may have other items by now. They fit to its files, not to these.
       const items: AddonModImscpTocItem[] = stored.about;
-      const addressOf = ({ href }: AddonModImscpTocItem): string => {
+      const addresses = items.map(async ({ href }) => {
         const [path, rest] = split(href);
+        const place = decodePath(path);
+        if (!path || isOnWeb(href)) {
+          return path && href;
+        }
+        const isThere = await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined);
 
-        return path && stored.getAddress(decodePath(path)) + rest;
-      };
+        return isThere ? stored.getAddress(place) + rest : '';
+      });
 
-      return { record, items, stored, addresses: items.map(addressOf) };
+      return { record, items, stored, addresses: await Promise.all(addresses) };
     }
     const { contents = [] } = await this.course.getModule(moduleId, courseId, site.getId(), preSets);
     const files = new Map(contents.map((file) => [pathInPackage(file), file.fileurl]));
@@ -64,7 +71,7 @@ export class AddonModImscpProvider {
         const [path, rest] = split(href);
         const address = files.get(decodePath(path));
 
-        return address ? address + rest : '';
+        return isOnWeb(href) ? href : address ? address + rest : '';
       }),
     };
   }
@@ -80,6 +87,10 @@ export class AddonModImscpProvider {
 
 async function read(site: CoreSite, cmid: number, preSets: CoreSiteWSPreSets): Promise<AddonModImscpRecord> {
   return (await site.read('mod_imscp_get_package', { cmid }, preSets)).package;
+}
+
+function isOnWeb(href: string): boolean {
+  return /^https?:\/\//i.test(href);
 }
 
 /** "cells/first.html" and "#walls". */

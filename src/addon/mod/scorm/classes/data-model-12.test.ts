@@ -76,6 +76,10 @@ test('misuse is answered with the codes of the standard', () => {
     }),
   ).toEqual(['false402', 'false403', 'false405', 'false405', 'true0', 'false405', 'false405', 'true0']);
 
+  // Many packages keep more in it than the standard promises them.
+  const places = [65536, 65537].flatMap((length) => set({ 'cmi.suspend_data': 'x'.repeat(length) }));
+  expect(places).toEqual(['true0', 'false405']);
+
   api.LMSFinish('');
   expect([api.LMSGetValue('cmi.core.entry'), api.LMSGetLastError()]).toEqual(['', '301']);
   expect([api.LMSCommit(''), api.LMSFinish(''), api.LMSSetValue('cmi.core.exit', '')]).toEqual(Array(3).fill('false'));

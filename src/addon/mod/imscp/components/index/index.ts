@@ -57,7 +57,13 @@ export class AddonModImscpIndexComponent extends CoreCourseResourceIndexBaseComp
 
   /** @param place Counted from 1. A heading leads to the first page below it. */
   loadItem(place: number): void {
-    const { addresses } = this.content.value!;
+    const { addresses, items } = this.content.value!;
+    // The addresses of some headings only name a place.
+    if (/^[^?#]/.test(items[place - 1]?.href ?? '') && !addresses[place - 1]) {
+      this.domUtils.showErrorModal('addon.mod_imscp.errormissingpage', true);
+
+      return;
+    }
     const found = addresses[place - 1] ? place : this.findPage(place, 1);
     if (found) {
       this.moveTo(found);
