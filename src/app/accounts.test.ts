@@ -148,7 +148,7 @@ const LONG: Record<string, (place: Place) => Promise<unknown>> = {
       repeat: false,
     } as const;
     const saved = await calendar.submitEvent(undefined, { ...event, description: { text: '', format: 1 } });
-    await services.get(AddonCalendarHelperProvider).getPeriod(1900000000, 1900086400, siteId, {});
+    await services.get(AddonCalendarHelperProvider).readPeriod(1900000000, 1900086400, siteId, {});
     await calendar.deleteEvent(saved.event.id, false, siteId);
   },
   'a course is completed': async ({ services, siteId }) => {

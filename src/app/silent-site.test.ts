@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
-import type { Injector, Type } from '@angular/core';
+import { ElementRef, type Injector, type Type } from '@angular/core';
+import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonBadgesProvider } from '@addon/badges/providers/badges';
@@ -7,6 +8,8 @@ import { AddonBlockRecentlyAccessedItemsProvider } from '@addon/block/recentlyac
 import { AddonBlockTimelineProvider } from '@addon/block/timeline/providers/timeline';
 import { addEntry } from '@addon/blog/practice';
 import { AddonBlogProvider } from '@addon/blog/providers/blog';
+import { toFormData } from '@addon/calendar/classes/form';
+import { AddonCalendarDayPage } from '@addon/calendar/pages/day/day';
 import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
@@ -15,15 +18,31 @@ import { AddonFilesProvider } from '@addon/files/providers/files';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
+import { AddonModChoiceIndexComponent } from '@addon/mod/choice/components/index/index';
+import { AddonModChoiceOfflineProvider } from '@addon/mod/choice/providers/offline';
 import { AddonModChoiceProvider } from '@addon/mod/choice/providers/choice';
 import { AddonModDataIndexComponent } from '@addon/mod/data/components/index/index';
 import { AddonModDataOfflineProvider, type AddonModDataWork } from '@addon/mod/data/providers/offline';
+import { AddonModFeedbackIndexComponent } from '@addon/mod/feedback/components/index/index';
+import { AddonModFeedbackOfflineProvider } from '@addon/mod/feedback/providers/offline';
 import { AddonModFeedbackProvider } from '@addon/mod/feedback/providers/feedback';
+import { AddonModForumDiscussionPage } from '@addon/mod/forum/pages/discussion/discussion';
+import { AddonModForumOfflineProvider } from '@addon/mod/forum/providers/offline';
+import { AddonModGlossaryIndexComponent } from '@addon/mod/glossary/components/index/index';
 import { AddonModGlossaryProvider } from '@addon/mod/glossary/providers/glossary';
+import { AddonModGlossaryOfflineProvider } from '@addon/mod/glossary/providers/offline';
 import { AddonModLessonProvider } from '@addon/mod/lesson/providers/lesson';
 import { AddonModPageProvider } from '@addon/mod/page/providers/page';
+import { AddonModQuizIndexComponent } from '@addon/mod/quiz/components/index/index';
+import { attemptsAt } from '@addon/mod/quiz/practice/quizzes';
+import { AddonModQuizOfflineProvider } from '@addon/mod/quiz/providers/offline';
+import { AddonModQuizProvider } from '@addon/mod/quiz/providers/quiz';
 import { AddonModScormHelperProvider } from '@addon/mod/scorm/providers/helper';
+import { AddonModSurveyIndexComponent } from '@addon/mod/survey/components/index/index';
+import { AddonModSurveyOfflineProvider } from '@addon/mod/survey/providers/offline';
 import { AddonModSurveyProvider } from '@addon/mod/survey/providers/survey';
+import { AddonModWikiIndexComponent } from '@addon/mod/wiki/components/index/index';
+import { AddonModWikiOfflineProvider } from '@addon/mod/wiki/providers/offline';
 import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
 import { AddonModWorkshopOfflineProvider } from '@addon/mod/workshop/providers/offline';
@@ -166,7 +185,7 @@ const READS: Record<string, Read> = {
     const now = Date.now() / 1000;
     const { events } = await services
       .get(AddonCalendarHelperProvider)
-      .getPeriod(now - 86400, now + 864000, siteId, preSets);
+      .readPeriod(now - 86400, now + 864000, siteId, preSets);
     await services.get(AddonCalendarProvider).getEvent(events[0].id, siteId, preSets);
     await services.get(AddonCalendarProvider).getAccess(siteId, preSets);
   },
@@ -219,7 +238,21 @@ const READS: Record<string, Read> = {
 let server: PracticeSite;
 
 beforeAll(async () => {
-  const written = ['chat', 'choice', 'data', 'feedback', 'glossary', 'lesson', 'scorm', 'survey', 'wiki', 'workshop'];
+  const written = [
+    'assign',
+    'chat',
+    'choice',
+    'data',
+    'feedback',
+    'forum',
+    'glossary',
+    'lesson',
+    'quiz',
+    'scorm',
+    'survey',
+    'wiki',
+    'workshop',
+  ];
   server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });
@@ -264,6 +297,8 @@ interface Write<S extends Screen> {
   place: [modname: string, name: string];
   screen: Type<S>;
   params?(place: Place): object;
+  /** What was done before. */
+  prepare?(services: Injector, place: Place, siteId: string): Promise<unknown>;
   save(services: Injector, place: Place, siteId: string): Promise<unknown>;
   /** What the user sees of it, and what that is from the first moment on. */
   see(screen: S): unknown;
@@ -295,6 +330,117 @@ const WRITES: Record<string, Write<any>> = {
     see: (screen) => entriesOf(screen).filter((text) => text === 'Sequoia').length,
     seen: 1,
   }),
+  'a new event': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonCalendarDayPage,
+    params: () => ({ year: 2030, month: 5, day: 31 }),
+    save: (services, _, siteId) => {
+      const data = toFormData({ timestart: new Date(2030, 4, 31, 12).getTime() / 1000 });
+
+      return services
+        .get(AddonCalendarProvider)
+        .submitEvent(undefined, { ...data, name: 'Trip', eventtype: 'user' }, siteId);
+    },
+    see: ({ content }) => content.value!.events.filter(({ name }) => name === 'Trip').length,
+    seen: 1,
+  }),
+  'a reply in a forum': write({
+    place: ['forum', 'Questions about week 3'],
+    screen: AddonModForumDiscussionPage,
+    params: ({ data, id, instance, course }) => ({
+      discussionId: data.discussions[0].id,
+      forumId: instance,
+      cmId: id,
+      courseId: course,
+    }),
+    save: (services, { instance: forumid, data }, siteId) => {
+      const { id: discussionid, posts } = data.discussions[0];
+      const reply = { kind: 'reply' as const, forumid, discussionid, parent: posts[0].id, isprivatereply: false };
+
+      return services
+        .get(AddonModForumOfflineProvider)
+        .save({ ...reply, subject: 'Re', message: 'I agree, and so on' }, {}, siteId);
+    },
+    see: (screen) => screen.getAllPosts().filter(({ message }) => message.includes('and so on')).length,
+    seen: 1,
+  }),
+  'a new entry of a glossary': write({
+    place: ['glossary', 'Words about cells'],
+    screen: AddonModGlossaryIndexComponent,
+    save: (services, { id: cmid, instance: glossaryid }, siteId) => {
+      const links = { haslinks: false, usedynalink: false, casesensitive: false, fullmatch: false };
+      const entry = { concept: 'Aaa', definition: 'First', categories: [], aliases: '', ...links };
+
+      return services.get(AddonModGlossaryOfflineProvider).save({ glossaryid, cmid, ...entry }, {}, siteId);
+    },
+    see: ({ entries, offlineEntries }) =>
+      [...entries, ...offlineEntries.map(({ work }) => work)].filter(({ concept }) => concept === 'Aaa').length,
+    seen: 1,
+  }),
+  'a new page of a wiki': write({
+    place: ['wiki', 'Handbook'],
+    screen: AddonModWikiIndexComponent,
+    save: (services, { id: cmid, instance: wikiid }, siteId) =>
+      services
+        .get(AddonModWikiOfflineProvider)
+        .save({ cmid, wikiid, groupid: 0, userid: 0, title: 'Fog', content: 'Fog' }, {}, siteId),
+    see: ({ content }) => content.value!.pages.filter(({ title }) => title === 'Fog').length,
+    seen: 1,
+  }),
+  'the answer to a choice, which counts once': write({
+    place: ['choice', 'Who speaks first?'],
+    screen: AddonModChoiceIndexComponent,
+    save: (services, { id: cmid, data }, siteId) =>
+      services
+        .get(AddonModChoiceOfflineProvider)
+        .save({ cmid, options: [data.options[0].id], texts: ['I do'], name: '' }, {}, siteId),
+    see: ({ options, selectedOption, canEdit }) => [
+      options.findIndex(({ id }) => id === selectedOption.id),
+      canEdit && 'open',
+    ],
+    seen: [0, false],
+  }),
+  'a response to a feedback, which takes one': write({
+    place: ['feedback', 'Looking back at the lab week'],
+    screen: AddonModFeedbackIndexComponent,
+    save: (services, { id: cmid, data }, siteId) =>
+      services.get(AddonModFeedbackOfflineProvider).save(
+        {
+          cmid,
+          name: '',
+          attempt: 0,
+          answers: { [data.items[0].id]: 1, [data.items[2].id]: 3 },
+          page: 0,
+          finish: true,
+          captcha: '',
+        },
+        {},
+        siteId,
+      ),
+    see: ({ access }) => access?.cansubmit,
+    seen: false,
+  }),
+  'an attempt that was handed in': write({
+    place: ['quiz', 'Quiz: membranes'],
+    screen: AddonModQuizIndexComponent,
+    prepare: (services, { instance }, siteId) => services.get(AddonModQuizProvider).startAttempt(instance, {}, siteId),
+    save: (services, { instance: quizid, course: courseid }, siteId) => {
+      const work = { quizid, courseid, name: '', page: 0, answers: {}, finish: true };
+      const attemptid = attemptsAt(server.world).at(-1)!.id;
+
+      return services.get(AddonModQuizOfflineProvider).save({ ...work, attemptid }, {}, siteId);
+    },
+    see: ({ content }) => content.value!.nextStep === 'addon.mod_quiz.continueattemptquiz',
+    seen: false,
+  }),
+  'the answers to a survey': write({
+    place: ['survey', 'كيف تجد هذا المقرر؟'],
+    screen: AddonModSurveyIndexComponent,
+    save: (services, { id: cmid }, siteId) =>
+      services.get(AddonModSurveyOfflineProvider).save({ cmid, name: 'S', answers: { q11: 2, q12: 2 } }, {}, siteId),
+    see: ({ survey, hasOffline }) => hasOffline || survey!.surveydone,
+    seen: true,
+  }),
   'a submission to a workshop': write({
     place: ['workshop', 'Page one'],
     screen: AddonModWorkshopSubmissionPage,
@@ -311,21 +457,29 @@ const WRITES: Record<string, Write<any>> = {
 describe('what was just saved is seen within a second, and in no other state until the site has it', () => {
   it.each(Object.entries(WRITES))(
     '%s',
-    async (_, { place: [modname, name], screen: type, params, save, see, seen }) => {
+    async (_, { place: [modname, name], screen: type, params, prepare, save, see, seen }) => {
       const place = server.world.getModules(modname).find((module) => module.name === name)!;
       const page = new CorePageVisibility();
       page.set(true);
       const services = createServices([
+        { provide: Device, useValue: {} },
+        { provide: ElementRef, useValue: { nativeElement: document.body } },
         { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
         { provide: CorePageVisibility, useValue: page },
-        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn() } },
+        { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },
       ]);
       services.get(CoreFeaturesProvider).add(FEATURES);
       const sites = services.get(CoreSitesProvider);
       const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'mina', 'practice');
       const siteId = await sites.newSite(siteUrl, token, privateToken);
+      await prepare?.(services, place, siteId);
       const screen = inServices(services, () => new type());
-      Object.assign(screen, { module: { id: place.id, instance: place.instance }, courseId: place.course });
+      Object.assign(screen, {
+        module: { id: place.id, instance: place.instance },
+        moduleId: place.id,
+        courseId: place.course,
+        splitView: { isOn: () => false },
+      });
       screen.ngOnInit();
       await vi.waitFor(() => expect(screen.content.value).toBeTruthy(), 5000);
       expect(see(screen)).not.toEqual(seen);
@@ -340,7 +494,8 @@ describe('what was just saved is seen within a second, and in no other state unt
       const left = () => services.get(CoreOfflineStore).getAll(siteId);
       await vi.waitFor(async () => expect(await left()).toEqual([]), 10000);
       await screen.content.reload(true);
-      expect(new Set(states)).toEqual(new Set([seen]));
+      expect(states).not.toEqual([]);
+      states.forEach((state) => expect(state).toEqual(seen));
     },
   );
 });

@@ -245,6 +245,39 @@ export class CoreSite {
     return this.cache.read(name, data, preSets, ask);
   }
 
+  /**
+   * The same for what may stand among other answers, such as an entry in a list that was never opened: that does at first,
+   * and without a connection.
+   *
+   * @param find Looks for it on the device.
+   */
+  async readOrFind<N extends ServerFunctionName>(
+    name: N,
+    data: ServerParams<N>,
+    preSets: CoreSiteWSPreSets,
+    find: () => Promise<ServerAnswer<N> | undefined>,
+  ): Promise<ServerAnswer<N>> {
+    const { onNewer, ...strict } = preSets;
+    const found = onNewer && !(await this.cache.get(name, data)) ? await find() : undefined;
+    if (found) {
+      preSets.onStored?.(false, 0);
+      void this.readByName(name, data, strict).then(onNewer, (error) => isRefusal(error) && onNewer!());
+
+      return found;
+    }
+    try {
+      return await this.readByName(name, data, preSets);
+    } catch (error) {
+      const stored = isRefusal(error) ? undefined : await find();
+      if (!stored) {
+        throw error;
+      }
+      preSets.onStored?.(false, 0);
+
+      return stored;
+    }
+  }
+
   /** It hasn't answered lately, so nobody should wait for it who needn't. */
   get isSilent(): boolean {
     return this.silence.isOn;

@@ -264,7 +264,7 @@ describe('a loader', () => {
   it('follows once when the site has several newer answers', async () => {
     void loader.load();
     const { preSets } = asked[0].load;
-    expect(preSets).toEqual({ onNewer: expect.any(Function) });
+    expect(preSets.onNewer).toBeTruthy();
     asked[0].answer('stored');
     preSets.onNewer!();
     preSets.onNewer!();
@@ -273,7 +273,7 @@ describe('a loader', () => {
     await settle();
 
     expect(loader.value).toBe('newer');
-    expect(asked[1].load.preSets).toEqual({});
+    expect(asked[1].load.preSets.onNewer).toBeUndefined();
   });
 });
 

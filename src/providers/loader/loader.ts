@@ -179,7 +179,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       // So may be what was shown without a session, and parts of it may have been refused.
       events.on(CoreEventsProvider.SESSION_RENEWED, () => this.loaded && void this.reload(), this.siteId),
       events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, () => this.tryBehindSilence(), this.siteId),
-      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && this.joinAgain(), this.siteId),
+      events.on(CoreOfflineTaken.CHANGED, (change) => this.isFollowed(change) && void this.joinAgain(), this.siteId),
       events.on(CoreOfflineTaken.SENT, (change) => this.isFollowed(change) && void this.reload(true), this.siteId),
       events.on(CoreEventsProvider.USERS_CHANGED, followStored, this.siteId),
       events.on(CoreEventsProvider.MY_COURSES_CHANGED, followStored, this.siteId),
@@ -207,6 +207,11 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
   /** It follows the user's own work by itself. */
   get joins(): boolean {
     return !!this.options.join;
+  }
+
+  /** When the site was asked for what is shown, on the device's running clock. */
+  get asked(): number {
+    return this.answered?.asked ?? Infinity;
   }
 
   get errorMessage(): string {
@@ -304,7 +309,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     if (this.hasValue && this.answered) {
       change(this.answered.value);
       this.overtaken = this.outdated = this.lastRequest;
-      this.joinAgain();
+      void this.joinAgain();
     }
   }
 
@@ -339,7 +344,7 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       }
     };
     let isAccepted = false;
-    const load = this.describe(this.options.join ? { ...preSets, onStored } : preSets, isAsked);
+    const load = this.describe({ ...preSets, onStored }, isAsked);
     try {
       const value = await this.options.fetch(load);
       if (this.destroyed || (!isAsked && this.isEdited)) {
@@ -354,7 +359,10 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
       }
     } catch (error) {
       if (!this.destroyed && (isAccepted || request > this.overtaken || request === this.outdated)) {
+        const { answered } = this;
         this.fail(error, request, isAsked);
+        // Own work that comes later may be enough to show.
+        this.answered = isAccepted ? answered : this.answered;
       }
     }
   }
@@ -408,9 +416,14 @@ export class CoreLoader<T, By = unknown, Answer = T, Load extends CoreLoad<By> =
     }
   }
 
-  private joinAgain(): void {
-    if (this.answered && this.options.join && !this.isEdited) {
-      this.joining = this.join(false).catch((error) => this.logger.warn('Own work could not be read', error));
+  /** After the user has saved what is shown: from now on it shows what counts, whatever stands there. */
+  showOwn(): Promise<void> {
+    return this.joinAgain(true);
+  }
+
+  private async joinAgain(isAsked = false): Promise<void> {
+    if (this.answered && this.options.join && (isAsked || !this.isEdited)) {
+      await (this.joining = this.join(isAsked).catch((error) => this.logger.warn('Own work could not be read', error)));
     }
   }
 

@@ -1,6 +1,7 @@
 import { DestroyRef, inject } from '@angular/core';
 
 import { CoreEventsProvider } from '../events';
+import type { CoreLoader } from '../loader/loader';
 import { CoreAnnouncer } from '../nav/announcer';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
@@ -22,8 +23,10 @@ export interface CoreOfflineListOptions<Work extends object, Id extends number |
   isShown?(work: Work): boolean;
   /** Called with all that waits, for what the screen has to read about it. */
   show?(items: CoreOfflineItem<Work>[]): void;
-  /** Shows what the site has by now. */
-  reload(): Promise<void>;
+  /** Loads what the site has. */
+  by: CoreLoader<any, any, any>;
+  /** The list shows by now what the site has made of new work. */
+  isListed(answer: any): boolean;
   /** Translation key of what the user is asked before anything is deleted. */
   question: string;
 }
@@ -39,7 +42,6 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly domUtils = inject(CoreDomUtilsProvider);
-  private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly textUtils = inject(CoreTextUtilsProvider);
   private readonly translate = inject(CoreTranslateProvider);
@@ -50,9 +52,13 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     const events = inject(CoreEventsProvider);
     const observers = [
       events.on(CoreOfflineQueue.CHANGED, (change) => this.isOwn(change) && void this.load(), this.siteId),
-      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void this.followSent(), this.siteId),
+      events.on(CoreOfflineQueue.SENT, (change) => this.isOwn(change) && void options.by.reload(true), this.siteId),
     ];
-    inject(DestroyRef).onDestroy(() => observers.forEach((observer) => observer.off()));
+    const shown = options.by.shown.subscribe(() => void this.load());
+    inject(DestroyRef).onDestroy(() => {
+      observers.forEach((observer) => observer.off());
+      shown.unsubscribe();
+    });
   }
 
   /** All that belongs to what is shown. */
@@ -70,7 +76,9 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   /** New entries. */
   get pending(): CoreOfflineItem<Work>[] {
-    return this.waiting.filter(({ work }) => !this.options.deletes(work));
+    return this.waiting.filter(
+      ({ work, isTaken, answer }) => !this.options.deletes(work) && !(isTaken && this.options.isListed(answer)),
+    );
   }
 
   deletionOf(entry: { id: number }): CoreOfflineItem<Work> | undefined {
@@ -86,17 +94,13 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
     return deletion?.isRefused ? deletion : undefined;
   }
 
-  /** @param isListed The list shows by now what the site has got. */
-  async load(isListed = false): Promise<void> {
-    const { offline, getSyncId } = this.options;
+  async load(): Promise<void> {
+    const { offline, getSyncId, by } = this.options;
     const load = ++this.lastLoad;
-    const syncId = getSyncId();
-    const items = await offline.getItems(syncId, this.siteId);
+    // What the site has just got stays where it is until the list shows it.
+    const items = await offline.getItems(getSyncId(), this.siteId, by.asked);
     if (load === this.lastLoad) {
-      // What the site has just got stays where it is until the list shows it.
-      const isSending = !isListed && this.queue.isSending(this.siteId, offline.component, syncId);
-      const sent = isSending ? this.items.filter((old) => !items.some(({ localId }) => localId === old.localId)) : [];
-      this.items = [...sent, ...items];
+      this.items = items;
       this.options.show?.(this.items);
     }
   }
@@ -139,11 +143,6 @@ export class CoreOfflineList<Work extends object, Id extends number | string = n
 
   private findDeletion({ id }: { id: number }): CoreOfflineItem<Work> | undefined {
     return this.items.find(({ work }) => this.options.deletes(work) === id);
-  }
-
-  private async followSent(): Promise<void> {
-    await this.options.reload();
-    await this.load(true);
   }
 
   private async confirmAnd(work: () => Promise<unknown>): Promise<void> {

@@ -7,16 +7,18 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { isWaiting } from '@providers/offline/item';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { AddonCalendarProvider } from '../providers/calendar';
 import { AddonCalendarOfflineProvider } from '../providers/offline';
 import { type AddonCalendarSyncSource, AddonCalendarSyncProvider } from '../providers/sync';
 import { newFilter } from './events';
 
-interface Options {
+interface Answer {
   courses: CoreCourseRecord[];
   canCreate: boolean;
+}
+
+interface Options extends Answer {
   hasWork: boolean;
   hasRefused: boolean;
 }
@@ -32,23 +34,25 @@ export abstract class AddonCalendarEventsPage implements OnInit {
   private readonly syncProvider = inject(AddonCalendarSyncProvider);
 
   /** The events stand there without it, so the page doesn't wait for it. */
-  readonly options = new CoreLoader<Options>({
+  readonly options = new CoreLoader<Options, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const [courses, access, waiting] = await Promise.all([
+      const [courses, access] = await Promise.all([
         this.coursesHelper.getUserCourses('all', 'fullname', siteId, preSets).catch(() => []),
         this.calendar.getAccess(siteId, preSets).catch(() => undefined),
-        this.offline.getItems(undefined, siteId),
       ]);
 
+      return { courses, canCreate: !!access?.types.length };
+    },
+    join: async (answer, { own }) => {
+      const waiting = await own(this.offline);
+
       return {
-        courses,
-        canCreate: !!access?.types.length,
+        ...answer,
         hasWork: waiting.some(isWaiting),
         hasRefused: waiting.some(({ isRefused }) => isRefused),
       };
     },
     invalidate: (siteId) => this.calendar.invalidateTimeFormat(siteId),
-    reloadOn: [CoreOfflineQueue.CHANGED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 

@@ -1,5 +1,7 @@
+import type { CoreOfflineItem } from '@providers/offline/item';
+
+import type { AddonCalendarSent, AddonCalendarWork } from '../providers/offline';
 import type { AddonCalendarServerEvent } from '../server';
-import type { AddonCalendarWork } from '../providers/offline';
 import { addWeeks, moveAlong, withForm } from './events';
 
 export type AddonCalendarPendingEvent = AddonCalendarServerEvent & {
@@ -7,8 +9,11 @@ export type AddonCalendarPendingEvent = AddonCalendarServerEvent & {
   refused?: boolean;
   deleted?: boolean;
 };
-/** Something that the user has done, and whether the site has refused it. */
-export type AddonCalendarPendingWork = AddonCalendarWork & { isRefused?: boolean };
+/** Something that the user has done, whether the site has refused it, and what it has made of it. */
+export type AddonCalendarPendingWork = Pick<
+  CoreOfflineItem<AddonCalendarWork>,
+  'work' | 'isRefused' | 'isTaken' | 'answer'
+>;
 
 /** The site refuses longer series; until it does they must not fill the device. */
 const MAX_WEEKS = 104;
@@ -30,8 +35,18 @@ export function isMeant(
   return id === eventid || (all && !!repeatid && repeatid === original?.repeatid);
 }
 
-function applyOne(events: AddonCalendarPendingEvent[], work: AddonCalendarPendingWork): AddonCalendarPendingEvent[] {
-  const { eventid, original, isRefused: refused } = work;
+function applyOne(
+  events: AddonCalendarPendingEvent[],
+  { work, isRefused: refused, isTaken, answer }: AddonCalendarPendingWork,
+): AddonCalendarPendingEvent[] {
+  const { eventid, original } = work;
+  if (isTaken) {
+    const sent: AddonCalendarSent = answer ?? {};
+    const changed = sent.events ?? [];
+    const gone = new Set([...(sent.eventids ?? []), ...changed.map(({ id }) => id)]);
+
+    return [...events.filter(({ id }) => !gone.has(id)), ...changed];
+  }
 
   if (work.kind === 'delete') {
     // What the site won't delete still stands there.

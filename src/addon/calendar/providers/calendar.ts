@@ -6,6 +6,7 @@ import type { CoreEvent, CoreSiteEvent } from '@classes/events';
 import type { CoreSite, CoreSiteWSPreSets } from '@classes/site';
 import { CoreCourseModuleDelegate } from '@core/course/providers/module-delegate';
 import { CoreLoggerProvider } from '@providers/logger';
+import type { CoreOfflineItem } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 
 import {
@@ -17,7 +18,7 @@ import {
   withForm,
 } from '../classes/events';
 import { toFormData } from '../classes/form';
-import { type AddonCalendarPendingWork, applyPending } from '../classes/pending';
+import { applyPending } from '../classes/pending';
 import { COMPONENT, DEFAULT_NOTIFICATION_TIME } from '../constants';
 import type { AddonCalendarAccess, AddonCalendarServerEvent, AddonCalendarSubmitEventData } from '../server';
 import {
@@ -34,6 +35,15 @@ const DAY = 86400;
 const AHEAD = 60;
 /** No series lasts longer. Where an event does, the months behind are only marked stale. */
 const LONG = 730 * DAY;
+
+/** What the site says of the months around two times. */
+export interface AddonCalendarMonths {
+  from: number;
+  to: number;
+  events: AddonCalendarServerEvent[];
+  /** Why one of the months could not be read. */
+  failure?: { reason: unknown };
+}
 
 /** What lies between two times. */
 export interface AddonCalendarEvents {
@@ -88,18 +98,26 @@ export class AddonCalendarProvider {
   }
 
   /**
-   * What lies between two times, in their order, each event once. All views read the same months, so they agree, and what
-   * one has loaded the others have without a connection.
-   *
-   * @param withUnsent With earlier ones that wait to be sent, so that the user finds them.
+   * What lies between two times, in their order, each event once, with what the user has done to them.
    */
   async getEvents(
     from: number,
     to: number,
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
-    withUnsent = false,
   ): Promise<AddonCalendarEvents> {
+    const months = await this.readMonths(from, to, siteId, preSets);
+
+    return this.joinEvents(months, await this.offline.getItems(undefined, siteId), siteId);
+  }
+
+  /** All views read the same months, so they agree, and what one has loaded the others have without a connection. */
+  async readMonths(
+    from: number,
+    to: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<AddonCalendarMonths> {
     const site = await this.sites.getSite(siteId);
     const answers = await Promise.allSettled(
       monthsBetween(from, to).map((month) => site.read('core_calendar_get_month', month, preSets)),
@@ -110,7 +128,23 @@ export class AddonCalendarProvider {
         .flatMap((answer) => (answer.status === 'fulfilled' ? answer.value.events : []))
         .map((event) => [event.id, event]),
     );
-    const events = applyPending([...known.values()], await this.getPending(siteId));
+
+    return { from, to, events: [...known.values()], failure: failed };
+  }
+
+  /**
+   * The events as the user has left them. The site isn't asked.
+   *
+   * @param withUnsent With earlier ones that wait to be sent, so that the user finds them.
+   */
+  async joinEvents(
+    { from, to, events: known, failure: failed }: AddonCalendarMonths,
+    items: CoreOfflineItem<AddonCalendarWork>[],
+    siteId: string,
+    withUnsent = false,
+  ): Promise<AddonCalendarEvents> {
+    const site = await this.sites.getSite(siteId);
+    const events = applyPending(known, items);
     this.remember(
       events.filter(({ deleted }) => !deleted),
       siteId,
@@ -130,7 +164,7 @@ export class AddonCalendarProvider {
       isPartial: !!failed,
       events: shown.map((event) => this.present(event, site)),
       // An event may have left this time.
-      hasOffline: [...shown, ...known.values()].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
+      hasOffline: [...shown, ...known].some((event) => waiting.has(event.id) && isWithin(event, from, to)),
     };
   }
 
@@ -140,9 +174,20 @@ export class AddonCalendarProvider {
     siteId = this.sites.getCurrentSiteId(),
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonCalendarEventRecord> {
-    const site = await this.sites.getSite(siteId);
     const event = await this.readEvent(eventId, siteId, preSets);
-    const current = applyPending([event], await this.getPending(siteId)).find(({ id }) => id === eventId)!;
+
+    return this.joinEvent(event, await this.offline.getItems(undefined, siteId), siteId);
+  }
+
+  /** The same without asking the site. */
+  async joinEvent(
+    event: AddonCalendarServerEvent,
+    items: CoreOfflineItem<AddonCalendarWork>[],
+    siteId: string,
+  ): Promise<AddonCalendarEventRecord> {
+    const site = await this.sites.getSite(siteId);
+    // The page of one that has just gone closes.
+    const current = applyPending([event], items).find(({ id }) => id === event.id) ?? { ...event, deleted: true };
     if (!current.deleted) {
       // Nobody may have opened its month.
       this.remember([current], siteId);
@@ -381,21 +426,13 @@ export class AddonCalendarProvider {
     return { ...toRecord(event, site.now()), moduleIcon: modulename && this.modules.getIconSrcForType(modulename) };
   }
 
-  private async getPending(siteId: string): Promise<AddonCalendarPendingWork[]> {
-    return (await this.offline.getItems(undefined, siteId)).map(({ work, isRefused }) => ({ ...work, isRefused }));
-  }
-
   /** As the site had it last, which is what a change is measured by. */
   private async getStoredEvent(eventId: number, siteId: string): Promise<AddonCalendarServerEvent> {
     return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { lastKnown: true });
   }
 
   /** What was seen in a month is there without a connection. */
-  private async readEvent(
-    eventId: number,
-    siteId: string,
-    preSets: CoreSiteWSPreSets,
-  ): Promise<AddonCalendarServerEvent> {
+  async readEvent(eventId: number, siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonCalendarServerEvent> {
     const site = await this.sites.getSite(siteId);
     try {
       return await site.read('core_calendar_get_event', { eventid: eventId }, preSets);

@@ -3,9 +3,11 @@ import { Injectable, inject } from '@angular/core';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import type { CoreCourseCategoryRecord } from '@core/courses/server';
 import { CoreCoursesProvider } from '@providers/courses';
+import type { CoreJoin } from '@providers/loader/loader';
 
 import type { AddonCalendarEventRecord, AddonCalendarFilterRecord } from '../classes/events';
-import { type AddonCalendarEvents, AddonCalendarProvider } from './calendar';
+import { type AddonCalendarEvents, type AddonCalendarMonths, AddonCalendarProvider } from './calendar';
+import { AddonCalendarOfflineProvider } from './offline';
 
 type Categories = Record<number, CoreCourseCategoryRecord>;
 
@@ -17,31 +19,53 @@ export interface AddonCalendarPeriod extends AddonCalendarEvents {
   timeFormat: string;
 }
 
+/** What the site says of it. */
+export interface AddonCalendarPeriodAnswer extends AddonCalendarMonths {
+  timeFormat: string;
+  categories?: Promise<Categories | undefined>;
+}
+
 /** What several screens do with events. */
 @Injectable({ providedIn: 'root' })
 export class AddonCalendarHelperProvider {
   private readonly calendar = inject(AddonCalendarProvider);
+  private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly courses = inject(CoreCoursesProvider);
 
-  /** @param withUnsent See `getEvents`. */
-  async getPeriod(
+  /** For the loaders of all screens with events. */
+  async readPeriod(
     from: number,
     to: number,
     siteId: string,
     preSets: CoreSiteWSPreSets,
-    withUnsent = false,
-  ): Promise<AddonCalendarPeriod> {
-    const [found, timeFormat] = await Promise.all([
-      this.calendar.getEvents(from, to, siteId, preSets, withUnsent),
+  ): Promise<AddonCalendarPeriodAnswer> {
+    const [months, timeFormat] = await Promise.all([
+      this.calendar.readMonths(from, to, siteId, preSets),
       this.calendar.getTimeFormat(siteId, preSets),
     ]);
-    const period: AddonCalendarPeriod = { ...found, timeFormat };
-    if (found.events.some(({ categoryid }) => categoryid)) {
-      this.courses.getCategories(0, true, siteId, preSets).then(
-        (categories) => (period.categories = Object.fromEntries(categories.map((one) => [one.id, one]))),
-        () => undefined,
-      );
-    }
+    const hasCategories = months.events.some(({ categoryid }) => categoryid);
+
+    return {
+      ...months,
+      timeFormat,
+      categories: hasCategories
+        ? this.courses.getCategories(0, true, siteId, preSets).then(
+            (categories) => Object.fromEntries(categories.map((one) => [one.id, one])),
+            () => undefined,
+          )
+        : undefined,
+    };
+  }
+
+  /** @param withUnsent See `joinEvents`. */
+  async joinPeriod(
+    { timeFormat, categories, ...months }: AddonCalendarPeriodAnswer,
+    { siteId, own }: CoreJoin,
+    withUnsent = false,
+  ): Promise<AddonCalendarPeriod> {
+    const events = await this.calendar.joinEvents(months, await own(this.offline), siteId, withUnsent);
+    const period: AddonCalendarPeriod = { ...events, timeFormat };
+    void categories?.then((known) => (period.categories = known));
 
     return period;
   }

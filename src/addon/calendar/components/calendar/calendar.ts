@@ -4,7 +4,6 @@ import dayjs from 'dayjs';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
@@ -18,7 +17,11 @@ import {
   weeksOf,
 } from '../../classes/month';
 import { AddonCalendarProvider } from '../../providers/calendar';
-import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import {
+  AddonCalendarHelperProvider,
+  type AddonCalendarPeriod,
+  type AddonCalendarPeriodAnswer,
+} from '../../providers/helper';
 import { AddonCalendarPeriodComponent } from '../period/period';
 import { AddonCalendarWaitingComponent } from '../waiting/waiting';
 
@@ -51,18 +54,18 @@ export class AddonCalendarCalendarComponent implements OnInit, DoCheck {
   /** The language that the application speaks says less of where the user lives than that of the device. */
   private readonly rule = weekRuleOf(navigator.language || this.translate.locale);
 
-  readonly content = new CoreLoader<AddonCalendarPeriod>({
+  readonly content = new CoreLoader<AddonCalendarPeriod, unknown, AddonCalendarPeriodAnswer>({
     fetch: ({ siteId, preSets }) => {
       const { firstDay } = this;
 
-      return this.helper.getPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
+      return this.helper.readPeriod(firstDay.unix(), firstDay.add(1, 'month').unix(), siteId, preSets);
     },
+    join: (answer, join) => this.helper.joinPeriod(answer, join),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
     show: (period) => {
       this.period = period;
       this.layOut();
     },
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 

@@ -3,12 +3,15 @@ import { Component, EventEmitter, Input, type OnInit, Output, inject } from '@an
 import { CoreLoadedComponent } from '@components/loaded/loaded';
 import { CoreConstants } from '@core/constants';
 import { CoreLoader } from '@providers/loader/loader';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import type { AddonCalendarFilterRecord } from '../../classes/events';
 import { AddonCalendarProvider } from '../../providers/calendar';
-import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import {
+  AddonCalendarHelperProvider,
+  type AddonCalendarPeriod,
+  type AddonCalendarPeriodAnswer,
+} from '../../providers/helper';
 import { AddonCalendarEventListComponent } from '../event-list/event-list';
 
 /** What is still to come in the next weeks. */
@@ -32,19 +35,19 @@ export class AddonCalendarUpcomingEventsComponent implements OnInit {
   private readonly helper = inject(AddonCalendarHelperProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreLoader<AddonCalendarPeriod>({
+  readonly content = new CoreLoader<AddonCalendarPeriod, unknown, AddonCalendarPeriodAnswer>({
     fetch: ({ siteId, preSets }) => {
       const now = this.timeUtils.timestamp();
 
-      return this.helper.getPeriod(
+      return this.helper.readPeriod(
         now,
         now + AddonCalendarProvider.DAYS_INTERVAL * CoreConstants.SECONDS_DAY,
         siteId,
         preSets,
       );
     },
+    join: (answer, join) => this.helper.joinPeriod(answer, join),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 

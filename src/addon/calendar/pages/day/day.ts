@@ -12,7 +12,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { type AddonCalendarFilterRecord, newFilter } from '../../classes/events';
@@ -21,7 +20,11 @@ import { AddonCalendarEventListComponent } from '../../components/event-list/eve
 import { AddonCalendarMenuComponent } from '../../components/menu/menu';
 import { AddonCalendarPeriodComponent } from '../../components/period/period';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
-import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import {
+  AddonCalendarHelperProvider,
+  type AddonCalendarPeriod,
+  type AddonCalendarPeriodAnswer,
+} from '../../providers/helper';
 import type { AddonCalendarSyncSource } from '../../providers/sync';
 
 declare module '@classes/pages' {
@@ -67,14 +70,14 @@ export class AddonCalendarDayPage extends AddonCalendarEventsPage {
   private readonly time = inject(CoreTimeUtilsProvider);
   private readonly params = inject(CoreNavParams<'AddonCalendarDayPage'>).data;
 
-  readonly content = new CoreLoader<AddonCalendarPeriod>({
+  readonly content = new CoreLoader<AddonCalendarPeriod, unknown, AddonCalendarPeriodAnswer>({
     fetch: ({ siteId, preSets }) => {
       const start = this.moment.startOf('day');
 
-      return this.helper.getPeriod(start.unix(), start.add(1, 'day').startOf('day').unix(), siteId, preSets);
+      return this.helper.readPeriod(start.unix(), start.add(1, 'day').startOf('day').unix(), siteId, preSets);
     },
+    join: (answer, join) => this.helper.joinPeriod(answer, join),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 

@@ -21,7 +21,6 @@ import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -32,8 +31,10 @@ import type { AddonCalendarEventRecord } from '../../classes/events';
 import { AddonCalendarEventIconComponent } from '../../components/event-icon/event-icon';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 import { AddonCalendarProvider } from '../../providers/calendar';
+import { AddonCalendarOfflineProvider } from '../../providers/offline';
 import { type AddonCalendarSyncResultRecord, AddonCalendarSyncProvider } from '../../providers/sync';
 import { AddonCalendarTimes } from '../../providers/times';
+import type { AddonCalendarServerEvent } from '../../server';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -48,11 +49,17 @@ interface ShownReminder {
   isDefault: boolean;
 }
 
-interface ShownEvent extends AddonCalendarEventRecord {
+interface Surroundings {
   timeFormat: string;
   /** The event's category, below those that it stands in. */
   categoryPath?: string;
 }
+
+interface Answer extends Surroundings {
+  event: AddonCalendarServerEvent;
+}
+
+type ShownEvent = AddonCalendarEventRecord & Surroundings;
 
 /** One event: when and where it is, and what it is about. */
 @Component({
@@ -83,6 +90,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   private readonly events = inject(CoreEventsProvider);
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
+  private readonly offline = inject(AddonCalendarOfflineProvider);
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   private readonly sync = inject(AddonCalendarSyncProvider);
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -96,22 +104,21 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   readonly canEdit = this.calendar.canEditEventsInSite();
   readonly canDelete = this.calendar.canDeleteEventsInSite();
 
-  readonly event = new CoreLoader<ShownEvent>({
+  readonly event = new CoreLoader<ShownEvent, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
       const [event, timeFormat] = await Promise.all([
-        this.calendar.getEvent(this.eventId, siteId, preSets),
+        this.calendar.readEvent(this.eventId, siteId, preSets),
         this.calendar.getTimeFormat(siteId, preSets),
       ]);
 
-      return {
-        ...event,
-        timeFormat,
-        categoryPath: await this.getCategoryPath(event.categoryid, siteId, preSets),
-      };
+      return { event, timeFormat, categoryPath: await this.getCategoryPath(event.categoryid, siteId, preSets) };
     },
+    join: async ({ event, ...more }, { siteId, own }) => ({
+      ...(await this.calendar.joinEvent(event, await own(this.offline), siteId)),
+      ...more,
+    }),
     invalidate: (siteId) => this.calendar.invalidateEvent(this.eventId, siteId),
     show: () => void this.loadReminders(),
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevent',
   });
 

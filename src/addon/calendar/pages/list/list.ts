@@ -13,7 +13,6 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { newFilter } from '../../classes/events';
@@ -22,7 +21,11 @@ import { AddonCalendarEventListComponent } from '../../components/event-list/eve
 import { AddonCalendarMenuComponent } from '../../components/menu/menu';
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 import { AddonCalendarProvider } from '../../providers/calendar';
-import { AddonCalendarHelperProvider, type AddonCalendarPeriod } from '../../providers/helper';
+import {
+  AddonCalendarHelperProvider,
+  type AddonCalendarPeriod,
+  type AddonCalendarPeriodAnswer,
+} from '../../providers/helper';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -60,11 +63,11 @@ export class AddonCalendarListPage extends AddonCalendarEventsPage {
   private readonly time = inject(CoreTimeUtilsProvider);
   protected readonly source = { source: 'list' } as const;
 
-  readonly content = new CoreLoader<AddonCalendarPeriod>({
+  readonly content = new CoreLoader<AddonCalendarPeriod, unknown, AddonCalendarPeriodAnswer>({
     fetch: ({ siteId, preSets }) =>
-      this.helper.getPeriod(this.timeOfDay(0), this.timeOfDay(this.daysLoaded), siteId, preSets, true),
+      this.helper.readPeriod(this.timeOfDay(0), this.timeOfDay(this.daysLoaded), siteId, preSets),
+    join: (answer, join) => this.helper.joinPeriod(answer, join, true),
     invalidate: (siteId) => this.calendar.invalidateEvents(siteId),
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.calendar.errorloadevents',
   });
 

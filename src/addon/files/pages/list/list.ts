@@ -18,7 +18,7 @@ import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -36,10 +36,13 @@ declare module '@classes/pages' {
   }
 }
 
-interface Listing {
+interface Answer {
   files: AddonFilesEntry[];
   /** Of the private files. */
   info?: AddonFilesPrivateInfoRecord;
+}
+
+interface Listing extends Answer {
   /** What the site doesn't have yet. */
   waiting: CoreOfflineItem[];
 }
@@ -88,22 +91,30 @@ export class AddonFilesListPage implements OnInit, OnDestroy {
   showSiteFiles = false;
   showUpload = false;
 
-  readonly listing = new CoreLoader<Listing>({
+  readonly listing = new CoreLoader<Listing, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
       const folder = this.getFolder();
-      const isPrivateTop = folder.area === 'private' && !this.path;
-      const [files, info, waiting] = await Promise.all([
+      const [files, info] = await Promise.all([
         this.files.getFiles(folder, siteId, preSets),
         // Without the quota line the list is still worth showing.
-        isPrivateTop ? this.files.getPrivateFilesInfo(siteId, preSets).catch(() => undefined) : undefined,
-        isPrivateTop ? this.offline.getItems(undefined, siteId) : [],
+        this.isPrivateTop ? this.files.getPrivateFilesInfo(siteId, preSets).catch(() => undefined) : undefined,
       ]);
 
-      return { files, info, waiting };
+      return { files, info };
+    },
+    join: async (answer, { own }) => {
+      const known = new Set(answer.files.map(({ filename }) => filename));
+      const items = this.isPrivateTop ? await own(this.offline) : [];
+
+      return {
+        ...answer,
+        waiting: items.filter(
+          ({ isTaken, answer: sent }) => !isTaken || !sent.filenames.some((name: string) => known.has(name)),
+        ),
+      };
     },
     invalidate: (siteId) => this.files.invalidateFiles(this.getFolder().area, siteId),
     isEmpty: ({ files, waiting }) => !files.length && !waiting.length,
-    reloadOn: [CoreOfflineQueue.CHANGED],
     errorMessage: 'addon.files.errorloadfiles',
   });
   private readonly observer = inject(CoreEventsProvider).on(
@@ -170,6 +181,10 @@ export class AddonFilesListPage implements OnInit, OnDestroy {
     this.showPrivateFiles = this.files.canViewPrivateFiles();
     this.showSiteFiles = this.files.canViewSiteFiles();
     this.showUpload = this.files.canUploadFiles();
+  }
+
+  private get isPrivateTop(): boolean {
+    return !this.path && this.getFolder().area === 'private';
   }
 
   private getFolder(): AddonFilesFolder {

@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { CoreError, isRefusal } from '@classes/errors';
+import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
 import { CoreAppProvider } from '@providers/app';
@@ -125,16 +125,10 @@ export class AddonModDataProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<AddonModDataEntryAnswer> {
     const site = await this.sites.getSite(siteId);
-    try {
-      return await site.read('mod_data_get_entry', { entryid: entryId, groupid: groupId }, preSets);
-    } catch (error) {
-      const stored = isRefusal(error) ? undefined : await this.findStored(entryId, groupId, site);
-      if (!stored) {
-        throw error;
-      }
 
-      return stored;
-    }
+    return site.readOrFind('mod_data_get_entry', { entryid: entryId, groupid: groupId }, preSets, () =>
+      this.findStored(entryId, groupId, site),
+    );
   }
 
   /** Reads all entries, so that they are there without a connection. */

@@ -81,14 +81,21 @@ export class AddonModForumOfflineProvider extends CoreOfflineBaseProvider<AddonM
     discussionId: number,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModForumOfflineReplyRecord[]> {
-    return (await this.getItems(forumId, siteId)).filter(
-      (item): item is AddonModForumOfflineReplyRecord =>
-        item.work.kind !== 'discussion' && item.work.discussionid === discussionId,
-    );
+    return repliesIn(await this.getItems(forumId, siteId), discussionId);
   }
 }
 
-function isDiscussion(item: CoreOfflineItem<AddonModForumWork>): item is AddonModForumOfflineDiscussionRecord {
+export function repliesIn(
+  items: CoreOfflineItem<AddonModForumWork>[],
+  discussionId: number,
+): AddonModForumOfflineReplyRecord[] {
+  return items.filter(
+    (item): item is AddonModForumOfflineReplyRecord =>
+      item.work.kind !== 'discussion' && item.work.discussionid === discussionId,
+  );
+}
+
+export function isDiscussion(item: CoreOfflineItem<AddonModForumWork>): item is AddonModForumOfflineDiscussionRecord {
   return item.work.kind === 'discussion';
 }
 

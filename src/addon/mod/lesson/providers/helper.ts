@@ -1,6 +1,6 @@
 import { Injectable, inject } from '@angular/core';
 
-import { isWaiting } from '@providers/offline/item';
+import { isInForce, isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
@@ -193,7 +193,7 @@ export class AddonModLessonHelperProvider {
     const { lesson, canmanage } = access;
     const waiting = items.filter(isWaiting).map(({ work }) => work);
     const retakes = [...access.retakes];
-    for (const { retake, from, steps, finish } of waiting) {
+    for (const { retake, from, steps, finish } of items.filter(isInForce).map(({ work }) => work)) {
       const place = retakes.findIndex(({ id }) => id === retake.id);
       const known = retakes[place] ?? {
         ...retake,

@@ -208,7 +208,7 @@ export class AddonModQuizHelperProvider {
           ? this.translate.instant('addon.mod_quiz.finishedoffline')
           : this.quizzes.getAttemptReadableStateName(attempt.state),
         ...(finished ? [this.timeUtils.formatDate(attempt.timefinish * 1000)] : []),
-        ...(work ? [this.translate.instant('addon.mod_quiz.notsentyet')] : []),
+        ...(work && !item!.isTaken ? [this.translate.instant('addon.mod_quiz.notsentyet')] : []),
       ],
       readableMark: this.formatKnown(quiz.showMarkColumn ? attempt.sumgrades : undefined, quiz),
       readableGrade: this.formatKnown(quiz.showGradeColumn ? attempt.grade : undefined, quiz),

@@ -53,6 +53,11 @@ export class AddonModWorkshopProvider {
     );
   }
 
+  /** What the device knows of it, however old. */
+  async getKnownWorkshop(cmid: number, siteId?: string): Promise<AddonModWorkshopPlace | undefined> {
+    return (await this.sites.getSite(siteId)).getStoredAnswer('mod_workshop_get_workshop', { cmid });
+  }
+
   async getSubmissions(
     workshopid: number,
     list: AddonModWorkshopList,

@@ -22,7 +22,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonNotesProvider } from '../../providers/notes';
-import { AddonNotesOfflineProvider, type AddonNotesWork } from '../../providers/offline';
+import { type AddonNotesAnswer, AddonNotesOfflineProvider, type AddonNotesWork } from '../../providers/offline';
 import { AddonNotesSyncProvider } from '../../providers/sync';
 import type { AddonNotesNoteRecord, AddonNotesType } from '../../server';
 
@@ -73,7 +73,8 @@ export class AddonNotesListComponent implements OnInit {
     deletes: ({ noteid }) => noteid,
     isShown: ({ publishstate, userid }) => publishstate === this.type && (!this.userId || userid === this.userId),
     show: (items) => items.forEach(({ work }) => void this.loadPerson(work.userid)),
-    reload: () => this.content.reload(true),
+    by: this.content,
+    isListed: ({ note }: AddonNotesAnswer) => !!this.content.value?.notes.some(({ id }) => id === note?.id),
     question: 'addon.notes.confirmdelete',
   });
   /** Those whom unsent notes are about, and the one whom all notes are about. */

@@ -22,7 +22,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { type CoreCommentsPart, CoreCommentsProvider, areaOf } from '../../providers/comments';
-import { CoreCommentsOfflineProvider, type CoreCommentsWork } from '../../providers/offline';
+import { type CoreCommentsAnswer, CoreCommentsOfflineProvider, type CoreCommentsWork } from '../../providers/offline';
 import { CoreCommentsSyncProvider } from '../../providers/sync';
 import type { CoreCommentsCommentRecord } from '../../server';
 
@@ -101,7 +101,8 @@ export class CoreCommentsViewerPage implements OnInit {
     sync: inject(CoreCommentsSyncProvider),
     getSyncId: () => this.offline.syncIdOf(this.area),
     deletes: ({ commentid }) => commentid,
-    reload: () => this.list.reload(true),
+    by: this.list,
+    isListed: ({ comment }: CoreCommentsAnswer) => this.list.items.some(({ id }) => id === comment?.id),
     question: 'core.comments.confirmdelete',
   });
 

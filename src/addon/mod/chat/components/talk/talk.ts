@@ -30,6 +30,7 @@ import { AddonModChatHelperProvider } from '../../providers/helper';
       [showUserData]="message.showUserData"
       [showTail]="message.showTail"
       [isMine]="message.userid === currentUserId"
+      [isSending]="message.id < 0"
     />
   </core-talk>`,
 })

@@ -19,6 +19,8 @@ import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
+import { CoreTextUtilsProvider } from '@providers/utils/text';
+import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModChatTalkComponent } from '../../components/talk/talk';
 import { type AddonModChatMessageRecord, AddonModChatProvider } from '../../providers/chat';
@@ -31,6 +33,8 @@ declare module '@classes/pages' {
   }
 }
 
+/** Stands for the id that the site gives. */
+const PENDING = -1;
 /** After so many polls without an answer the chat says that it has lost the site. */
 const PATIENCE = 2;
 
@@ -61,6 +65,8 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   readonly title = this.params.title;
 
   messages: AddonModChatMessageRecord[] = [];
+  /** The messages, and behind them what the site doesn't have yet. */
+  shown: AddonModChatMessageRecord[] = [];
   sending = false;
   /** The first answer has come, or none will. */
   loaded = false;
@@ -78,6 +84,8 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   private readonly logger = inject(CoreLoggerProvider).getInstance('AddonModChatChatPage');
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly textUtils = inject(CoreTextUtilsProvider);
+  private readonly timeUtils = inject(CoreTimeUtilsProvider);
   private readonly zone = inject(NgZone);
   private readonly siteId = this.sites.getCurrentSiteId();
   private readonly currentUserId = this.sites.getCurrentSiteUserId();
@@ -96,6 +104,10 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
   private silentPolls = 0;
   /** A message that perhaps has arrived. Sent again as it was, it is still the same one. */
   private unsent?: { key: string; callid: string };
+  /** What the user is just sending, as it stands in the chat until the site brings it. */
+  private pending?: AddonModChatMessageRecord;
+  /** The site has it, so the next answer to a poll brings it. */
+  private hasArrived = false;
 
   get isOnline(): boolean {
     return this.app.isOnline();
@@ -166,15 +178,25 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
       this.inSession(() => this.chats.sendMessage(this.sessionId, text, beep, callid, this.siteId));
     this.sending = true;
     this.draft.set(text || undefined);
+    this.showPending({
+      id: PENDING,
+      userid: this.currentUserId,
+      message: this.textUtils.typedToHtml(text),
+      beep: beep === undefined ? '' : String(beep),
+      timestamp: this.timeUtils.timestamp(),
+    });
+    this.talk?.scrollToEnd();
     try {
       // Perhaps only the answer got lost.
       await send().catch((error) => (error instanceof CoreNetworkError ? send() : Promise.reject(error)));
       this.unsent = undefined;
+      this.hasArrived = true;
       this.draft.set(this.newMessage || undefined);
       // It stands in the chat with the next poll at the latest.
       await this.fetchMessages().catch(() => undefined);
       this.talk?.scrollToEnd();
     } catch (error) {
+      this.showPending();
       this.newMessage = [text, this.newMessage].filter(Boolean).join('\n');
       this.domUtils.showErrorModal(error);
     } finally {
@@ -243,7 +265,36 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     }
   }
 
+  private showPending(message?: AddonModChatMessageRecord): void {
+    this.pending = message;
+    this.hasArrived = false;
+    this.show();
+  }
+
+  private isPending({ userid, message, beep }: AddonModChatMessageRecord): boolean {
+    const { pending } = this;
+
+    return (
+      userid === this.currentUserId &&
+      (beep || '') === pending?.beep &&
+      toPlainText(message) === toPlainText(pending.message)
+    );
+  }
+
+  private show(): void {
+    const last = this.messages.at(-1);
+    // What is on its way may take the tail of the last one, and give it back.
+    const before = last && { ...last };
+    const pending = this.pending
+      ? this.helper.prepareMessages([{ ...this.pending }], before, this.currentUserId, this.courseId, this.siteId, () =>
+          this.zone.run(() => undefined),
+        )
+      : [];
+    this.shown = before ? [...this.messages.slice(0, -1), before, ...pending] : pending;
+  }
+
   private async fetchNow(): Promise<void> {
+    const { hasArrived } = this;
     // Times are whole seconds: something may have been written in the last one after the site had answered.
     const { messages, chatnewlasttime } = await this.inSession(() =>
       this.chats.getLatestMessages(this.sessionId, Math.max(0, this.lastTime - 1), this.siteId),
@@ -256,12 +307,12 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     );
     this.lastTime = chatnewlasttime || this.lastTime;
     this.silentPolls = 0;
-    if (news.length || !this.isConnected) {
-      this.zone.run(() => this.take(news));
+    if (news.length || !this.isConnected || hasArrived) {
+      this.zone.run(() => this.take(news, hasArrived));
     }
   }
 
-  private take(news: AddonModChatMessageRecord[]): void {
+  private take(news: AddonModChatMessageRecord[], hasArrived: boolean): void {
     const isFirst = !this.messages.length;
     const added = this.helper.prepareMessages(
       news,
@@ -273,6 +324,11 @@ export class AddonModChatChatPage implements OnDestroy, OnInit {
     );
     this.isConnected = true;
     this.messages.push(...added);
+    // Its answer may come later than the message itself.
+    if (hasArrived || news.some((message) => this.isPending(message))) {
+      this.pending = undefined;
+    }
+    this.show();
     if (!isFirst) {
       added
         .filter(({ userid }) => userid !== this.currentUserId)

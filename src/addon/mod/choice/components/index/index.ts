@@ -13,6 +13,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
+import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 import { toPlainText } from '@providers/utils/html';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
@@ -28,6 +29,11 @@ import type {
 } from '../../server';
 
 type ShownOption = AddonModChoiceOptionRecord & { disabled: boolean };
+interface Content {
+  choice: AddonModChoiceRecord;
+  items: CoreOfflineItem<AddonModChoiceAnswer>[];
+}
+
 type ShownResult = AddonModChoiceResultRecord & { percentageamountfixed: string };
 
 /** The options of a choice, to be chosen from, and how the answers are spread. */
@@ -82,14 +88,12 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   /** What the site or the device knows as the user's answer. */
   private saved = '';
 
-  readonly content = new CoreLoader<{ choice: AddonModChoiceRecord; items: CoreOfflineItem<AddonModChoiceAnswer>[] }>({
-    fetch: async ({ siteId, preSets }) => {
-      const [choice, items] = await Promise.all([
-        this.choices.getChoice(this.module.id, siteId, preSets),
-        this.offline.getItems(this.module.id, siteId),
-      ]);
+  readonly content = new CoreLoader<Content, unknown, AddonModChoiceRecord>({
+    fetch: ({ siteId, preSets }) => this.choices.getChoice(this.module.id, siteId, preSets),
+    join: async (choice, { own }) => {
+      const items = await own(this.offline, this.module.id);
 
-      return { choice, items };
+      return { choice: items.find(({ isTaken }) => isTaken)?.answer ?? choice, items };
     },
     invalidate: (siteId) => this.choices.invalidateChoice(this.module.id, siteId),
     show: ({ choice, items }) => this.show(choice, items),
@@ -141,7 +145,7 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
       this.domUtils.showErrorModal(error);
     } finally {
       // The site may have refused it, so what counts there is shown again.
-      await this.content.reload();
+      await this.content.showOwn();
       this.isSaving = false;
       if (!this.canSave()) {
         // The button stays blocked until something else is chosen.
@@ -165,9 +169,9 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
   private show(choice: AddonModChoiceRecord, items: CoreOfflineItem<AddonModChoiceAnswer>[]): void {
     const { timeopen, timeclose, options, showresults } = choice;
     const now = this.timeUtils.timestamp();
-    const waiting = items.find(({ isRefused }) => !isRefused)?.work.options;
+    const waiting = items.find(isWaiting)?.work.options;
     const isChosen = ({ id, checked }: AddonModChoiceOptionRecord): boolean => waiting?.includes(id) ?? checked;
-    const hasAnswer = options.some(({ checked }) => checked);
+    const hasAnswer = options.some(isChosen);
 
     this.choice = choice;
     this.refused = items.filter(({ isRefused }) => isRefused);
@@ -177,11 +181,11 @@ export class AddonModChoiceIndexComponent extends CoreCourseActivityIndexBaseCom
     this.closeTimeReadable = this.timeUtils.formatDate(timeclose * 1000);
     this.canEdit =
       choice.mayanswer && !this.choiceNotOpenYet && !this.choiceClosed && (choice.allowupdate || !hasAnswer);
-    this.canDelete = this.canEdit && choice.allowupdate && (waiting ? waiting.length > 0 : hasAnswer);
+    this.canDelete = this.canEdit && choice.allowupdate && hasAnswer;
     this.publishInfo = `addon.mod_choice.seen${showresults}${choice.publish || showresults === 'never' ? '' : 'anonymous'}`;
 
     // What is closed says in one line what the user has chosen.
-    this.selection = options.filter(({ checked }) => checked).map(({ text }) => text);
+    this.selection = options.filter(isChosen).map(({ text }) => text);
     this.options = this.choiceClosed
       ? []
       : options.map((option) => ({

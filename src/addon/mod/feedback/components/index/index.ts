@@ -10,7 +10,7 @@ import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups';
 import { CoreLoader } from '@providers/loader/loader';
-import type { CoreOfflineItem } from '@providers/offline/queue';
+import { isInForce } from '@providers/offline/item';
 import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModFeedbackProvider } from '../../providers/feedback';
@@ -25,12 +25,16 @@ import type {
   AddonModFeedbackRecord,
 } from '../../server';
 
-interface Content {
+interface Answer {
   content: AddonModFeedbackContent;
   groupInfo?: CoreGroupInfoRecord;
   groupId: number;
   analysis?: AddonModFeedbackAnalysis;
-  waiting: CoreOfflineItem<AddonModFeedbackWork>[];
+}
+
+interface Content extends Answer {
+  /** The user's responses, by now. */
+  own: AddonModFeedbackWork[];
 }
 
 /** A feedback: whether it is open, what others have answered, and the way to the form. */
@@ -76,27 +80,27 @@ export class AddonModFeedbackIndexComponent
   private readonly offline = inject(AddonModFeedbackOfflineProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreLoader<Content, { groupId?: number }>({
+  readonly content = new CoreLoader<Content, { groupId?: number }, Answer>({
     by: {},
     fetch: async ({ siteId, preSets, by }) => {
-      const [content, waiting] = await Promise.all([
-        this.feedbacks.getFeedback(this.module.id, siteId, preSets),
-        this.offline.getItems(this.module.id, siteId),
-      ]);
+      const content = await this.feedbacks.getFeedback(this.module.id, siteId, preSets);
       if (!content.access.canviewanalysis) {
-        return { content, waiting, groupId: 0 };
+        return { content, groupId: 0 };
       }
       const groupInfo = await this.groups.getActivityGroupInfo(this.module.id, siteId, preSets);
       const groupId = by.groupId ?? (this.group || (groupInfo.groups[0]?.id ?? 0));
 
       return {
         content,
-        waiting,
         groupInfo,
         groupId,
         analysis: await this.feedbacks.getAnalysis(this.module.id, groupId, siteId, preSets),
       };
     },
+    join: async (answer, { own }) => ({
+      ...answer,
+      own: (await own(this.offline, this.module.id)).filter(isInForce).map(({ work }) => work),
+    }),
     invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
     changesAt: ({ content: { feedback } }) => [feedback.timeopen, feedback.timeclose],
     show: (content) => this.show(content),
@@ -108,7 +112,6 @@ export class AddonModFeedbackIndexComponent
     ({ feedbackId, tab }) => {
       if (feedbackId === this.feedback?.id) {
         this.tabs?.selectTab(this.indexOf(tab));
-        void this.content.reload();
       }
     },
     this.siteId,
@@ -144,11 +147,10 @@ export class AddonModFeedbackIndexComponent
 
   protected readonly idOf = (pair: AddonModFeedbackAnalysedItem[]): number => pair[0].id;
 
-  private show({ content, groupInfo, analysis, waiting }: Content): void {
+  private show({ content, groupInfo, analysis, own }: Content): void {
     const { feedback, access, saved, attempt } = content;
     const { timeopen, timeclose } = feedback;
     const now = this.timeUtils.timestamp();
-    const own = waiting.filter(({ isRefused }) => !isRefused).map(({ work }) => work);
     const isFinished = own.some(({ finish, attempt: number }) => finish && number >= attempt);
 
     this.feedback = { ...feedback, completedCount: analysis?.completedcount, itemsCount: analysis?.itemscount };

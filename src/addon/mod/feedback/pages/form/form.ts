@@ -20,6 +20,7 @@ import { CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { isInForce, isWaiting } from '@providers/offline/item';
 import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -45,6 +46,13 @@ declare module '@classes/pages' {
   interface CorePageParams {
     AddonModFeedbackFormPage: { module: CoreCourseModuleRecord; courseId: number; preview?: boolean };
   }
+}
+
+interface Content extends AddonModFeedbackContent {
+  /** The response that the user writes now, counted with what waits. */
+  attemptHere: number;
+  /** The one before isn't on the site yet. */
+  waits: boolean;
 }
 
 /** The form of a feedback, page by page, or all of it to look at. */
@@ -105,17 +113,19 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
   });
 
-  readonly content = new CoreLoader<AddonModFeedbackContent & { attemptHere: number }>({
-    fetch: async ({ siteId, preSets }) => {
-      const [content, items] = await Promise.all([
-        // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
-        this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
-        this.offline.getItems(this.module.id, siteId),
-      ]);
-      const finished = items.filter(({ work, isRefused }) => work.finish && !isRefused).map(({ work }) => work.attempt);
+  readonly content = new CoreLoader<Content, unknown, AddonModFeedbackContent>({
+    // The user may have gone on elsewhere: what was stored before is only there for the time without a connection.
+    fetch: ({ siteId, preSets }) =>
+      this.feedbacks.getFeedback(this.module.id, siteId, { ...preSets, onNewer: undefined }),
+    join: async (content, { own }) => {
+      const finished = (await own(this.offline, this.module.id)).filter((item) => isInForce(item) && item.work.finish);
 
-      // What is complete on the device is behind the user.
-      return { ...content, attemptHere: Math.max(content.attempt, ...finished.map((attempt) => attempt + 1)) };
+      return {
+        ...content,
+        // What is complete on the device is behind the user.
+        attemptHere: Math.max(content.attempt, ...finished.map(({ work }) => work.attempt + 1)),
+        waits: finished.some(isWaiting),
+      };
     },
     invalidate: (siteId) => this.feedbacks.invalidateFeedback(this.module.id, siteId),
     show: (content) => void this.begin(content),
@@ -236,14 +246,7 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     return `${typ}_${id}`;
   }
 
-  private async begin({
-    access,
-    feedback,
-    items,
-    saved,
-    attemptHere,
-    attempt,
-  }: AddonModFeedbackContent & { attemptHere: number }) {
+  private async begin({ access, feedback, items, saved, attemptHere, attempt, waits }: Content) {
     this.access = access;
     this.way = new AddonModFeedbackWay(items);
     const isNew = attemptHere > attempt;
@@ -259,6 +262,13 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     if (this.preview) {
       this.form.value = value;
       this.isShown = true;
+
+      return;
+    }
+    if (isNew && !feedback.multiple_submit) {
+      // The only response is given, though the site may not know it yet.
+      this.completed = true;
+      this.completedOffline = waits;
 
       return;
     }

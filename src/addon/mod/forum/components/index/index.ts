@@ -17,15 +17,22 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 
 import { AddonModForumProvider, type AddonModForumSortOrder } from '../../providers/forum';
 import { AddonModForumHelperProvider } from '../../providers/helper';
-import { type AddonModForumOfflineDiscussionRecord, AddonModForumOfflineProvider } from '../../providers/offline';
+import {
+  type AddonModForumOfflineDiscussionRecord,
+  AddonModForumOfflineProvider,
+  isDiscussion,
+} from '../../providers/offline';
 import { AddonModForumSyncProvider } from '../../providers/sync';
 import type { AddonModForumAccessInfoRecord, AddonModForumDiscussionRecord, AddonModForumRecord } from '../../server';
 
-interface Part extends CoreListPart<AddonModForumDiscussionRecord> {
+interface Answer extends CoreListPart<AddonModForumDiscussionRecord> {
   forum: AddonModForumRecord;
   access: AddonModForumAccessInfoRecord;
-  unsent: AddonModForumOfflineDiscussionRecord[];
   order: AddonModForumSortOrder;
+}
+
+interface Part extends Answer {
+  unsent: AddonModForumOfflineDiscussionRecord[];
 }
 
 /** The discussions of a forum, with the open one beside them. */
@@ -72,18 +79,30 @@ export class AddonModForumIndexComponent
   private readonly offline = inject(AddonModForumOfflineProvider);
   readonly author = this.helper.getAuthor();
 
-  readonly content = new CoreListLoader<AddonModForumDiscussionRecord, Part, { order?: AddonModForumSortOrder }>({
+  readonly content = new CoreListLoader<
+    AddonModForumDiscussionRecord,
+    Part,
+    { order?: AddonModForumSortOrder },
+    Answer
+  >({
     by: {},
     fetch: async ({ siteId, preSets, from, count, by }) => {
       const id = this.module.instance!;
       const order = by.order ?? (await this.forums.getSelectedSortOrder());
-      const [{ forum, access }, { discussions, canloadmore }, unsent] = await Promise.all([
+      const [{ forum, access }, { discussions, canloadmore }] = await Promise.all([
         this.forums.getForum(this.module.id, siteId, preSets),
         this.forums.getDiscussions(id, order.value, from, count, siteId, preSets),
-        this.offline.getNewDiscussions(id, siteId),
       ]);
 
-      return { items: discussions, canLoadMore: canloadmore, forum, access, unsent, order };
+      return { items: discussions, canLoadMore: canloadmore, forum, access, order };
+    },
+    join: async (part, { own }) => {
+      const known = new Set(part.items.map(({ discussion }) => discussion));
+      const items = (await own(this.offline, this.module.instance!)).filter(isDiscussion);
+      const isListed = ({ answer }: AddonModForumOfflineDiscussionRecord): boolean =>
+        !!answer?.discussionids?.some((id: number) => known.has(id));
+
+      return { ...part, unsent: items.filter((item) => !isListed(item)) };
     },
     changesAt: ({ forum }) => [forum.duedate, forum.cutoffdate],
     invalidate: (siteId) => this.forums.invalidateForum(this.module.id, siteId),
@@ -119,11 +138,6 @@ export class AddonModForumIndexComponent
           this.selectedDiscussion = discussion;
         }
       },
-      this.siteId,
-    ),
-    this.events.on(
-      AddonModForumProvider.NEW_DISCUSSION_EVENT,
-      ({ forumId }) => forumId === this.forum?.id && void this.content.reload(),
       this.siteId,
     ),
     this.events.on(

@@ -18,7 +18,6 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { isWaiting } from '@providers/offline/item';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
@@ -35,11 +34,13 @@ import {
   type AddonModForumOfflineReplyRecord,
   type AddonModForumReplyWork,
   type AddonModForumWork,
+  repliesIn,
 } from '../../providers/offline';
 import type {
   AddonModForumAccessInfoRecord,
   AddonModForumDiscussionRecord,
   AddonModForumDiscussionState,
+  AddonModForumPostRecord,
   AddonModForumPostsRecord,
   AddonModForumRecord,
 } from '../../server';
@@ -60,9 +61,12 @@ declare module '@classes/pages' {
   }
 }
 
-interface Content extends AddonModForumPostsRecord {
+interface Answer extends AddonModForumPostsRecord {
   forum: AddonModForumRecord;
   access: AddonModForumAccessInfoRecord;
+}
+
+interface Content extends Answer {
   items: AddonModForumOfflineReplyRecord[];
   hasRatings: boolean;
 }
@@ -141,21 +145,41 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private readonly splitView = inject(CoreSplitViewComponent, { optional: true });
   readonly isSplitViewOn = !!this.splitView?.isOn();
 
-  readonly content = new CoreLoader<Content>({
+  readonly content = new CoreLoader<Content, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
       const whole = this.forums.getDiscussion(this.discussionId, siteId, preSets);
       const cmId = this.cmId ?? (await whole).cmid;
-      const [info, posts, hasRatings] = await Promise.all([
-        this.forums.getForum(cmId, siteId, preSets),
-        whole,
-        this.ratings.hasRatings('module', cmId, this.discussionId, siteId),
+      const [info, posts] = await Promise.all([this.forums.getForum(cmId, siteId, preSets), whole]);
+
+      return { ...info, ...posts };
+    },
+    join: async (answer, { own }) => {
+      const { cmid: instanceid, discussion, posts } = answer;
+      const [ratings, all] = await Promise.all([
+        own(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid })),
+        own(this.offline, discussion.forum),
       ]);
+      const items = repliesIn(all, this.discussionId);
+      const taken = items.filter(({ isTaken }) => isTaken);
+      // What the site has made of the user's posts since it was asked for these.
+      const newest = new Map<number | undefined, AddonModForumPostRecord>(
+        taken.map((item) => [item.answer.id, item.answer]),
+      );
+      const known = new Set(posts.map(({ id }) => id));
+      const added = taken.filter(({ work, answer: { id } }) => work.kind === 'reply' && !known.has(id));
+      // The user is changing a reply that the site has already.
+      const changed = new Set(
+        items.flatMap((item) => (item.work.kind === 'reply' && isWaiting(item) ? (item.answer?.id ?? []) : [])),
+      );
 
       return {
-        ...info,
-        ...posts,
-        hasRatings,
-        items: await this.offline.getReplies(posts.discussion.forum, this.discussionId, siteId),
+        ...answer,
+        discussion: { ...discussion, ...newest.get(discussion.id) },
+        posts: [...posts, ...added.map((item): AddonModForumPostRecord => item.answer)]
+          .filter(({ id }) => !changed.has(id))
+          .map((post) => newest.get(post.id) ?? post),
+        hasRatings: ratings.some(({ work, isTaken }) => !isTaken && work.itemsetid === this.discussionId),
+        items: items.filter(({ isTaken }) => !isTaken),
       };
     },
     invalidate: async (siteId) => {
@@ -173,15 +197,6 @@ export class AddonModForumDiscussionPage implements OnDestroy, OnInit {
   private lastRead = 0;
   private hasAskedForPost = false;
   private readonly observers = [
-    this.events.on(
-      CoreOfflineQueue.CHANGED,
-      ({ component, syncId }) =>
-        ((component === this.component && syncId === this.forumId) ||
-          (component === this.ratings.component &&
-            syncId === this.ratings.syncIdOf({ contextlevel: 'module', instanceid: this.cmId! }))) &&
-        void this.content.reload(),
-      this.siteId,
-    ),
     this.events.on(
       AddonModForumProvider.CHANGE_DISCUSSION_EVENT,
       ({ discussionId, changes, isGone }) => {

@@ -1,4 +1,4 @@
-import { Component, type OnDestroy, ViewChild, inject } from '@angular/core';
+import { Component, ViewChild, inject } from '@angular/core';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFab } from '@ionic/angular/ion-fab';
 import { IonFabButton } from '@ionic/angular/ion-fab-button';
@@ -27,8 +27,11 @@ import type {
 } from '../../server';
 import type { AddonModGlossaryBrowseMode } from '../mode-picker/mode-picker';
 
-interface Part extends CoreListPart<AddonModGlossaryListedEntry> {
+interface Answer extends CoreListPart<AddonModGlossaryListedEntry> {
   answer: AddonModGlossaryAnswer;
+}
+
+interface Part extends Answer {
   unsent: AddonModGlossaryOfflineEntryRecord[];
 }
 
@@ -56,10 +59,7 @@ const MODES: AddonModGlossaryMode[] = ['letter', 'category', 'newest', 'updated'
   ],
   templateUrl: 'index.html',
 })
-export class AddonModGlossaryIndexComponent
-  extends CoreCourseActivityIndexBaseComponent<AddonModGlossaryRecord>
-  implements OnDestroy
-{
+export class AddonModGlossaryIndexComponent extends CoreCourseActivityIndexBaseComponent<AddonModGlossaryRecord> {
   @ViewChild(CoreSplitViewComponent) private splitView!: CoreSplitViewComponent;
 
   readonly component = AddonModGlossaryProvider.COMPONENT;
@@ -76,22 +76,27 @@ export class AddonModGlossaryIndexComponent
   private readonly offline = inject(AddonModGlossaryOfflineProvider);
   private readonly timeUtils = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice>({
+  readonly content = new CoreListLoader<AddonModGlossaryListedEntry, Part, Choice, Answer>({
     by: { mode: 'letter', query: '' },
     fetch: async ({ siteId, preSets, from, count, by: { mode, query } }) => {
       const { id: cmid, instance } = this.module;
       const id = instance!;
       // Nothing has been looked for yet.
       const isIdle = mode === 'search' && !query;
-      const [answer, { entries, total }, unsent] = await Promise.all([
+      const [answer, { entries, total }] = await Promise.all([
         this.glossaries.getGlossary(cmid, siteId, preSets),
         isIdle
           ? { entries: [], total: 0 }
           : this.glossaries.getEntries({ id, cmid }, mode, query, from, count, siteId, preSets),
-        this.offline.getItems(id, siteId),
       ]);
 
-      return { items: entries, canLoadMore: from + entries.length < total, total, answer, unsent };
+      return { items: entries, canLoadMore: from + entries.length < total, total, answer };
+    },
+    join: async (part, { own }) => {
+      const known = new Set(part.items.map(({ id }) => id));
+      const items = await own(this.offline, this.module.instance!);
+
+      return { ...part, unsent: items.filter(({ answer }) => !known.has(answer?.entryid)) };
     },
     invalidate: (siteId) => this.glossaries.invalidateGlossary(this.module.id, siteId),
     show: ({ answer, unsent }) => {
@@ -106,23 +111,12 @@ export class AddonModGlossaryIndexComponent
     errorMessage: 'core.course.erroropenmodule',
   });
 
-  private readonly observer = this.events.on(
-    AddonModGlossaryProvider.ADD_ENTRY_EVENT,
-    ({ glossaryId }) => glossaryId === this.glossary?.id && void this.content.reload(),
-    this.siteId,
-  );
-
   get viewMode(): AddonModGlossaryMode {
     return this.content.by.mode;
   }
 
   get entries(): AddonModGlossaryListedEntry[] {
     return this.content.items;
-  }
-
-  override ngOnDestroy(): void {
-    super.ngOnDestroy();
-    this.observer.off();
   }
 
   async openModePicker(event: Event): Promise<void> {

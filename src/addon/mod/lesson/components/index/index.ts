@@ -53,14 +53,11 @@ export class AddonModLessonIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly offline = inject(AddonModLessonOfflineProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
 
-  readonly content = new CoreLoader<Content>({
-    fetch: async ({ siteId, preSets }) => {
+  readonly content = new CoreLoader<Content, unknown, AddonModLessonAccess>({
+    fetch: ({ siteId, preSets }) => this.lessons.getAccess(this.module.instance!, siteId, preSets),
+    join: async (access, { siteId, own }) => {
       const id = this.module.instance!;
-      const [access, items, memory] = await Promise.all([
-        this.lessons.getAccess(id, siteId, preSets),
-        this.offline.getItems(id, siteId),
-        this.memory.get(id, siteId),
-      ]);
+      const [items, memory] = await Promise.all([own(this.offline, id), this.memory.get(id, siteId)]);
 
       return {
         access,

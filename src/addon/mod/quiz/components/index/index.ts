@@ -10,7 +10,7 @@ import { CoreQuestionBehaviourDelegate } from '@core/question/providers/behaviou
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
-import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { type CoreJoin, type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
 import { AddonModQuizAccessRuleDelegate } from '../../providers/access-rules-delegate';
@@ -22,6 +22,13 @@ import {
 import { AddonModQuizOfflineProvider } from '../../providers/offline';
 import { AddonModQuizProvider } from '../../providers/quiz';
 import { AddonModQuizSyncProvider } from '../../providers/sync';
+import type {
+  AddonModQuizAccessRecord,
+  AddonModQuizAttemptRecord,
+  AddonModQuizCombinedReviewOptionsRecord,
+  AddonModQuizRecord,
+  AddonModQuizResultRecord,
+} from '../../server';
 
 interface QuizContent {
   quiz: AddonModQuizQuizRecord;
@@ -42,6 +49,14 @@ interface QuizContent {
   behaviourSupported: boolean;
   /** Translation key of what the user can do next. */
   nextStep: string;
+}
+
+interface QuizAnswer {
+  record: AddonModQuizRecord;
+  access: AddonModQuizAccessRecord;
+  userAttempts: AddonModQuizAttemptRecord[];
+  result: AddonModQuizResultRecord;
+  options: AddonModQuizCombinedReviewOptionsRecord;
 }
 
 const CONTINUE = 'addon.mod_quiz.continueattemptquiz';
@@ -77,8 +92,9 @@ export class AddonModQuizIndexComponent
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
 
-  readonly content = new CoreLoader<QuizContent>({
-    fetch: (load) => this.getContent(load),
+  readonly content = new CoreLoader<QuizContent, unknown, QuizAnswer>({
+    fetch: (load) => this.read(load),
+    join: (answer, join) => this.join(answer, join),
     invalidate: (siteId) =>
       Promise.all([
         this.quizProvider.invalidateQuizData(this.courseId, siteId),
@@ -128,7 +144,8 @@ export class AddonModQuizIndexComponent
   ionViewDidEnter(): void {
     if (this.isBehind) {
       this.isBehind = false;
-      void this.content.reload(true);
+      // What the device knows of the attempt shows at once.
+      void this.content.load().then(() => this.content.reload(true));
     }
   }
 
@@ -159,22 +176,30 @@ export class AddonModQuizIndexComponent
     await this.content.reload(true);
   }
 
-  private async getContent({ siteId, preSets }: CoreLoad): Promise<QuizContent> {
+  private async read({ siteId, preSets }: CoreLoad): Promise<QuizAnswer> {
     const id = this.module.instance!;
-    const [record, access, userAttempts, result, options, items, syncTime] = await Promise.all([
+    const [record, access, userAttempts, result, options] = await Promise.all([
       this.quizProvider.getQuiz(this.courseId, this.module.id, siteId, preSets),
       this.quizProvider.getAccessInformation(id, siteId, preSets),
       this.quizProvider.getUserAttempts(id, siteId, preSets),
       this.quizProvider.getUserResult(id, siteId, preSets),
       this.quizProvider.getCombinedReviewOptions(id, siteId, preSets),
-      this.offline.getItems(id, siteId),
-      this.sync.getReadableSyncTime(id, siteId),
       this.questions.handlersLoaded(),
       this.behaviours.handlersLoaded(),
     ]);
+
+    return { record, access, userAttempts, result, options };
+  }
+
+  private async join(
+    { record, access, userAttempts, result, options }: QuizAnswer,
+    { siteId, own }: CoreJoin,
+  ): Promise<QuizContent> {
+    const id = this.module.instance!;
+    const [items, syncTime] = await Promise.all([own(this.offline, id), this.sync.getReadableSyncTime(id, siteId)]);
     const quiz = this.helper.describeQuiz(record, options);
     const attempts = userAttempts.map((attempt) => {
-      const item = items.find(({ work }) => work.attemptid === attempt.id);
+      const item = items.findLast(({ work }) => work.attemptid === attempt.id);
 
       return this.helper.describeAttempt(quiz, attempt, item, result.grade);
     });

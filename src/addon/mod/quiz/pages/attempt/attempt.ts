@@ -10,7 +10,6 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import {
   AddonModQuizHelperProvider,
@@ -19,6 +18,16 @@ import {
 } from '../../providers/helper';
 import { AddonModQuizOfflineProvider } from '../../providers/offline';
 import { AddonModQuizProvider } from '../../providers/quiz';
+import type { AddonModQuizAttemptRecord } from '../../server';
+
+interface Answer {
+  quiz: AddonModQuizQuizRecord;
+  attempt?: AddonModQuizAttemptRecord;
+}
+
+interface Content extends Answer {
+  attempt?: AddonModQuizShownAttempt;
+}
 
 export interface AddonModQuizAttemptPageParams {
   courseId: number;
@@ -51,15 +60,21 @@ export class AddonModQuizAttemptPage implements OnInit {
   private readonly offline = inject(AddonModQuizOfflineProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
 
-  readonly content = new CoreLoader<{ quiz: AddonModQuizQuizRecord; attempt?: AddonModQuizShownAttempt }>({
-    fetch: (load) => this.getContent(load),
+  readonly content = new CoreLoader<Content, unknown, Answer>({
+    fetch: (load) => this.read(load),
+    join: async ({ quiz, attempt }, { own }) => {
+      const items = await own(this.offline, this.quizId);
+      const item = items.findLast(({ work }) => work.attemptid === this.attemptId);
+
+      return { quiz, attempt: attempt && this.helper.describeAttempt(quiz, attempt, item) };
+    },
     invalidate: (siteId) =>
       Promise.all([
         this.quizProvider.invalidateQuizData(this.courseId, siteId),
         this.quizProvider.invalidateUserData(this.quizId, siteId),
       ]),
     isEmpty: ({ attempt }) => !attempt,
-    reloadOn: [AddonModQuizProvider.ATTEMPT_FINISHED_EVENT, CoreOfflineQueue.CHANGED],
+    reloadOn: [AddonModQuizProvider.ATTEMPT_FINISHED_EVENT],
     errorMessage: 'addon.mod_quiz.errorgetattempt',
   });
 
@@ -80,20 +95,15 @@ export class AddonModQuizAttemptPage implements OnInit {
     void this.nav.push('AddonModQuizReviewPage', { courseId, quizId, attemptId });
   }
 
-  private async getContent({ siteId, preSets }: CoreLoad) {
+  private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {
     const { courseId, quizId, attemptId } = this;
-    const [record, options, attempts, item] = await Promise.all([
+    const [record, options, attempts] = await Promise.all([
       this.quizProvider.getQuizById(courseId, quizId, siteId, preSets),
       this.quizProvider.getCombinedReviewOptions(quizId, siteId, preSets),
       this.quizProvider.getUserAttempts(quizId, siteId, preSets),
-      this.offline.getItem(quizId, attemptId, siteId),
     ]);
     const quiz = this.helper.describeQuiz(record, options);
-    const attempt = attempts.find(({ id }) => id === attemptId);
 
-    return {
-      quiz,
-      attempt: attempt && this.helper.describeAttempt(quiz, attempt, item),
-    };
+    return { quiz, attempt: attempts.find(({ id }) => id === attemptId) };
   }
 }

@@ -9,6 +9,7 @@ import { CoreCourseComponentsModule } from '.@core/course/components/components.
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreLoader } from '@providers/loader/loader';
+import { isWaiting } from '@providers/offline/item';
 import type { CoreOfflineItem } from '@providers/offline/queue';
 
 import { AddonModSurveyHelperProvider, type AddonModSurveyQuestionRecord } from '../../providers/helper';
@@ -51,23 +52,21 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
 
   readonly form = new CoreForm<AddonModSurveyWork>({
     offline: this.offline,
-    saved: () => this.content.reload(),
+    saved: () => this.content.showOwn(),
   });
 
-  readonly content = new CoreLoader<Content>({
-    fetch: async ({ siteId, preSets }) => {
-      const [survey, items] = await Promise.all([
-        this.surveys.getSurvey(this.module.id, siteId, preSets),
-        this.offline.getItems(this.module.id, siteId),
-      ]);
+  readonly content = new CoreLoader<Content, unknown, AddonModSurveyRecord>({
+    fetch: ({ siteId, preSets }) => this.surveys.getSurvey(this.module.id, siteId, preSets),
+    join: async (survey, { own }) => {
+      const items = await own(this.offline, this.module.id);
 
-      return { survey, items };
+      return { survey: { ...survey, surveydone: survey.surveydone || items.some(({ isTaken }) => isTaken) }, items };
     },
     invalidate: (siteId) => this.surveys.invalidateSurvey(this.module.id, siteId),
     show: ({ survey, items }) => {
       this.survey = survey;
       this.refused = items.filter(({ isRefused }) => isRefused);
-      this.hasOffline = items.length > this.refused.length;
+      this.hasOffline = items.some(isWaiting);
       this.questions = this.helper.formatQuestions(survey.questions);
       if (!survey.surveydone && !this.hasOffline) {
         void this.form.begin({ value: { cmid: this.module.id, name: survey.name, answers: {} } });

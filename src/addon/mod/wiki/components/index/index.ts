@@ -42,11 +42,16 @@ interface Choice {
   pageTitle?: string;
 }
 
-interface Content {
+interface Answer {
   wiki: AddonModWikiRecord;
   subwiki?: AddonModWikiSubwikiInfo;
   pages: AddonModWikiPageRecord[];
   contents?: AddonModWikiPageContents;
+  /** Of a page that was looked for, and that the site doesn't have. */
+  missing?: string;
+}
+
+interface Content extends Answer {
   /** A page that the site doesn't have yet. */
   item?: CoreOfflineItem<AddonModWikiWork>;
   refused: CoreOfflineItem<AddonModWikiWork>[];
@@ -100,33 +105,24 @@ export class AddonModWikiIndexComponent
   private readonly offline = inject(AddonModWikiOfflineProvider);
   private readonly wikis = inject(AddonModWikiProvider);
 
-  readonly content = new CoreLoader<Content, Choice>({
+  readonly content = new CoreLoader<Content, Choice, Answer>({
     by: {},
     fetch: async ({ siteId, preSets, by }) => {
       const wiki = await this.wikis.getWiki(this.module.id, siteId, preSets);
-      const items = await this.offline.getItems(wiki.id, siteId);
       const { groupid, userid } = by.subwiki ?? { groupid: this.groupId, userid: this.userId };
       const subwiki =
         wiki.subwikis.find((other) => other.groupid === groupid && other.userid === userid) ?? wiki.subwikis[0];
       if (!subwiki) {
-        return { wiki, pages: [], refused: [] };
+        return { wiki, pages: [] };
       }
 
-      const isHere = ({ work }: CoreOfflineItem<AddonModWikiWork>): boolean =>
-        work.groupid === subwiki.groupid && work.userid === subwiki.userid;
       const place = { wikiid: wiki.id, groupid: subwiki.groupid, userid: subwiki.userid };
-      const unsent = items.filter((item) => isHere(item) && isWaiting(item) && !item.work.pageid);
-      const pages: AddonModWikiPageRecord[] = [
-        ...(await this.wikis.getPages(place, siteId, preSets)),
-        ...unsent.map(({ work: { title } }) => ({ title })),
-      ];
+      const pages = await this.wikis.getPages(place, siteId, preSets);
       const id = by.pageId ?? (by.pageTitle ? undefined : this.pageId);
       const title = by.pageTitle ?? (by.pageId ? undefined : this.pageTitle);
-      const page =
-        pages.find((other) => other.id && other.id === id) ??
-        pages.find((other) => title && other.title === title) ??
-        pages.find(({ firstpage }) => firstpage) ??
-        pages[0];
+      const wanted =
+        pages.find((other) => other.id && other.id === id) ?? pages.find((other) => title && other.title === title);
+      const page = wanted ?? pages.find(({ firstpage }) => firstpage) ?? pages[0];
 
       return {
         wiki,
@@ -134,9 +130,30 @@ export class AddonModWikiIndexComponent
         pages,
         // It may be of a subwiki that was not chosen.
         contents: page?.id || id ? await this.wikis.getPageContents((page?.id ?? id)!, siteId, preSets) : undefined,
-        item: page && !page.id ? unsent.find(({ work }) => work.title === page.title) : undefined,
-        refused: items.filter((item) => isHere(item) && item.isRefused),
-        changes: items.filter((item) => isWaiting(item) && !!page?.id && item.work.pageid === page.id),
+        missing: wanted ? undefined : title,
+      };
+    },
+    join: async (answer, { own }) => {
+      const { wiki, subwiki, pages, contents, missing } = answer;
+      const items = (await own(this.offline, wiki.id)).filter(
+        ({ work }) => work.groupid === subwiki?.groupid && work.userid === subwiki?.userid,
+      );
+      const taken = items.filter(({ isTaken }) => isTaken).map((item): AddonModWikiPageContents => item.answer.page);
+      const known = new Set(pages.map(({ id }) => id));
+      const unsent = items.filter((item) => isWaiting(item) && !item.work.pageid && !item.answer);
+      const added = taken.filter(({ id }) => !known.has(id));
+      const item = unsent.find(({ work }) => (missing ? work.title === missing : !pages.length && !added.length));
+      const page =
+        taken.findLast((other) => other.title === missing || other.id === contents?.id) ?? contents ?? added[0];
+      return {
+        ...answer,
+        pages: [...pages, ...added, ...unsent.map(({ work: { title } }) => ({ title }))],
+        contents: item ? undefined : page,
+        item,
+        refused: items.filter(({ isRefused }) => isRefused),
+        changes: items.filter(
+          (other) => isWaiting(other) && !!page && (other.work.pageid ?? other.answer?.page.id) === page.id,
+        ),
       };
     },
     invalidate: (siteId) => this.wikis.invalidateWiki(this.module.id, siteId),

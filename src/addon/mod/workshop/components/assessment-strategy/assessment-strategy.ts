@@ -108,13 +108,27 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     describe: (path, theirs) => this.describeChoice(path, theirs),
   });
 
-  readonly content: CoreLoader<Content> = new CoreLoader<Content>({
+  readonly content: CoreLoader<Content, unknown, AddonModWorkshopAssessmentRecord> = new CoreLoader<
+    Content,
+    unknown,
+    AddonModWorkshopAssessmentRecord
+  >({
     fetch: async ({ siteId, preSets }) => {
-      const [assessment, items] = await Promise.all([
+      const [assessment] = await Promise.all([
         this.workshops.getAssessment(this.assessmentId, siteId, preSets),
-        this.offline.getItems(this.workshop.id, siteId),
         this.delegate.handlersLoaded(),
       ]);
+
+      return assessment;
+    },
+    join: async (answer, { own }) => {
+      // In the form stands what its user makes of it.
+      const items = this.edit
+        ? []
+        : (await own(this.offline, this.workshop.id))
+            .filter(isAssessment)
+            .filter(({ work }) => work.assessmentid === this.assessmentId);
+      const assessment = items.find(({ isTaken }) => isTaken)?.answer ?? answer;
       const handler = this.delegate.getHandlerForStrategy(this.strategy);
 
       return {
@@ -122,9 +136,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
         handler,
         componentClass: this.content.value?.componentClass ?? (await handler?.getComponent(this.injector)),
         originalValues: (await handler?.getOriginalValues(assessment.form!, this.workshop.id)) ?? [],
-        unsent: items
-          .filter(isAssessment)
-          .find((item) => item.work.assessmentid === this.assessmentId && isWaiting(item)),
+        unsent: items.find(isWaiting),
       };
     },
     show: (content) => this.show(content),

@@ -29,9 +29,12 @@ import type {
 import { AddonModWorkshopSubmissionComponent } from '../submission/submission';
 import { AddonModWorkshopTaskComponent } from '../task/task';
 
-interface Content {
+interface Answer {
   place: AddonModWorkshopPlace;
   assessments: AddonModWorkshopAssessmentRecord[];
+}
+
+interface Content extends Answer {
   items: AddonModWorkshopItem[];
 }
 
@@ -89,19 +92,20 @@ export class AddonModWorkshopIndexComponent
   /** The user has gone to a page of the site where the workshop may be changed. */
   private isAway = false;
 
-  readonly content = new CoreLoader<Content>({
+  readonly content = new CoreLoader<Content, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const place = await this.workshops.getWorkshop(this.module.id, siteId, preSets);
-      const { workshop, access } = place;
-      const [assessments, items] = await Promise.all([
-        access.canassess && workshop.phase >= AddonModWorkshopProvider.PHASE_ASSESSMENT
-          ? this.workshops.getReviewerAssessments(workshop.id, siteId, preSets)
-          : [],
-        this.offline.getItems(workshop.id, siteId),
+      const read = () => this.workshops.getReviewerAssessments(this.module.instance!, siteId, preSets);
+      const known = await this.workshops.getKnownWorkshop(this.module.id, siteId);
+      // Whoever has nothing to assess is told so. Both are asked for together, since a site may be slow.
+      const early = !known || assesses(known) ? read().catch(() => undefined) : undefined;
+      const [place, assessments] = await Promise.all([
+        this.workshops.getWorkshop(this.module.id, siteId, preSets),
+        early,
       ]);
 
-      return { place, assessments, items };
+      return { place, assessments: assesses(place) ? (assessments ?? (await read())) : [] };
     },
+    join: async (answer, { own }) => ({ ...answer, items: await own(this.offline, answer.place.workshop.id) }),
     invalidate: (siteId) => this.workshops.invalidateWorkshopData(this.module.id, siteId),
     changesAt: ({ place: { workshop } }) => [workshop.submissionend, workshop.assessmentend],
     show: (content) => this.show(content),
@@ -266,4 +270,8 @@ export class AddonModWorkshopIndexComponent
 
     return { rows: part.items, page, group, hasNextPage: part.canLoadMore, groupInfo };
   }
+}
+
+function assesses({ access, workshop }: AddonModWorkshopPlace): boolean {
+  return !!access.canassess && workshop.phase >= AddonModWorkshopProvider.PHASE_ASSESSMENT;
 }
