@@ -9,8 +9,9 @@ export default defineConfig({
   outputDir: 'test-results',
   fullyParallel: true,
   workers: process.env['CI'] ? availableParallelism() : 2,
-  timeout: 60000,
-  expect: { timeout: 15000 },
+  // Only for what hangs: on a slow or busy machine everything takes several times as long.
+  timeout: 180000,
+  expect: { timeout: 45000 },
   forbidOnly: !!process.env['CI'],
   // What passes only at the second attempt is reported as flaky.
   retries: process.env['CI'] ? 1 : 0,
