@@ -87,7 +87,7 @@ export class CoreLoginEmailSignupPage implements OnInit {
   readonly captcha = { recaptcharesponse: '' };
 
   readonly ageVerificationForm = this.fb.group({
-    age: ['', [Validators.required, Validators.pattern(/^\d+$/)]],
+    age: ['', [Validators.required, Validators.pattern(/^\d+(\.\d+)?$/)]],
     country: ['', Validators.required],
   });
   readonly countryControl = this.ageVerificationForm.controls.country;
