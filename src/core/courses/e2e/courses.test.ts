@@ -184,6 +184,12 @@ test.describe('with a finger', () => {
     site.faults.set('*', { kind: 'late', ms: 1500 });
     site.calls.length = 0;
 
+    // What has come late stands above the courses, which keep their place.
+    await app.evaluate(async () => {
+      for (const content of document.querySelectorAll('ion-content')) {
+        await content.scrollToTop(0);
+      }
+    });
     await moveFinger(app, 300, 560);
     const ring = (await app.locator('.refresher-refreshing-icon').filter({ visible: true }).boundingBox())!;
     expect(ring.x + ring.width / 2).toBeCloseTo(195, 0);
