@@ -49,7 +49,7 @@ export class CoreFileHelperProvider {
     mayOpen?: () => void,
   ): Promise<void> {
     const url = file.fileurl!;
-    const { timemodified, isexternalfile } = file;
+    const { timemodified } = file;
     await this.download(file, component, componentId, siteId, onProgress);
     const record = await this.filepool.getFileRecordByUrl(siteId, url);
     const { path, mimetype } = record;

@@ -196,7 +196,10 @@ test('each tab keeps the build that it was opened with, also one of the very fir
   }
 });
 
-test('an older build leaves the work of the newer one alone, which sends it once it is back', async ({ page, host }) => {
+test('an older build leaves the work of the newer one alone, which sends it once it is back', async ({
+  page,
+  host,
+}) => {
   const site = await PracticeSite.start({ content: ['core/course'] });
   const sent: string[] = [];
   const setCompletion = site.world.setCompletion.bind(site.world);

@@ -187,8 +187,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
         : CoreConstants.NOT_DOWNLOADED;
       await this.follow(file?.fileurl);
       // An older copy is replaced anyway.
-      const isBroken =
-        state === CoreConstants.DOWNLOADED && !(await this.store.canPlay(file!.fileurl!, siteId));
+      const isBroken = state === CoreConstants.DOWNLOADED && !(await this.store.canPlay(file!.fileurl!, siteId));
       if (src === this.src) {
         Object.assign(this, { canDownload: canDownload && !isBroken, state });
         if (isBroken && this.isAskedFor) {
