@@ -228,7 +228,7 @@ export class CoreFormRecord<Work extends object> {
 
   /** What the form shows may be saved again, also when the site has it. */
   private holdFiles(files: CoreAttachment[]): void {
-    const release = this.access.useFiles(files);
+    const release = this.access.holdFiles(files);
     this.releaseFiles();
     this.releaseFiles = release;
   }
