@@ -40,7 +40,9 @@ test('a download opens in another program, and everything opens again without a 
   await expectPicture(page.getByRole('img', { name: 'lighthouse.svg' }));
   await phone.pressBack();
   await open('Guide to the island');
-  await expect(page.frameLocator('core-iframe iframe').getByText('The first guide')).toBeVisible();
+  await expect(
+    page.frameLocator('core-iframe iframe').frameLocator('iframe').getByText('The first guide'),
+  ).toBeVisible();
   await phone.pressBack();
   await open('Rules on board');
   await open('Open the file');

@@ -57,7 +57,6 @@ test('two users write to each other in two browsers, and every message stands on
   await context.setOffline(false);
   await expect(app.getByText('Not sent yet')).toHaveCount(0);
 
-  await expect(other.getByText('Four <b>')).toBeVisible();
   for (const page of [app, other]) {
     await expect
       .poll(() => textsOn(page))

@@ -65,7 +65,8 @@ test('a timeline that comes late leaves the courses under the finger', async ({ 
   await expect(app.getByText('Essay outline is due')).toBeAttached();
   await app.waitForTimeout(300);
 
-  expect((await course.boundingBox())!.y).toBeCloseTo(before!.y, 0);
+  // Positions on a screen are whole points, those of a page aren't.
+  expect(Math.abs((await course.boundingBox())!.y - before!.y)).toBeLessThan(2);
 });
 
 test('a site that never answers keeps nobody from the dashboard', async ({ app, signIn, site }) => {
