@@ -24,6 +24,9 @@ import type {
 } from '../../server';
 import { AddonModScormContentsComponent } from '../contents/contents';
 
+/** Of somebody who sees no progress, in milliseconds. */
+const PATIENCE = 10000;
+
 interface Answer {
   content: AddonModScormPackageRecord;
   attempts: AddonModScormAttemptsRecord;
@@ -60,6 +63,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   /** Translation key of what keeps the package from being played here. */
   errorMessage = '';
   downloading = false;
+  /** Nothing has arrived for a while. */
+  isStuck = false;
   /** The package opens by itself. */
   skip = false;
 
@@ -163,6 +168,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       return;
     }
     this.downloading = true;
+    const watching = this.watchDownload();
     try {
       await this.download();
     } catch (error) {
@@ -170,7 +176,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
 
       return;
     } finally {
-      this.downloading = false;
+      clearInterval(watching);
+      this.downloading = this.isStuck = false;
     }
     await this.navCtrl?.push('AddonModScormPlayerPage', {
       ...this.scormOptions,
@@ -182,8 +189,28 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     this.scormOptions.newAttempt = false;
   }
 
+  protected async stopDownload(): Promise<void> {
+    await this.prefetchDelegate.endDownloads([this.module], this.siteId);
+  }
+
   protected override getSyncId(): number {
     return this.scorm?.id ?? this.module.instance!;
+  }
+
+  private watchDownload(): ReturnType<typeof setInterval> {
+    const read = (): number | undefined => this.prefetchDelegate.getProgress(this.module, this.siteId)?.loaded;
+    let known = read();
+    let changed = performance.now();
+
+    return setInterval(() => {
+      const loaded = read();
+      // Before it begins, the user may still be asked.
+      if (loaded !== known || loaded === undefined) {
+        known = loaded;
+        changed = performance.now();
+      }
+      this.isStuck = performance.now() - changed > PATIENCE;
+    }, 1000);
   }
 
   private async download(): Promise<void> {
