@@ -23,6 +23,17 @@ const POLICY = /^[0-9a-f]{32}\./.test(scope.location.hostname) ? '' : "worker-sr
 /** Of pages. Learning packages say the most important thing in `unload`, which some browsers are about to drop. */
 const ALLOWED = 'unload=(self)';
 
+/** Browsers of this kind answer synchronous requests without this worker (`direct-reads.ts`). */
+const NEEDS_DIRECT_READS = 'userAgentData' in scope.navigator;
+const PAGE = /^(document|i?frame|embed|object)$/;
+const HEAD_SIZE = 65536;
+/** What may stand before a page's first element. After it a script changes nothing about how the page is read. */
+const PROLOGUE = /^(ï»¿)?(\s|<!--.*?-->|<\?.*?>)*(<!doctype[^>]*>)?/is;
+/** Each of its characters takes two bytes, so that a text of ours would spoil it. */
+const TWO_BYTES = /^(ÿþ|þÿ)/;
+const SERVE_PAGE =
+  '<script>try{let w=self;while(!w.servePage&&w!==w.parent)w=w.parent;w.servePage(self)}catch{}document.currentScript.remove()</script>';
+
 const channels = new Map<string, BroadcastChannel>();
 const waiting = new Map<string, (file: Blob | null) => void>();
 /** A film is asked for in many parts. */
@@ -102,11 +113,23 @@ async function answer(
   }
   known.set(key, file);
 
-  const response = await answerFile(request, file, wanted.path);
+  const isPage = NEEDS_DIRECT_READS && PAGE.test(request.destination) && file.type.startsWith('text/html');
+  const response = await answerFile(request, isPage ? await withScript(file) : file, wanted.path);
   response.headers.set('Content-Security-Policy', POLICY);
   response.headers.set('Permissions-Policy', ALLOWED);
 
   return response;
+}
+
+async function withScript(page: Blob): Promise<Blob> {
+  // A character for each byte.
+  const head = new TextDecoder('latin1').decode(await page.slice(0, HEAD_SIZE).arrayBuffer());
+  if (TWO_BYTES.test(head)) {
+    return page;
+  }
+  const { length } = PROLOGUE.exec(head)![0];
+
+  return new Blob([page.slice(0, length), SERVE_PAGE, page.slice(length)], { type: page.type });
 }
 
 /**

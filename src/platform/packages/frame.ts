@@ -1,4 +1,6 @@
+import { DirectReads } from './direct-reads';
 import type { HolderAnswer, HolderOrder } from './holder.worker';
+import { exists, isGone, newAddress } from './looks';
 import type { CreatePackageApi, PackageEvent, PackageLaunch, PackageOrder, PackageResult } from './protocol';
 import { PACKAGE_EVENT } from './protocol';
 
@@ -66,6 +68,8 @@ async function start(launch: PackageLaunch, ports: readonly MessagePort[]): Prom
   }
   tell({ type: 'started' });
   base = `/package/${launchId}/`;
+  const { serve } = new DirectReads(location.origin + base, launch.application, command);
+  (window as { servePage?: unknown }).servePage = serve;
   content.title = nameOf(launch.start);
   document.body.append(content);
   await go(launch.start);
@@ -81,6 +85,7 @@ function save(result: unknown, key?: string): boolean {
   if (!canLook || !exists(refused)) {
     return copy(entry);
   }
+  // The package waits for an answer, and the other thread takes the address back once the result is on the disk.
   const isKept = isGone(settled, PATIENCE_MS) && exists(refused);
   URL.revokeObjectURL(refused);
 
@@ -99,39 +104,8 @@ function copy(entry: PackageResult): boolean {
   }
 }
 
-/**
- * The package waits for an answer, so that this thread hears nothing until it has one. But it can see whether an address is
- * still there, and the other thread takes it back once a result is on the disk.
- */
-function isGone(address: string, patience: number): boolean {
-  const end = Date.now() + patience;
-  while (exists(address)) {
-    if (Date.now() > end) {
-      return false;
-    }
-  }
-
-  return true;
-}
-
 function copyName(n: number | string): string {
   return `${launchId}/${n}`;
-}
-
-function newAddress(): string {
-  return URL.createObjectURL(new Blob());
-}
-
-function exists(address: string): boolean {
-  const request = new XMLHttpRequest();
-  request.open('GET', address, false);
-  try {
-    request.send();
-
-    return true;
-  } catch {
-    return false;
-  }
 }
 
 function command(order: HolderOrder, ports: readonly MessagePort[] = []): void {

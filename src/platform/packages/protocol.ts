@@ -71,9 +71,13 @@ export interface FileRequest {
   id: string;
   path: string;
   isAddress?: boolean;
+  /** Others of its kind in its folder are likely to be asked for next, and finding them together is much faster. */
+  withNeighbours?: boolean;
 }
 
 export interface FileAnswer {
   id: string;
   file: Blob | null;
+  /** By their paths. */
+  neighbours?: Record<string, Blob>;
 }

@@ -79,15 +79,20 @@ export function findRange(header: string | null, size: number): [number, number]
 export async function findFile(path: string): Promise<File> {
   const names = path.split('/').filter(Boolean);
   const name = names.pop() ?? '';
+
+  return (await (await findFolder(names)).getFileHandle(name)).getFile();
+}
+
+export async function findFolder(names: string[]): Promise<FileSystemDirectoryHandle> {
   let folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(STORAGE_FOLDER);
   for (const part of names) {
     folder = await folder.getDirectoryHandle(part);
   }
 
-  return (await folder.getFileHandle(name)).getFile();
+  return folder;
 }
 
-async function typeOf(file: Blob, path: string): Promise<string> {
+export async function typeOf(file: Blob, path: string): Promise<string> {
   const type = file.type || TYPES[path.split('.').pop()!.toLowerCase()] || 'application/octet-stream';
 
   // The server may have said it beside the file; old pages in other encodings say it themselves.

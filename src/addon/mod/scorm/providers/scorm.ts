@@ -129,12 +129,15 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     ]);
   }
 
-  /** The page of an entry, from the version on the device. Rejects when the package lacks it. */
+  /** The page of an entry: from the version on the device, or on the web. Rejects when the package lacks it. */
   async getScoSrc(
     { coursemodule: moduleId }: AddonModScormRecord,
     { launch }: AddonModScormSco,
     siteId = this.sites.getCurrentSiteId(),
-  ): Promise<{ src: string; stored: CoreStoredPackage }> {
+  ): Promise<{ src: string; stored?: CoreStoredPackage }> {
+    if (/^https?:\/\//i.test(launch)) {
+      return { src: launch };
+    }
     const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
     const [path] = launch.split(/[?#]/);
     const place = decodePath(path);

@@ -19,6 +19,9 @@ import { AddonModScormSyncProvider } from '../../providers/sync';
 import type { AddonModScormOrganization, AddonModScormRecord } from '../../server';
 import { AddonModScormContentsComponent } from '../contents/contents';
 
+/** Of somebody who sees no progress, in milliseconds. */
+const PATIENCE = 10000;
+
 interface ScormContent extends AddonModScormDescription {
   syncTime: string;
   refused: CoreOfflineItem<AddonModScormWork>[];
@@ -50,6 +53,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   /** Translation key of what keeps the package from being played here. */
   errorMessage = '';
   downloading = false;
+  /** Nothing has arrived for a while. */
+  isStuck = false;
   /** The package opens by itself. */
   skip = false;
 
@@ -147,6 +152,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       return;
     }
     this.downloading = true;
+    const watching = this.watchDownload();
     try {
       await this.download();
     } catch (error) {
@@ -154,7 +160,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
 
       return;
     } finally {
-      this.downloading = false;
+      clearInterval(watching);
+      this.downloading = this.isStuck = false;
     }
     await this.navCtrl?.push('AddonModScormPlayerPage', {
       ...this.scormOptions,
@@ -166,8 +173,28 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     this.scormOptions.newAttempt = false;
   }
 
+  protected async stopDownload(): Promise<void> {
+    await this.prefetchDelegate.endDownloads([this.module], this.siteId);
+  }
+
   protected override getSyncId(): number {
     return this.scorm?.id ?? this.module.instance!;
+  }
+
+  private watchDownload(): ReturnType<typeof setInterval> {
+    const read = (): number | undefined => this.prefetchDelegate.getProgress(this.module, this.siteId)?.loaded;
+    let known = read();
+    let changed = performance.now();
+
+    return setInterval(() => {
+      const loaded = read();
+      // Before it begins, the user may still be asked.
+      if (loaded !== known || loaded === undefined) {
+        known = loaded;
+        changed = performance.now();
+      }
+      this.isStuck = performance.now() - changed > PATIENCE;
+    }, 1000);
   }
 
   private async download(): Promise<void> {

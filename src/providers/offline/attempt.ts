@@ -1,0 +1,207 @@
+import { inject } from '@angular/core';
+
+import type { CoreAttachment } from '@classes/attachment';
+import { CoreRefusedError, type CoreWSError, isRefusal } from '@classes/errors';
+import type { ServerAnswer, ServerFunctionName, ServerParams } from '@classes/server';
+import type { CoreSite } from '@classes/site';
+import { isSame } from '@classes/versions';
+
+import { CoreFileUploaderProvider, type CoreUploadArea, type CoreUploadMemory } from '../fileuploader';
+import { CoreLoggerProvider } from '../logger';
+import { CoreTranslateProvider } from '../translate';
+import { type CoreOfflineBase, type CoreOfflineItem, type CoreOfflineSending, parse } from './item';
+import type { OfflineRows } from './rows';
+import type { CoreSyncBaseProvider } from './sync-base';
+import type { OfflineRow } from './table';
+import { findOriginal, listOf, mergeFiles, placeInWork, takeFiles } from './versions';
+
+/** One version of somebody's work, on its way to the site. */
+export interface OfflineDelivery {
+  row: OfflineRow;
+  /** What the row says, with the `base` that holds by now. */
+  item: CoreOfflineItem;
+  rows: OfflineRows;
+  site: CoreSite;
+  siteId: string;
+  feature: CoreSyncBaseProvider<any, any>;
+}
+
+export type OfflineAttemptResult =
+  /** The site has taken it. Without `hasCalled` the feature found nothing to do there. */
+  | { state: 'taken'; answer: unknown; hasCalled: boolean }
+  | { state: 'failed'; error: unknown }
+  /** What was in the way is known, and the next attempt deals with it. */
+  | { state: 'again'; filesOnSite?: CoreAttachment[] };
+
+/** One attempt to bring a version of somebody's work to its site. What is learnt on the way belongs to it alone. */
+export class OfflineAttempt {
+  private readonly logger = inject(CoreLoggerProvider).getInstance('OfflineAttempt');
+  private readonly translate = inject(CoreTranslateProvider);
+  private readonly uploader = inject(CoreFileUploaderProvider);
+
+  /** From what the user has made the work, with the files that the site has by now. */
+  private readonly base?: CoreOfflineBase;
+  private readonly files: CoreAttachment[];
+  /** Where each list of files lies on the site. */
+  private readonly areas = new Map<string, number>();
+  private readonly hadArea: boolean;
+  private hasCalled = false;
+  private answer: unknown;
+  /** The files that others have put there meanwhile, as the refused call has told. */
+  private newerFiles?: CoreAttachment[];
+
+  /** @param filesOnSite The files that the site has by now, where others have changed them since the user began. */
+  constructor(
+    private readonly delivery: OfflineDelivery,
+    private readonly filesOnSite?: CoreAttachment[],
+  ) {
+    const { base, files } = delivery.item;
+    this.base = base && { ...base, files: filesOnSite ?? base.files };
+    this.files = filesOnSite ? mergeFiles(files, base?.files, filesOnSite) : files;
+    this.hadArea = !!delivery.row.area;
+  }
+
+  async run(): Promise<OfflineAttemptResult> {
+    try {
+      await this.letFeatureSend(this.delivery.item.work, {
+        files: this.files,
+        uploadFiles: (field) => this.uploadFiles(field),
+        write: (name, params) => this.write(name, params),
+      });
+    } catch (error) {
+      if (this.answer === undefined) {
+        return this.judgeFailure(error);
+      }
+      this.logger.error(`"${this.delivery.row.component}" failed over the site's answer`, error);
+    }
+
+    return { state: 'taken', answer: this.answer, hasCalled: this.hasCalled };
+  }
+
+  /** Chooses the step by what the site has already. */
+  private async letFeatureSend(
+    work: any,
+    steps: Pick<CoreOfflineSending, 'files' | 'uploadFiles' | 'write'>,
+  ): Promise<void> {
+    const { row, site, siteId, feature } = this.delivery;
+    const sending = { site, siteId, parent: parse(row.parentanswer), begun: this.base?.work, ...steps };
+    const earlier = parse(row.earlier);
+    if (row.removed) {
+      if (row.earlier !== null) {
+        await feature.takeBack?.(work, earlier, sending);
+      }
+    } else if (row.earlier === null || row.key !== null) {
+      await feature.send(work, sending);
+    } else if (feature.sendChange) {
+      await feature.sendChange(work, earlier, sending);
+    } else {
+      this.logger.warn(`"${row.component}" can't change what the site has already`);
+      throw new CoreRefusedError('sentmeanwhile', this.translate.instant('core.offline.sentmeanwhile'));
+    }
+  }
+
+  private async uploadFiles(field = ''): Promise<number> {
+    const list = listOf(this.files, field);
+    const itemid = await this.uploader.uploadFiles(list, this.delivery.siteId, {}, this.uploadMemoryOf(field));
+    this.areas.set(field, itemid);
+
+    return itemid;
+  }
+
+  /** How far the files have come is stored with the work, so that a later attempt goes on from there. */
+  private uploadMemoryOf(field: string): CoreUploadMemory {
+    const { row, rows } = this.delivery;
+
+    return {
+      get: () => areasOf(row)[field],
+      set: (area) => {
+        row.area = JSON.stringify({ ...areasOf(row), [field]: area });
+
+        return rows.keepArea(row.callid, row.area);
+      },
+    };
+  }
+
+  /** Makes the one call that changes the site. */
+  private async write<N extends ServerFunctionName>(name: N, params: ServerParams<N>): Promise<ServerAnswer<N>> {
+    if (this.hasCalled) {
+      throw new Error('A piece of work changes one thing on the site');
+    }
+    this.hasCalled = true;
+    const { row, site } = this.delivery;
+    try {
+      const original = row.removed ? undefined : await this.describeOriginal(name);
+      const answer = await site.write(name, params, { callid: row.callid, original });
+      this.answer = answer ?? null;
+
+      return answer;
+    } catch (error) {
+      // What the site refuses it hasn't done, so the feature may mend the call and make it again.
+      this.hasCalled = !isRefusal(error);
+      this.readVersionsOfOthers(error, params);
+      throw error;
+    }
+  }
+
+  /** The same call, made from what the user began with: by it the site tells what the user has changed. */
+  private async describeOriginal(name: ServerFunctionName): Promise<object | undefined> {
+    if (!this.base) {
+      return undefined;
+    }
+    const { row, rows, item } = this.delivery;
+    const original = await findOriginal(name, this.base, { files: this.files, areas: this.areas }, (before, steps) =>
+      this.letFeatureSend(before, steps),
+    );
+    // Without the files of others: whoever is writing on hasn't seen them.
+    await rows.keepSent(row.id, { work: item.work, files: item.files, base: item.base });
+
+    return original;
+  }
+
+  /** The site has refused the call since somebody else has changed the same. */
+  private readVersionsOfOthers(error: unknown, params: object): void {
+    const { details } = error as Partial<CoreWSError>;
+    if (this.base && details?.theirs) {
+      this.newerFiles = takeFiles(details.theirs, params, this.base, this.areas);
+      details.theirs = placeInWork(details.theirs, params, this.delivery.feature.toWork);
+    }
+  }
+
+  private async judgeFailure(error: unknown): Promise<OfflineAttemptResult> {
+    const { row, rows } = this.delivery;
+    const { errorcode, details } = (error ?? {}) as Partial<CoreWSError>;
+    if (this.hadArea && errorcode === 'draftnotfound') {
+      // The site doesn't keep files for ever that nothing has taken.
+      row.area = null;
+      await rows.keepArea(row.callid, null);
+
+      return { state: 'again', filesOnSite: this.filesOnSite };
+    }
+    const haveFilesChanged = !!this.newerFiles && !isSame(this.newerFiles, this.base!.files);
+    if (haveFilesChanged && !Object.keys(details!.theirs!).length) {
+      // Nobody has to choose between files.
+      return { state: 'again', filesOnSite: this.newerFiles };
+    }
+    if (isRefusal(error)) {
+      await this.showFilesOfAll(haveFilesChanged ? this.newerFiles : this.filesOnSite);
+    }
+
+    return { state: 'failed', error };
+  }
+
+  /** The user has to decide, and sees the files of everybody in the form. */
+  private async showFilesOfAll(filesOnSite?: CoreAttachment[]): Promise<void> {
+    const { row, rows, item } = this.delivery;
+    if (filesOnSite) {
+      const merged = mergeFiles(item.files, item.base!.files, filesOnSite);
+      await rows.showFiles(row.callid, merged, { ...item.base, files: filesOnSite });
+    }
+  }
+}
+
+/** How far the files have come, by the lists of the form. Older rows know a single list. */
+function areasOf({ area }: OfflineRow): Record<string, CoreUploadArea | undefined> {
+  const known = parse(area) ?? {};
+
+  return 'itemid' in known ? { '': known } : known;
+}
