@@ -221,7 +221,7 @@ test('an older build leaves the work of the newer one alone, which sends it once
   };
   const change = async (build: string): Promise<void> => {
     host.put(build);
-    await takeNew(page);
+    await takeNew(page, host);
     await page.reload();
   };
   await openStored(page, host);
