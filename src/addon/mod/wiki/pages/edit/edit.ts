@@ -66,12 +66,6 @@ interface Start {
     IonToolbar,
   ],
   templateUrl: 'edit.html',
-  styles: `
-    /* Fills the screen, so that a long text has room. */
-    core-rich-text-editor {
-      --core-editor-height: max(9rem, 100dvh - 21rem);
-    }
-  `,
 })
 export class AddonModWikiEditPage implements OnDestroy, OnInit {
   private readonly params = inject(CoreNavParams<'AddonModWikiEditPage'>).data;
