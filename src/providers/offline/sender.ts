@@ -193,7 +193,7 @@ export class CoreOfflineSender {
       }
     }
     const isAwaited = this.tellWaiting(row, { error });
-    if (name && !isAwaited) {
+    if (name && !isAwaited && ![...this.store.forms].some((shows) => shows(siteId, -row.id))) {
       await this.warn(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
     }
 
