@@ -91,6 +91,12 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   readonly form = new CoreForm<AddonModWikiWork, { page: AddonModWikiPageContents }>({
     offline: this.offline,
     asksBeforeLeaving: true,
+    canStillSave: async () => {
+      const { groupId, userId } = this.params;
+      const { subwikis } = await this.wikis.getWiki(this.module.id, this.form.siteId, { getFromCache: false });
+
+      return subwikis.some(({ groupid, userid, canedit }) => canedit && groupid === groupId && userid === userId);
+    },
     check: ({ title }) => ({ title: !title.trim() && 'core.required' }),
     saved: (answer) => this.leave(answer?.page),
     removed: () => void this.nav.remove(this),
