@@ -56,7 +56,7 @@ interface Content {
 
 /** In milliseconds: nobody waits longer to begin to write. */
 const PATIENCE = 10000;
-const PRESENT = PRESENT;
+const PRESENT = { getFromCache: false, timeout: PATIENCE };
 
 /** Lets users write their own submission. */
 @Component({
