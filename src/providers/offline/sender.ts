@@ -203,7 +203,7 @@ export class CoreOfflineSender {
       }
     }
     const isKnown = this.tellOutcome(row, { error });
-    if (name && !isKnown) {
+    if (name && !isKnown && ![...this.store.forms].some((shows) => shows(siteId, -row.id))) {
       await this.warn(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
     }
 
