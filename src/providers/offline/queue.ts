@@ -132,7 +132,7 @@ export class CoreOfflineQueue {
   async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
     const longest = await this.limitPatience(siteId, patience);
     const rows = await this.store.rowsOf(siteId);
-    await rows.retry(-localId);
+    await rows.forgetProblem(-localId);
     const [row] = await rows.get({ id: -localId });
     if (row?.parent && row.parentanswer === null) {
       await this.retry({ siteId, localId: -row.parent }, patience);

@@ -120,7 +120,7 @@ export class OfflineRows {
   }
 
   /** An update of the application has changed what the work looks like. */
-  async convert(row: OfflineRow, { work, base }: CoreOfflineItem, version: number): Promise<void> {
+  async keepConverted(row: OfflineRow, { work, base }: CoreOfflineItem, version: number): Promise<void> {
     // A draft knows its own version.
     const converted = { work: JSON.stringify(work), base: base ? JSON.stringify(base) : null, version };
     await this.db.updateRecords(TABLE, converted, { callid: row.callid });
@@ -146,22 +146,22 @@ export class OfflineRows {
   }
 
   /** @returns False when the user has changed it or taken it back: then this version must not be sent. */
-  async claim(callid: string): Promise<boolean> {
+  async markAsTried(callid: string): Promise<boolean> {
     return !!(await this.db.execute(`UPDATE ${TABLE} SET tried = 1 WHERE callid = ?`, [callid])).rowsAffected;
   }
 
   /** The site doesn't have an older version, and won't get it any more. */
-  async forget(id: number, callid: string): Promise<void> {
+  async forgetFormerCall(id: number, callid: string): Promise<void> {
     await this.db.executeBatch([settled(id, callid)]);
   }
 
   /** The site has an older version. */
-  async settle(id: number, callid: string, answer: string, base?: object): Promise<void> {
+  async keepFormerAnswer(id: number, callid: string, answer: string, base?: object): Promise<void> {
     await this.db.executeBatch([taken(id, base), settled(id, callid, answer)]);
   }
 
   /** The site has this version. What comes after it may be sent now. */
-  async finish({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
+  async markAsTaken({ id, callid }: OfflineRow, answer: string, base?: object): Promise<void> {
     await this.db.executeBatch([
       taken(id, base),
       [
@@ -179,7 +179,7 @@ export class OfflineRows {
   }
 
   /** An older try of this version may still arrive, so it counts as tried. */
-  async fail(callid: string, problem: object, isRefused: boolean): Promise<void> {
+  async keepProblem(callid: string, problem: object, isRefused: boolean): Promise<void> {
     await this.db.updateRecords(TABLE, { problem: JSON.stringify(problem), refused: isRefused }, { callid });
   }
 
@@ -187,7 +187,7 @@ export class OfflineRows {
     await this.db.updateRecords(TABLE, { area }, { callid });
   }
 
-  async retry(id: number): Promise<void> {
+  async forgetProblem(id: number): Promise<void> {
     await this.db.updateRecords(TABLE, { problem: null, refused: 0 }, { id });
   }
 
@@ -215,7 +215,7 @@ export class OfflineRows {
   }
 
   /** Nothing is left of a version that won't be sent. */
-  async drop(callid: string): Promise<void> {
+  async delete(callid: string): Promise<void> {
     await this.db.deleteRecords(TABLE, { callid });
   }
 }

@@ -73,12 +73,12 @@ export class CoreOfflineSender {
       return 'skipped';
     }
     if (item.unreadable !== undefined) {
-      await rows.fail(row.callid, { message: this.store.unreadableText }, true);
+      await rows.keepProblem(row.callid, { message: this.store.unreadableText }, true);
 
       return 'refused';
     }
     if (row.version !== feature.format.version) {
-      await rows.convert(row, item, feature.format.version);
+      await rows.keepConverted(row, item, feature.format.version);
     }
     const site = await this.sites.getSite(siteId);
     const base = await this.settleFormer(row, rows, site, item);
@@ -90,7 +90,7 @@ export class CoreOfflineSender {
     const { row, rows } = delivery;
     let filesOnSite: CoreAttachment[] | undefined;
     // The user may change the work or take it back between two attempts.
-    while (await rows.claim(row.callid)) {
+    while (await rows.markAsTried(row.callid)) {
       const attempt = runInInjectionContext(this.injector, () => new OfflineAttempt(delivery, filesOnSite));
       const result = await attempt.run();
       if (result.state === 'failed') {
@@ -120,7 +120,7 @@ export class CoreOfflineSender {
     if (row.parentanswer !== null) {
       return undefined;
     }
-    await rows.fail(callid, this.describeOrphan(), true);
+    await rows.keepProblem(callid, this.describeOrphan(), true);
 
     return 'refused';
   }
@@ -140,12 +140,12 @@ export class CoreOfflineSender {
     for (const former of row.former.split(' ').slice(0, -1)) {
       const { answer } = await site.call('core_site_withdraw_call', { callid: former });
       if (answer === undefined) {
-        await rows.forget(row.id, former);
+        await rows.forgetFormerCall(row.id, former);
       } else {
         base = base && row.sent ? goOnFrom(parse(row.sent), base) : base;
         row.earlier = newest(answer, row);
         row.area = null;
-        await rows.settle(row.id, former, row.earlier, base);
+        await rows.keepFormerAnswer(row.id, former, row.earlier, base);
       }
     }
 
@@ -157,7 +157,7 @@ export class CoreOfflineSender {
     { answer, hasCalled }: { answer: unknown; hasCalled: boolean },
   ): Promise<void> {
     if (row.removed) {
-      await rows.drop(row.callid);
+      await rows.delete(row.callid);
       if (row.earlier !== null && !hasCalled) {
         await this.tellItStays(row, siteId);
       }
@@ -170,7 +170,7 @@ export class CoreOfflineSender {
     this.store.answers.set(`${siteId}${-row.id}`, text);
     // Before it leaves the queue, so that no screen misses it between the two.
     this.taken.add(item, row.key, parse(text));
-    await rows.finish(row, text, base && goOnFrom(item, base));
+    await rows.markAsTaken(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
     this.tellOutcome(row, isLatest ? { answer } : {});
   }
@@ -184,7 +184,7 @@ export class CoreOfflineSender {
     const message = this.domUtils.getErrorMessage(error) || this.translate.instant('core.whoops');
     const isRefused = isRefusal(error);
     if (isRefused && row.removed) {
-      await rows.drop(row.callid);
+      await rows.delete(row.callid);
       await this.tellItStays(row, siteId, message);
 
       return 'refused';
@@ -192,12 +192,12 @@ export class CoreOfflineSender {
     const { name, text, link } = await this.store.describe({ ...item, problem: undefined });
     if (isRefused && !name) {
       // Nobody knows of it, such as that something was looked at.
-      await rows.drop(row.callid);
+      await rows.delete(row.callid);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
       const now = site.now();
       const since = item.problem?.since ?? now;
-      await rows.fail(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
+      await rows.keepProblem(row.callid, { message, name, text, link, fields, theirs, since }, isRefused);
       if (!isRefused) {
         return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failed' : 'faulty';
       }
