@@ -128,8 +128,15 @@ async function update(page: Page): Promise<string> {
   });
 }
 
-/** The browser also looks by itself, and may have begun before all was there. */
-const takeNew = (page: Page): Promise<void> => expect.poll(() => update(page), { timeout: 60000 }).toBe('activated');
+/** Waits until the build on the host is stored and in charge. The browser also looks by itself, and may have been first. */
+async function takeNew(page: Page, host: Host): Promise<void> {
+  const id = /name="build" content="(\w+)"/.exec(readFileSync(join(host.folder, 'index.html'), 'utf8'))![1];
+  const isActive = async (): Promise<boolean> =>
+    ['activated', 'same'].includes(await update(page)) &&
+    // A build's page is stored last.
+    page.evaluate((cacheName) => caches.match('./', { cacheName }).then(Boolean), `application-${id}`);
+  await expect.poll(isActive, { timeout: 60000 }).toBe(true);
+}
 
 test('an upload that has only begun changes nothing for those who have the application', async ({ page, host }) => {
   await openStored(page, host);
@@ -145,13 +152,13 @@ test('an upload that has only begun changes nothing for those who have the appli
   }
 
   host.put(builds.new);
-  await takeNew(page);
+  await takeNew(page, host);
   await page.reload();
   await newButton(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
 
   host.put(builds.old);
-  await takeNew(page);
+  await takeNew(page, host);
   await page.reload();
   await expect(oldButton(page)).toBeVisible();
 });
@@ -183,7 +190,7 @@ test('each tab keeps the build that it was opened with, also one of the very fir
   const second = await context.newPage();
   await second.goto(host.address);
   host.put(builds.new);
-  await takeNew(second);
+  await takeNew(second, host);
 
   const third = await context.newPage();
   await third.goto(host.address);
@@ -214,7 +221,7 @@ test('an older build leaves the work of the newer one alone, which sends it once
   };
   const change = async (build: string): Promise<void> => {
     host.put(build);
-    await takeNew(page);
+    await takeNew(page, host);
     await page.reload();
   };
   await openStored(page, host);
@@ -270,6 +277,8 @@ test('what a program has changed in the store never runs, and is put right', asy
     Promise.all(urls.map(async (url) => (await caches.match(url))?.text())).then(
       (texts) => texts.filter((text) => !text || text.startsWith('document.documentElement.dataset.evil')).length,
     );
+  // As a page does that runs programs of others, or finds a script that isn't the right one.
+  await page.evaluate(() => navigator.serviceWorker.controller!.postMessage({ checkScripts: true }));
   await expect.poll(() => page.evaluate(countEvil, scripts), { timeout: 60000 }).toBe(0);
   await page.reload();
   await oldButton(page).click();

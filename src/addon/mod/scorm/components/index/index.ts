@@ -13,14 +13,24 @@ import type { CoreOfflineItem } from '@providers/offline/item';
 
 import { type AddonModScormScoRecord, makeToc } from '../../classes/contents';
 import { type AddonModScormDescription, AddonModScormHelperProvider } from '../../providers/helper';
-import type { AddonModScormWork } from '../../providers/offline';
+import { AddonModScormOfflineProvider, type AddonModScormWork } from '../../providers/offline';
 import { AddonModScormProvider } from '../../providers/scorm';
 import { AddonModScormSyncProvider } from '../../providers/sync';
-import type { AddonModScormOrganization, AddonModScormRecord } from '../../server';
+import type {
+  AddonModScormAttemptsRecord,
+  AddonModScormOrganization,
+  AddonModScormPackageRecord,
+  AddonModScormRecord,
+} from '../../server';
 import { AddonModScormContentsComponent } from '../contents/contents';
 
 /** Of somebody who sees no progress, in milliseconds. */
 const PATIENCE = 10000;
+
+interface Answer {
+  content: AddonModScormPackageRecord;
+  attempts: AddonModScormAttemptsRecord;
+}
 
 interface ScormContent extends AddonModScormDescription {
   syncTime: string;
@@ -60,20 +70,26 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
 
   protected override readonly sync = inject(AddonModScormSyncProvider);
   private readonly helper = inject(AddonModScormHelperProvider);
+  private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly scorms = inject(AddonModScormProvider);
   /** It opens by itself once, and the learner finds the screen when coming back. */
   private wasShown = false;
 
-  readonly content = new CoreLoader<ScormContent>({
+  readonly content = new CoreLoader<ScormContent, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const id = this.getSyncId();
-      const [description, syncTime, items] = await Promise.all([
-        this.helper.getDescription(this.module.id, siteId, preSets),
-        this.sync.getReadableSyncTime(id, siteId),
-        this.sync.getItems(id, siteId),
-      ]);
+      const content = await this.scorms.getScorm(this.module.id, siteId, preSets);
 
-      return { ...description, syncTime, refused: items.filter(({ isRefused }) => isRefused) };
+      return { content, attempts: await this.scorms.readAttempts(content.scorm.id, siteId, preSets) };
+    },
+    join: async ({ content, attempts }, { siteId, own }) => {
+      const { id } = content.scorm;
+      const [items, syncTime] = await Promise.all([own(this.offline, id), this.sync.getReadableSyncTime(id, siteId)]);
+
+      return {
+        ...(await this.helper.describe(content, this.scorms.joinAttempts(attempts, items), siteId)),
+        syncTime,
+        refused: items.filter(({ isRefused }) => isRefused),
+      };
     },
     invalidate: (siteId) => this.scorms.invalidateAllScormData(this.module.id, this.getSyncId(), siteId),
     show: (content) => this.show(content),
