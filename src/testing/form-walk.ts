@@ -156,7 +156,6 @@ export async function walkForms<Work extends object>(walk: FormWalk<Work>): Prom
         }
       } finally {
         form.end();
-        form['isGone'] = true;
         busy.delete(services);
       }
     },

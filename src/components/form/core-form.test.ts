@@ -302,7 +302,7 @@ test('only what the user writes counts as written, and nobody argues with their 
   await form.save();
   expect(form.problem?.theirs).toEqual({ title: 'Trio' });
   form.keepMine('title');
-  await form['resume']();
+  await form['returnToPage']();
   await form.save();
   expect(world.plan.title).toBe('Duo');
 
@@ -314,7 +314,7 @@ test('only what the user writes counts as written, and nobody argues with their 
   expect(await offline.getDrafts(3)).toEqual([]);
   app.isOnline = () => true;
   await services.get(CoreOfflineQueue).sendAll(form.siteId);
-  await later['resume']();
+  await later['returnToPage']();
   // What the page has read before may come only now.
   await later.begin({ ...start(), value: { id: 3, title: 'Duo', room: 'B' } });
   expect(later).toMatchObject({ value: { title: 'Solo' }, isWaiting: false, isChanged: false });

@@ -43,6 +43,25 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   asksBeforeLeaving?: boolean;
 }
 
+/** What a form is doing, and so what may happen next. */
+export type CoreFormPhase =
+  /** There is nothing to write in: it hasn't begun yet, or has ended. */
+  | 'empty'
+  /** There is something that this version of the application can't read, and nothing may take its place. */
+  | 'closed'
+  /** The user writes. */
+  | 'editing'
+  /** The device stores what was written. Should that fail, the user goes on writing. */
+  | 'storing'
+  /** It is stored, and the site may answer. */
+  | 'sending'
+  /** The page does what comes after saving. */
+  | 'saved'
+  /** The fields show what was saved or left, until the page closes or begins something else. */
+  | 'left'
+  /** The page doesn't exist any more. */
+  | 'gone';
+
 /**
  * What the user writes, on a page, in a dialog or in the middle of something else: shows and changes one item of the
  * offline queue. It is kept from the first letter on; saving it only changes its state. Made while a component is
@@ -50,11 +69,6 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
  */
 export class CoreForm<Work extends object, Answer = any> {
   value = {} as Work;
-  /** It has begun, so its fields can be shown. */
-  isOpen = false;
-  isSaving = false;
-  /** There is something that this version of the application can't read, and nothing may take its place. */
-  isClosed = false;
   /** The user has begun it another time, and it was never saved. */
   isRecovered = false;
   /** How often it could not be saved: the reason comes into sight each time. */
@@ -73,35 +87,32 @@ export class CoreForm<Work extends object, Answer = any> {
   private readonly visibility = inject(CorePageVisibility, { optional: true });
   private readonly zone = inject(NgZone);
 
+  private phase: CoreFormPhase = 'empty';
+  /** What is written belongs to it. Whoever waits for something looks afterwards whether it is still the same one. */
   private record?: CoreFormRecord<Work>;
   private lists: Record<string, CoreAttachment[]> = {};
-  private beginnings = 0;
   private beginning?: Promise<void>;
-  /** As it was kept last, or is being kept. */
-  private kept = '';
+  /** All that stood in the form when it was looked at last. */
+  private noticed = '';
+  /** That is on the device, or needn't be. */
   private isKept = true;
   /** The fields with which something is wrong, and what stood in them. */
   private faulty?: { fields: Record<string, string>; value: Work };
-  /** The user may change it: it isn't saved, and nothing else has taken its place. */
-  private isActive = false;
-  /** It is stored, and the site may answer. */
-  private isSending = false;
-  private isGone = false;
   private timer?: ReturnType<typeof setTimeout>;
-  private release?: () => void;
+  private releaseItem?: () => void;
 
   constructor(private readonly options: CoreFormOptions<Work, Answer>) {
     if (options.value) {
-      this.show({ work: options.value, files: flatten(options.files) });
+      this.fill({ work: options.value, files: flatten(options.files) });
     }
-    const write = (): void => {
+    const keep = (): void => {
       // The last letters may not have been drawn yet.
       this.notice();
-      void this.write();
-      this.hold();
+      void this.keepOnDevice();
+      this.holdItem();
     };
     const ask = (event: Event): void => {
-      write();
+      keep();
       if (!this.isKept) {
         event.preventDefault();
       }
@@ -111,42 +122,57 @@ export class CoreForm<Work extends object, Answer = any> {
       CoreOfflineQueue.CHANGED,
       () => {
         // What the page still shows as waiting may have been sent or refused behind it.
-        if (this.record?.waiting) {
-          void this.look();
+        if (this.record?.item?.isSaved) {
+          void this.showOutcome();
         }
       },
       this.siteId,
     );
-    const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.resume() : write()));
+    const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.returnToPage() : keep()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
       // A phone may end an application that nobody looks at without another word.
-      document.addEventListener('visibilitychange', write);
+      document.addEventListener('visibilitychange', keep);
       addEventListener('beforeunload', ask);
     });
     inject(DestroyRef).onDestroy(() => {
-      document.removeEventListener('visibilitychange', write);
+      document.removeEventListener('visibilitychange', keep);
       removeEventListener('beforeunload', ask);
       changes?.unsubscribe();
       queueChanges.off();
       this.visibility?.guards.delete(guard);
-      this.isGone = true;
-      void this.leave();
+      void this.leaveRecord();
+      this.phase = 'gone';
     });
+  }
+
+  /** Its fields can be shown. */
+  get isOpen(): boolean {
+    return !this.is('empty', 'closed', 'gone');
+  }
+
+  /** There is something that this version of the application can't read. */
+  get isClosed(): boolean {
+    return this.is('closed');
+  }
+
+  get isSaving(): boolean {
+    return this.is('storing', 'sending', 'saved');
+  }
+
+  /** It was saved, and the site doesn't have it. */
+  get isWaiting(): boolean {
+    return !this.isSaving && !!this.record?.item?.isSaved;
+  }
+
+  /** Something stands in it that was never saved. */
+  get isChanged(): boolean {
+    return this.is('editing', 'storing') && (this.isRecovered || !this.isAsSaved);
   }
 
   /** The only list of files. */
   get files(): CoreAttachment[] {
     return this.filesOf('');
-  }
-
-  /** It was saved, and the site doesn't have it. */
-  get isWaiting(): boolean {
-    return !this.isSaving && !!this.record?.waiting;
-  }
-
-  get isChanged(): boolean {
-    return this.isActive && (this.isRecovered || !this.isResting);
   }
 
   filesOf(field: string): CoreAttachment[] {
@@ -170,60 +196,67 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private async beginNow(start: CoreFormStart<Work>): Promise<void> {
-    const record = this.toRecord(start);
-    if ((this.isActive || this.isSending) && this.record!.isAbout(record)) {
-      this.follow(start);
+    const record = this.createRecord(start);
+    if (this.is('editing', 'storing', 'sending') && this.record?.isAbout(record)) {
+      this.mergeServerChange(start);
 
       return;
     }
-    const beginning = ++this.beginnings;
-    this.isClosed = false;
-    await this.leave();
-    if (beginning !== this.beginnings) {
-      return;
-    }
+    const leaving = this.leaveRecord();
     this.record = record;
-    this.rest(record.resting);
-    const found = await record.read().catch((error) => {
-      this.isClosed = beginning === this.beginnings;
-      this.problem = { message: this.domUtils.getErrorMessage(error) ?? undefined };
-
-      return undefined;
-    });
-    if (beginning !== this.beginnings || this.isClosed) {
+    this.showAsSaved(record.savedContent);
+    await leaving;
+    const stored = await this.readStored(record);
+    if (record !== this.record || this.isClosed) {
       return;
     }
-    const typed = this.value;
-    this.take(found);
-    if (found) {
-      this.follow(start);
-      // Who types already goes on doing so.
+    if (stored) {
+      const typed = this.value;
+      this.adoptStored(stored);
+      this.mergeServerChange(start);
+      // The user may have begun to type while it was read.
       this.value = mergeVersions(typed, record.start.value, this.value).value;
     }
-    this.isOpen = this.isActive = true;
-    this.hold();
+    if (!this.is('storing', 'sending')) {
+      this.enter('editing');
+    }
+    this.holdItem();
+  }
+
+  private async readStored(record: CoreFormRecord<Work>): Promise<CoreFormContent<Work> | undefined> {
+    try {
+      return await record.read();
+    } catch (error) {
+      if (record === this.record) {
+        this.enter('closed');
+        this.problem = { message: this.domUtils.getErrorMessage(error) ?? undefined };
+      }
+
+      return undefined;
+    }
   }
 
   /** Called whenever anything may have changed. */
   notice(): void {
-    if (this.isActive && !this.isSaving) {
-      const now = this.state();
-      if (this.problem?.fields !== this.faulty?.fields) {
-        this.faulty = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
-      }
-      if (now !== this.kept) {
-        this.forgetMended();
-        this.kept = now;
-        this.isKept = false;
-        this.hold();
-        this.writeIn(LAG);
-      }
+    if (!this.is('editing')) {
+      return;
+    }
+    if (this.problem?.fields !== this.faulty?.fields) {
+      this.faulty = this.problem?.fields && { fields: this.problem.fields, value: structuredClone(this.value) };
+    }
+    const now = this.describeContent();
+    if (now !== this.noticed) {
+      this.forgetMendedFields();
+      this.noticed = now;
+      this.isKept = false;
+      this.holdItem();
+      this.keepSoon(LAG);
     }
   }
 
   /** @returns False when the form stays, with its `problem`. */
   async save(): Promise<boolean> {
-    if (this.isSaving || !this.isActive) {
+    if (!this.is('editing')) {
       return false;
     }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
@@ -235,24 +268,25 @@ export class CoreForm<Work extends object, Answer = any> {
       return false;
     }
     this.app.closeKeyboard();
-    this.isSaving = true;
+    this.enter('storing');
     this.stopTimer();
     // Nothing is written behind it any more.
     this.isKept = true;
+    const record = this.record!;
     try {
-      const item = await this.record!.save(this.content());
-      this.isActive = false;
-      this.isSending = true;
-      this.hold();
-      await this.send(item);
+      const item = await record.save(this.content);
+      if (this.is('storing')) {
+        this.enter('sending');
+      }
+      this.holdItem();
+      const answer = await this.send(item);
+      await this.goOnAfterSaving(record, answer);
 
       return true;
     } catch (error) {
-      await this.refuse(error);
+      await this.goOnAfterFailure(error);
 
       return false;
-    } finally {
-      this.isSaving = false;
     }
   }
 
@@ -262,14 +296,12 @@ export class CoreForm<Work extends object, Answer = any> {
    * @returns The site's answer; nothing while it has to wait. Rejects when it can't be stored, or is refused.
    */
   async post(work: Work, next: Work): Promise<Answer | undefined> {
-    const { record } = this;
-    const files = this.allFiles();
+    const posted = this.record!;
+    const saving = posted.save({ work, files: this.allFiles });
+    posted.end();
     this.stopTimer();
-    this.beginnings++;
-    const saving = record!.save({ work, files });
-    record!.end();
-    this.record = this.toRecord({ ...record!.start, value: next, files: [], localId: undefined }, saving);
-    this.rest(this.record.resting);
+    this.record = this.createRecord({ ...posted.start, value: next, files: [], localId: undefined }, saving);
+    this.showAsSaved(this.record.savedContent);
 
     return this.queue.retry(await saving);
   }
@@ -297,18 +329,18 @@ export class CoreForm<Work extends object, Answer = any> {
   async discard(): Promise<void> {
     this.stopTimer();
     this.isKept = true;
-    this.rest(await this.record!.discard());
+    this.showAsSaved(await this.record!.discard());
     this.problem = this.record!.item?.problem;
-    this.hold();
+    this.holdItem();
   }
 
   /** Gives up all of it, also what was saved. */
   async remove(): Promise<void> {
     try {
       await this.confirmRemoval();
-      this.isActive = false;
+      this.enter('left');
       this.isKept = true;
-      if (!(await this.queue.remove(this.record!.waiting!))) {
+      if (!(await this.queue.remove(this.record!.item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);
       }
       if (this.modal || !this.options.saved) {
@@ -330,7 +362,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** Asks the user, where that is wanted, and gives up what isn't saved. */
   async mayLeave(): Promise<boolean> {
-    // Whoever is quick has typed already.
+    // The user may have typed before all of it was read.
     await this.beginning?.catch(() => undefined);
     // Nobody can tell about a form in another tab what would be lost with it. It stays among the unfinished work.
     const isSeen = this.visibility?.isShown !== false || !this.isKept;
@@ -348,14 +380,14 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** For a form in the middle of a page, which goes on without it. */
   end(): void {
-    this.isOpen = false;
-    this.beginnings++;
-    void this.leave();
+    void this.leaveRecord();
+    this.record = undefined;
+    this.enter('empty');
   }
 
   /** Closes the dialog or the page that the form stands on. */
   close(result?: unknown): void {
-    if (this.isGone) {
+    if (this.is('gone')) {
       return;
     }
     if (this.modal) {
@@ -365,77 +397,102 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  /** What was saved before waits only while its writer changes it: pages may stay open for days. */
-  private hold(): void {
-    const isSeen = !document.hidden && !this.isGone && (this.visibility?.isShown ?? true);
-    const item = this.record?.waiting;
-    if (isSeen && item && this.isChanged) {
-      this.release ??= this.queue.hold(item);
+  private is(...phases: CoreFormPhase[]): boolean {
+    return phases.includes(this.phase);
+  }
+
+  /** Nothing follows once the page is gone, though something may still be on its way. */
+  private enter(phase: CoreFormPhase): void {
+    if (!this.is('gone')) {
+      this.phase = phase;
+    }
+  }
+
+  /** The queue doesn't send what the user is changing. Pages may stay open for days, so it only waits for changes. */
+  private holdItem(): void {
+    const isSeen = !document.hidden && (this.visibility?.isShown ?? true);
+    const item = this.record?.item;
+    if (isSeen && item?.isSaved && this.isChanged) {
+      this.releaseItem ??= this.queue.hold(item);
     } else {
-      this.release?.();
-      this.release = undefined;
+      this.releaseItem?.();
+      this.releaseItem = undefined;
     }
   }
 
   /** The form closes when the site has it, or when that takes long: nothing can be lost any more. */
-  private async send(item: CoreOfflineItem<Work>): Promise<void> {
+  private async send(item: CoreOfflineItem<Work>): Promise<Answer | undefined> {
     const { patience = PATIENCE } = this.options;
     const answer: Answer | undefined = await this.queue.retry(item, patience < Infinity ? patience : undefined);
-    this.isSending = false;
     if (!this.options.isQuiet) {
       const text = answer === undefined ? this.queue.waitingText : 'core.form.sent';
       this.domUtils.showToast(text, true, 3000, '', false);
     }
-    await this.finish(answer);
+
+    return answer;
   }
 
-  private async finish(answer?: Answer): Promise<void> {
-    const { beginnings, options } = this;
-    if (!options.saved) {
+  private async goOnAfterSaving(record: CoreFormRecord<Work>, answer?: Answer): Promise<void> {
+    const { saved } = this.options;
+    if (!saved) {
+      this.enter('left');
       this.close();
 
       return;
     }
-    await options.saved(answer, this.value, this.record!.localId!);
-    if (beginnings === this.beginnings && !this.isGone) {
-      // The next "Save" changes what was saved just now.
-      this.rest({ work: this.value, files: this.record!.resting.files });
-      this.isActive = true;
-      await this.look();
+    if (this.is('sending')) {
+      this.enter('saved');
     }
+    await saved(answer, this.value, record.localId!);
+    if (!this.is('saved')) {
+      // The page has closed the form or begun something else.
+      return;
+    }
+    if (record === this.record) {
+      // The next "Save" changes what was saved just now.
+      this.showAsSaved({ work: this.value, files: record.savedContent.files });
+    }
+    this.enter('editing');
+    await this.showOutcome();
   }
 
-  private async refuse(error: unknown): Promise<void> {
-    this.isSending = false;
-    const found = await this.record!.read().catch(() => undefined);
-    if (found && this.record!.item?.problem) {
+  /** What was to be saved is still there. */
+  private async goOnAfterFailure(error: unknown): Promise<void> {
+    const { record } = this;
+    if (!record || this.is('gone')) {
+      this.domUtils.showErrorModal(error);
+
+      return;
+    }
+    const stored = await record.read().catch(() => undefined);
+    if (stored && record.item?.problem) {
       // It is kept, so leaving the form gives up nothing.
-      this.take(found);
+      this.adoptStored(stored);
     } else {
       const { fields, theirs } = (error as CoreWSError | undefined)?.details ?? {};
-      this.takeProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
+      this.showProblem({ message: this.domUtils.getErrorMessage(error) ?? undefined, fields, theirs });
       this.isKept = false;
-      this.writeIn(NEXT_TRY);
+      this.keepSoon(NEXT_TRY);
     }
-    this.isActive = true;
+    this.enter('editing');
     this.refusals++;
   }
 
   /** @returns Why the device couldn't keep all of it. */
-  private async write(): Promise<unknown> {
+  private async keepOnDevice(): Promise<unknown> {
     this.stopTimer();
-    const { kept, record } = this;
+    const { noticed, record } = this;
     if (this.isKept || !record) {
       return undefined;
     }
-    if (this.isResting) {
+    if (this.isAsSaved) {
       this.isKept = true;
       this.isRecovered = false;
       await record.discard();
 
       return undefined;
     }
-    const content = { work: structuredClone(this.value), files: this.allFiles() };
+    const content = { work: structuredClone(this.value), files: this.allFiles };
     let failure: unknown;
     const copies = await record.write(content).catch((error) => void (failure = error));
     if (record !== this.record) {
@@ -447,93 +504,106 @@ export class CoreForm<Work extends object, Answer = any> {
       if (known.length < content.files.length) {
         await record.write({ ...content, files: known }).catch(() => undefined);
       }
-      this.writeIn(NEXT_TRY);
+      this.keepSoon(NEXT_TRY);
 
       return failure;
     }
     // What was typed meanwhile may not have been noticed yet.
-    const isCurrent = kept === this.state();
-    copies.forEach((copy, index) => {
-      const list = this.filesOf(copy.field ?? '');
-      const position = list.findIndex(({ fullPath, name }) => name && fullPath === content.files[index].fullPath);
-      if (position >= 0) {
-        list[position] = copy;
-      }
-    });
+    const isCurrent = noticed === this.describeContent();
+    this.replaceFiles(content.files, copies);
     if (isCurrent) {
-      this.kept = this.state();
+      this.noticed = this.describeContent();
       this.isKept = true;
     }
 
     return undefined;
   }
 
+  /** The originals may be deleted once there are copies of them. */
+  private replaceFiles(originals: CoreAttachment[], copies: CoreAttachment[]): void {
+    copies.forEach((copy, index) => {
+      const list = this.filesOf(copy.field ?? '');
+      const position = list.findIndex(({ fullPath, name }) => name && fullPath === originals[index].fullPath);
+      if (position >= 0) {
+        list[position] = copy;
+      }
+    });
+  }
+
   /** The same may have been changed or sent in another tab of the main menu. */
-  private async resume(): Promise<void> {
-    const { record, kept, beginnings } = this;
-    if (this.isActive && this.isKept) {
-      const content = (await record!.read()) ?? record!.resting;
-      const isCurrent = beginnings === this.beginnings && kept === this.state();
-      if (isCurrent && !isSame(content, this.content())) {
-        this.take(content);
+  private async returnToPage(): Promise<void> {
+    const { record, noticed } = this;
+    if (record && this.is('editing') && this.isKept) {
+      const content = (await record.read()) ?? record.savedContent;
+      const isCurrent = record === this.record && noticed === this.describeContent();
+      if (isCurrent && !isSame(content, this.content)) {
+        this.adoptStored(content);
       }
     }
-    this.hold();
+    this.holdItem();
   }
 
   /** Says what has become of that which was saved. */
-  private async look(): Promise<void> {
-    const { record, beginnings } = this;
-    const before = record!.waiting?.problem;
-    const now = await record!.look();
-    if (beginnings === this.beginnings && this.isActive && !isSame(now?.problem, before)) {
-      this.takeProblem(now?.problem);
+  private async showOutcome(): Promise<void> {
+    const record = this.record!;
+    const before = record.item?.problem;
+    await record.refresh();
+    const { item } = record;
+    const now = item?.isSaved ? item.problem : undefined;
+    if (record === this.record && this.is('editing') && !isSame(now, before)) {
+      this.showProblem(now);
     }
   }
 
-  /** Closing loses nothing, so nobody is asked. */
-  private async leave(): Promise<void> {
+  /** Something else takes its place, or nothing. That loses nothing, so nobody is asked. */
+  private async leaveRecord(): Promise<void> {
     const { record } = this;
+    if (!record) {
+      return;
+    }
     this.notice();
-    const isUnsaved = this.isChanged && (!this.isKept || !!record!.localId);
-    const writing = this.write();
-    this.isActive = false;
-    this.hold();
-    const failure = await writing;
-    record?.end();
+    const isUnsaved = this.isChanged && (!this.isKept || !!record.localId);
+    const keeping = this.keepOnDevice();
+    if (!this.is('storing', 'sending')) {
+      this.enter(this.isOpen ? 'left' : 'empty');
+    }
+    this.releaseItem?.();
+    this.releaseItem = undefined;
+    const failure = await keeping;
+    record.end();
     if (failure) {
       this.domUtils.showErrorModal(failure);
     }
-    if (isUnsaved && (await record!.access.open(record!.localId))?.draft) {
+    if (isUnsaved && (await record.access.open(record.localId))?.draft) {
       this.domUtils.showToast('core.form.kept', true, 4000, '', false);
     }
   }
 
-  private take(content?: CoreFormContent<Work>): void {
-    const { item } = this.record!;
-    this.isRecovered = !!item?.draft;
-    if (content) {
-      this.record!.take();
-      this.show(content);
-      this.kept = this.state();
-      this.takeProblem(item?.problem);
-    }
+  /** Shows what the device has of it, as it was left. */
+  private adoptStored(content: CoreFormContent<Work>): void {
+    const record = this.record!;
+    record.adoptStoredBase();
+    this.isRecovered = !!record.item?.draft;
+    this.fill(content);
+    this.noticed = this.describeContent();
+    this.showProblem(record.item?.problem);
   }
 
-  private follow(start: CoreFormStart<Work>): void {
-    const { theirs, ...content } = this.record!.follow(start, this.content());
-    if (!isSame(content, this.content())) {
-      this.show(content);
+  /** What the user has left alone follows the site. */
+  private mergeServerChange(start: CoreFormStart<Work>): void {
+    const { theirs, ...content } = this.record!.mergeServerChange(start, this.content);
+    if (!isSame(content, this.content)) {
+      this.fill(content);
     }
     if (!this.isChanged) {
-      this.kept = this.state();
+      this.noticed = this.describeContent();
     }
-    this.takeProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs } });
+    this.showProblem({ ...this.problem, theirs: { ...this.problem?.theirs, ...theirs } });
   }
 
-  private takeProblem(problem: Partial<CoreOfflineProblem> = {}): void {
+  private showProblem(problem: Partial<CoreOfflineProblem> = {}): void {
     const all = Object.entries(problem.theirs ?? {});
-    const written = all.filter(([path, theirs]) => this.record!.acknowledge(path, theirs));
+    const written = all.filter(([path, theirs]) => this.record!.markAsSeen(path, theirs));
     const message = written.length < all.length ? this.translate.instant('core.form.seenchanged') : problem.message;
     const fields = problem.fields && { ...problem.fields };
     const isNone = !message && !fields && !written.length;
@@ -541,20 +611,20 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   /** Nothing in it is unsaved. */
-  private rest(content: CoreFormContent<Work>): void {
-    this.record!.resting = content;
-    this.show(content);
-    this.kept = this.state();
+  private showAsSaved(content: CoreFormContent<Work>): void {
+    this.record!.savedContent = content;
+    this.fill(content);
+    this.noticed = this.describeContent();
     this.isKept = true;
     this.isRecovered = false;
     this.problem = undefined;
   }
 
-  private get isResting(): boolean {
-    return isSame(this.content(), this.record!.resting);
+  private get isAsSaved(): boolean {
+    return isSame(this.content, this.record!.savedContent);
   }
 
-  private show({ work, files }: CoreFormContent<Work>): void {
+  private fill({ work, files }: CoreFormContent<Work>): void {
     this.value = structuredClone(work);
     const fields = new Set([...Object.keys(this.lists), ...files.map(({ field = '' }) => field)]);
     // Screens hold the lists themselves.
@@ -563,16 +633,17 @@ export class CoreForm<Work extends object, Answer = any> {
     });
   }
 
-  private toRecord(start: CoreFormStart<Work>, working?: Promise<unknown>): CoreFormRecord<Work> {
+  /** @param before What has to end before anything of it is read or stored. */
+  private createRecord(start: CoreFormStart<Work>, before?: Promise<unknown>): CoreFormRecord<Work> {
     const { options, siteId, page, modal } = this;
     const access = options.offline.inForm(start.value, start.about, siteId);
     const way = page ? { name: page.page, params: page.data, isModal: !!modal } : undefined;
 
-    return new CoreFormRecord(start, access, way, working);
+    return new CoreFormRecord(start, access, way, before);
   }
 
   /** What was wrong with a field says nothing of its new contents. */
-  private forgetMended(): void {
+  private forgetMendedFields(): void {
     const { fields = {}, value } = this.faulty ?? {};
     for (const path of Object.keys(fields)) {
       const before = valueAt(value, path);
@@ -588,9 +659,9 @@ export class CoreForm<Work extends object, Answer = any> {
     }
   }
 
-  private writeIn(delay: number): void {
-    if (!this.isGone) {
-      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.write(), delay)));
+  private keepSoon(delay: number): void {
+    if (!this.is('gone')) {
+      this.zone.runOutsideAngular(() => (this.timer ??= setTimeout(() => void this.keepOnDevice(), delay)));
     }
   }
 
@@ -599,15 +670,15 @@ export class CoreForm<Work extends object, Answer = any> {
     this.timer = undefined;
   }
 
-  private allFiles(): CoreAttachment[] {
+  private get allFiles(): CoreAttachment[] {
     return flatten(this.lists);
   }
 
-  private content(): CoreFormContent<Work> {
-    return { work: this.value, files: this.allFiles() };
+  private get content(): CoreFormContent<Work> {
+    return { work: this.value, files: this.allFiles };
   }
 
-  private state(): string {
-    return JSON.stringify(this.content());
+  private describeContent(): string {
+    return JSON.stringify(this.content);
   }
 }

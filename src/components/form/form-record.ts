@@ -30,88 +30,80 @@ export interface CoreFormContent<Work> {
 }
 
 /**
- * The item of the offline queue that a form shows and changes. What is to be written waits for what was before.
- *
- * `start` is what the screen has begun with, `base` what the site has as far as the user knows, `resting` what the user has
- * saved last, and the item's `draft` what is being written.
+ * The item of the offline queue that a form shows and changes, and the versions of it: what the user and others make of
+ * the same thing is put together here. What is to be stored waits for what was before.
  */
 export class CoreFormRecord<Work extends object> {
-  /** As it was found, or saved last. */
+  /** What the device has of it: saved, half-written, or both. */
   item?: CoreOfflineItem<Work>;
   localId?: number;
+  /** What the screen has begun with. */
   readonly start: CoreFormStart<Work> & { files: CoreAttachment[] };
-  /** What the form shows when nothing in it is unsaved. */
-  resting: CoreFormContent<Work>;
-  /** That was saved, and the site may not have it yet. */
-  private isSaved = false;
+  /** What the user has saved last, or begun with: the form shows it when nothing in it is unsaved. */
+  savedContent: CoreFormContent<Work>;
+  /** What the site has, as far as the user knows. */
   private base?: CoreOfflineBase<Work>;
   /** What the site no longer has, though a screen may still read it from what is stored. */
   private readonly outdated = new Map<string, unknown>();
-  private release: () => void = () => undefined;
+  private releaseFiles: () => void = () => undefined;
   /** What the user has chosen. It is kept elsewhere by now. */
   private readonly chosen: CoreAttachment[] = [];
 
-  /** @param working What has to end before. */
+  /** @param lastTask What has to end before. */
   constructor(
     start: CoreFormStart<Work>,
     readonly access: CoreOfflineFormAccess<Work>,
     private readonly page?: CoreOfflineDraft['page'],
-    private working: Promise<unknown> = Promise.resolve(),
+    private lastTask: Promise<unknown> = Promise.resolve(),
   ) {
     // What the user makes of them must not change what it was made from.
     this.start = { ...start, value: structuredClone(start.value), files: flatten(start.files) };
-    this.resting = { work: this.start.value, files: this.start.files };
-    this.base = this.toBase(this.start);
+    this.savedContent = { work: this.start.value, files: this.start.files };
+    this.base = toBase(this.start);
   }
 
   isAbout(other: CoreFormRecord<Work>): boolean {
     return this.access.key === other.access.key && this.start.localId === other.start.localId;
   }
 
-  /** It was saved, and the site doesn't have it. */
-  get waiting(): CoreOfflineItem<Work> | undefined {
-    return this.item?.isSaved ? this.item : undefined;
-  }
-
   /** The queue may have sent it meanwhile. */
-  look(): Promise<CoreOfflineItem<Work> | undefined> {
-    return this.enqueue(async () => {
-      await this.find();
-
-      return this.waiting;
-    });
+  refresh(): Promise<void> {
+    return this.enqueue(async () => void (await this.findItem()));
   }
 
   /** What the user has written before, here or by another way. */
   read(): Promise<CoreFormContent<Work> | undefined> {
     return this.enqueue(async () => {
-      await this.find();
-      const { item, waiting, start } = this;
+      await this.findItem();
+      const { item, start } = this;
       if (!item) {
         return undefined;
       }
-      if (waiting) {
-        this.resting = contentOf(start.complete?.(waiting) ?? waiting);
-        this.isSaved = true;
+      if (item.isSaved) {
+        this.savedContent = contentOf(start.complete?.(item) ?? item);
       }
-      const found = contentOf(item.draft ?? this.resting);
-      this.use(found.files);
+      const found = contentOf(item.draft ?? this.savedContent);
+      this.holdFiles(found.files);
 
       return found;
     });
   }
 
-  /** The form shows what was found, so the next change is made from the same as that. */
-  take(): void {
+  /** The form shows what is stored, so the next change is made from the same as that. */
+  adoptStoredBase(): void {
     this.base = this.item?.base ?? this.base;
   }
 
-  /** @returns The files as they are kept: the originals may be deleted. */
+  /**
+   * Keeps what isn't saved yet.
+   *
+   * @returns The files as they are kept: the originals may be deleted.
+   */
   write({ work, files }: CoreFormContent<Work>): Promise<CoreAttachment[]> {
     const known = this.base;
 
     return this.enqueue(async () => {
-      const base = this.isSaved && known ? await this.find(known) : known;
+      const base = await this.findNewestBase(known);
       const { localId, start, page } = this;
       const written = await this.access.write(work, { localId, files, base, after: start.after, page });
       this.localId = written.localId;
@@ -128,15 +120,14 @@ export class CoreFormRecord<Work extends object> {
     const known = this.base;
 
     return this.enqueue(async () => {
-      const base = this.isSaved && known ? await this.find(known) : known;
+      const base = await this.findNewestBase(known);
       const { localId, start } = this;
       const item = await this.access.save(work, { localId, files, base, after: start.after });
       this.item = item;
       this.localId = item.localId;
       this.chosen.push(...files);
-      this.use(item.files);
-      this.resting = { work, files: item.files };
-      this.isSaved = true;
+      this.holdFiles(item.files);
+      this.savedContent = { work, files: item.files };
 
       return item;
     });
@@ -151,10 +142,10 @@ export class CoreFormRecord<Work extends object> {
     return this.enqueue(async () => {
       if (this.localId) {
         await this.access.discard(this.localId);
-        await this.find();
+        await this.findItem();
       }
 
-      return this.resting;
+      return this.savedContent;
     });
   }
 
@@ -163,29 +154,32 @@ export class CoreFormRecord<Work extends object> {
    *
    * @returns With what others have made of that which the user has changed too, and of what the user has gone by.
    */
-  follow(start: CoreFormStart<Work>, shown: CoreFormContent<Work>): CoreFormContent<Work> & { theirs: object } {
-    const { base, isSaved, resting } = this;
-    const newest = this.toBase({ ...start, files: flatten(start.files) });
+  mergeServerChange(
+    start: CoreFormStart<Work>,
+    shown: CoreFormContent<Work>,
+  ): CoreFormContent<Work> & { theirs: object } {
+    const { base, item, savedContent } = this;
+    const newest = toBase({ ...start, files: flatten(start.files) });
     if (!base || !newest) {
       return { ...shown, theirs: {} };
     }
     // Screens show what waits in place of what the site has: that is nobody else's.
-    const own = isSaved ? resting.work : base.work;
-    const sent = this.item?.sent;
+    const own = item?.isSaved ? savedContent.work : base.work;
     const isNews = ([path, now]: [string, unknown]): boolean =>
-      !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) && !(sent && isSame(now, valueAt(sent, path)));
+      !(this.outdated.has(path) && isSame(now, this.outdated.get(path))) &&
+      !(item?.sent && isSame(now, valueAt(item.sent, path)));
     const changes = Object.entries(differences(own, newest.work)).filter(isNews);
     const onSite = changes.reduce((work, [path, value]) => replaceAt(work, path, value), base.work);
     const { value: work, theirs } = mergeVersions(shown.work, base.work, onSite);
-    const followFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
+    const mergeFiles = (files?: CoreAttachment[]): CoreAttachment[] =>
       isSame(files, base.files) ? newest.files! : files!;
     const seen = Object.fromEntries(
       Object.entries(newest.seen ?? {}).filter((entry) => isNews(entry) && !isSame(entry[1], base.seen?.[entry[0]])),
     );
-    const files = followFiles(shown.files);
-    this.resting = {
-      work: mergeVersions(resting.work, base.work, onSite).value,
-      files: followFiles(resting.files),
+    const files = mergeFiles(shown.files);
+    this.savedContent = {
+      work: mergeVersions(savedContent.work, base.work, onSite).value,
+      files: mergeFiles(savedContent.files),
     };
     this.base = {
       ...base,
@@ -206,42 +200,47 @@ export class CoreFormRecord<Work extends object> {
    *
    * @returns False for what doesn't stand in the form: the user has only gone by it.
    */
-  acknowledge(path: string, theirs: unknown): boolean {
+  markAsSeen(path: string, theirs: unknown): boolean {
     const { base } = this;
-    const isSeen = !!base?.seen && path in base.seen;
-    const before = isSeen ? base.seen![path] : valueAt(base?.work, path);
+    const isGoneBy = !!base?.seen && path in base.seen;
+    const before = isGoneBy ? base.seen![path] : valueAt(base?.work, path);
     if (!isSame(before, theirs)) {
       this.outdated.set(path, before);
     }
-    if (isSeen) {
+    if (isGoneBy) {
       this.base = { ...base, seen: { ...base.seen, [path]: theirs } };
     } else if (base) {
       this.base = { ...base, work: replaceAt(base.work, path, theirs) };
     }
 
-    return !isSeen;
+    return !isGoneBy;
   }
 
   /** The form no longer shows it. */
   end(): void {
     void this.enqueue(async () => {
-      this.release();
+      this.releaseFiles();
       this.access.clearTmpFiles(this.chosen);
     });
   }
 
   /** What the form shows may be saved again, also when the site has it. */
-  private use(files: CoreAttachment[]): void {
+  private holdFiles(files: CoreAttachment[]): void {
     const release = this.access.useFiles(files);
-    this.release();
-    this.release = release;
+    this.releaseFiles();
+    this.releaseFiles = release;
   }
 
   private enqueue<T>(task: () => Promise<T>): Promise<T> {
-    const result = this.working.catch(() => undefined).then(task);
-    this.working = result;
+    const result = this.lastTask.catch(() => undefined).then(task);
+    this.lastTask = result;
 
     return result;
+  }
+
+  /** From what the next change is made, when something older may have reached the site. */
+  private async findNewestBase(known?: CoreOfflineBase<Work>): Promise<CoreOfflineBase<Work> | undefined> {
+    return this.item?.isSaved && known ? this.findItem(known) : known;
   }
 
   /**
@@ -249,40 +248,47 @@ export class CoreFormRecord<Work extends object> {
    *
    * @returns From what the next change is made.
    */
-  private async find(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
-    const { localId, start, waiting: before } = this;
-    const item = await this.access.open(localId ?? start.localId);
-    this.item = item?.unreadable === undefined ? item : undefined;
+  private async findItem(known = this.base): Promise<CoreOfflineBase<Work> | undefined> {
+    const { localId, start, item: before } = this;
+    const found = await this.access.open(localId ?? start.localId);
+    const item = found?.unreadable === undefined ? found : undefined;
     const isOnSite = !!localId && this.access.wasSent(localId);
-    this.localId = this.item?.localId ?? (isOnSite ? localId : undefined);
-    if (this.waiting) {
+    this.item = item;
+    this.localId = item?.localId ?? (isOnSite ? localId : undefined);
+    if (item?.isSaved) {
       // The site may have got an older version of it since.
-      return known && (this.base = mergeVersions(known, before?.base, this.waiting.base).value);
+      const earlier = before?.isSaved ? before.base : undefined;
+
+      return known && (this.base = mergeVersions(known, earlier, item.base).value);
     }
-    if (!this.isSaved) {
+    if (!before?.isSaved) {
       return known;
     }
-    this.isSaved = false;
     if (!isOnSite) {
-      this.resting = { work: start.value, files: start.files };
+      this.savedContent = { work: start.value, files: start.files };
     }
 
-    return isOnSite && known ? this.goOnFrom(known) : known;
+    return isOnSite && known ? this.continueFromSaved(known) : known;
   }
 
   /** The site has what was saved: the next change is made from that. */
-  private goOnFrom(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
-    const { resting } = this;
-    for (const [path, before] of Object.entries(differences(resting.work, known.work))) {
+  private continueFromSaved(known: CoreOfflineBase<Work>): CoreOfflineBase<Work> {
+    const { savedContent } = this;
+    for (const [path, before] of Object.entries(differences(savedContent.work, known.work))) {
       this.outdated.set(path, before);
     }
 
-    return (this.base = { ...known, ...resting });
+    return (this.base = { ...known, ...savedContent });
   }
+}
 
-  private toBase({ isOnSite, value, files, seen }: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
-    return isOnSite ? { work: value, files, seen } : undefined;
-  }
+function toBase<Work extends object>({
+  isOnSite,
+  value,
+  files,
+  seen,
+}: CoreFormRecord<Work>['start']): CoreOfflineBase<Work> | undefined {
+  return isOnSite ? { work: value, files, seen } : undefined;
 }
 
 function contentOf<Work>({ work, files }: CoreFormContent<Work>): CoreFormContent<Work> {
