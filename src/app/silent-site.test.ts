@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { ElementRef, type Injector, type Type } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonBadgesProvider } from '@addon/badges/providers/badges';
@@ -58,6 +57,7 @@ import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserProvider } from '@core/user/providers/user';
+import { Device } from '@platform/plugins';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreFeaturesProvider } from '@providers/features';
