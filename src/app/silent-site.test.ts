@@ -13,9 +13,15 @@ import { AddonCalendarProvider } from '@addon/calendar/providers/calendar';
 import { AddonCalendarHelperProvider } from '@addon/calendar/providers/helper';
 import { AddonCompetencyProvider } from '@addon/competency/providers/competency';
 import { AddonCourseCompletionProvider } from '@addon/coursecompletion/providers/coursecompletion';
+import { AddonFilesListPage } from '@addon/files/pages/list/list';
 import { AddonFilesProvider } from '@addon/files/providers/files';
+import { AddonFilesOfflineProvider } from '@addon/files/providers/offline';
+import { AddonMessagesDiscussionPage } from '@addon/messages/pages/discussion/discussion';
 import { AddonMessagesProvider } from '@addon/messages/providers/messages';
+import { AddonModAssignGrading } from '@addon/mod/assign/components/submission/grading';
+import { AddonModAssignSubmissionComponent } from '@addon/mod/assign/components/submission/submission';
 import { AddonModAssignProvider } from '@addon/mod/assign/providers/assign';
+import { AddonModAssignOfflineProvider } from '@addon/mod/assign/providers/offline';
 import { AddonModChatProvider } from '@addon/mod/chat/providers/chat';
 import { AddonModChoiceIndexComponent } from '@addon/mod/choice/components/index/index';
 import { AddonModChoiceOfflineProvider } from '@addon/mod/choice/providers/offline';
@@ -46,10 +52,15 @@ import { AddonModWikiProvider } from '@addon/mod/wiki/providers/wiki';
 import { AddonModWorkshopSubmissionPage } from '@addon/mod/workshop/pages/submission/submission';
 import { AddonModWorkshopOfflineProvider } from '@addon/mod/workshop/providers/offline';
 import { AddonModWorkshopProvider } from '@addon/mod/workshop/providers/workshop';
+import { AddonNotesListComponent } from '@addon/notes/components/list/list';
+import { AddonNotesOfflineProvider } from '@addon/notes/providers/offline';
 import { AddonNotificationsProvider } from '@addon/notifications/providers/notifications';
 import type { CoreSiteWSPreSets } from '@classes/site';
 import { CoreBlockHelperProvider } from '@core/block/providers/helper';
+import { CoreCommentsCommentsComponent } from '@core/comments/components/comments/comments';
+import { CoreCommentsViewerPage } from '@core/comments/pages/viewer/viewer';
 import { CoreCommentsProvider, areaOf } from '@core/comments/providers/comments';
+import { CoreCommentsOfflineProvider } from '@core/comments/providers/offline';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import { CoreCoursesDashboardProvider } from '@core/courses/providers/dashboard';
 import { CoreCoursesHelperProvider } from '@core/courses/providers/helper';
@@ -57,10 +68,11 @@ import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserProvider } from '@core/user/providers/user';
-import { Device } from '@platform/plugins';
+import { Clipboard, Device } from '@platform/plugins';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreFeaturesProvider } from '@providers/features';
+import { CoreFileProvider } from '@providers/file';
 import type { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
@@ -282,9 +294,7 @@ it.each(Object.entries(READS))(
   AT_ONCE,
 );
 
-interface Screen {
-  content: CoreLoader<any, any, any>;
-}
+type Loader = CoreLoader<any, any, any>;
 
 interface Place {
   course: number;
@@ -293,19 +303,24 @@ interface Place {
   data: any;
 }
 
-interface Write<S extends Screen> {
+interface Write<S> {
+  /** Mina, unless somebody else has to do it. */
+  user?: string;
   place: [modname: string, name: string];
   screen: Type<S>;
   params?(place: Place): object;
+  inputs?(place: Place): object;
   /** What was done before. */
   prepare?(services: Injector, place: Place, siteId: string): Promise<unknown>;
   save(services: Injector, place: Place, siteId: string): Promise<unknown>;
   /** What the user sees of it, and what that is from the first moment on. */
   see(screen: S): unknown;
   seen: unknown;
+  /** Where it isn't `content`. */
+  loader?(screen: S): Loader;
 }
 
-const write = <S extends Screen>(row: Write<S>): Write<any> => row;
+const write = <S>(row: Write<S>): Write<any> => row;
 
 const entryWork = ({ id, instance, data }: Place, work: Partial<AddonModDataWork>): AddonModDataWork => ({
   databaseid: instance,
@@ -321,6 +336,23 @@ const entryWork = ({ id, instance, data }: Place, work: Partial<AddonModDataWork
 const entriesOf = ({ content }: AddonModDataIndexComponent) =>
   content.value!.entries.map(({ contents }) => Object.values(contents)[0]?.content);
 
+/** Those on one entry of a glossary. */
+const commentsAt = ({ id, data }: Place, entry: number) => ({
+  contextLevel: 'module',
+  instanceId: id,
+  componentName: 'mod_glossary',
+  itemId: data.entries[entry].id as number,
+  area: 'glossary_entry',
+});
+const comment = (
+  services: Injector,
+  { contextLevel, instanceId, componentName, itemId, area }: ReturnType<typeof commentsAt>,
+  siteId: string,
+) =>
+  services
+    .get(CoreCommentsOfflineProvider)
+    .save({ ...areaOf(contextLevel, instanceId, componentName, itemId, area), content: 'Fog?' }, {}, siteId);
+
 /** What users write, and the screen behind the form. A feature that writes something new gets its line here. */
 const WRITES: Record<string, Write<any>> = {
   'a new entry of a database': write({
@@ -328,6 +360,81 @@ const WRITES: Record<string, Write<any>> = {
     screen: AddonModDataIndexComponent,
     save: (services, place, siteId) => services.get(AddonModDataOfflineProvider).save(entryWork(place, {}), {}, siteId),
     see: (screen) => entriesOf(screen).filter((text) => text === 'Sequoia').length,
+    seen: 1,
+  }),
+  'a submission to an assignment': write({
+    place: ['assign', 'Until noon'],
+    screen: AddonModAssignSubmissionComponent,
+    save: (services, { instance: assignid, course: courseid }, siteId) =>
+      services
+        .get(AddonModAssignOfflineProvider)
+        .sendSubmission({ assignid, courseid, timemodified: 0, submitted: true, accepted: true }, siteId, {
+          onlinetext: 'Fog',
+        }),
+    see: ({ isSubmittedHere, shown }) => isSubmittedHere || shown!.isSubmittedForGrading,
+    seen: true,
+  }),
+  'a message': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonMessagesDiscussionPage,
+    params: () => ({ userId: server.world.getUser('omar')!.id }),
+    save: (services, _, siteId) =>
+      services.get(AddonMessagesProvider).sendMessage({ userid: server.world.getUser('omar')!.id }, 'Fog?', siteId),
+    see: ({ list }) => list.messages.filter(({ text }) => text.includes('Fog?')).length,
+    seen: 1,
+  }),
+  'a note': write({
+    user: 'ada',
+    place: ['assign', 'Essay outline'],
+    screen: AddonNotesListComponent,
+    save: (services, { course: courseid }, siteId) =>
+      services
+        .get(AddonNotesOfflineProvider)
+        .save({ courseid, userid: USER, publishstate: 'course', text: 'Likes fog' }, {}, siteId),
+    see: ({ content, unsent }) =>
+      [...content.value!.notes.map((note) => note.content), ...unsent.pending.map(({ work }) => work.text)].filter(
+        (text) => text === 'Likes fog',
+      ).length,
+    seen: 1,
+  }),
+  'a comment': write({
+    place: ['glossary', 'Words about cells'],
+    screen: CoreCommentsViewerPage,
+    params: (place) => commentsAt(place, 0),
+    loader: ({ list }) => list,
+    save: (services, place, siteId) => comment(services, commentsAt(place, 0), siteId),
+    see: ({ list, unsent }) =>
+      [...list.items, ...unsent.pending.map(({ work }) => work)].filter(({ content }) => content.includes('Fog?'))
+        .length,
+    seen: 1,
+  }),
+  'the number of comments': write({
+    place: ['glossary', 'Words about cells'],
+    screen: CoreCommentsCommentsComponent,
+    inputs: (place) => {
+      const { contextLevel, instanceId, componentName: component, itemId, area } = commentsAt(place, 1);
+
+      return { contextLevel, instanceId, component, itemId, area };
+    },
+    loader: (screen) => screen['asked'],
+    save: (services, place, siteId) => comment(services, commentsAt(place, 1), siteId),
+    see: ({ commentsCount }) => commentsCount,
+    seen: 1,
+  }),
+  'a private file': write({
+    place: ['assign', 'Reading diary'],
+    screen: AddonFilesListPage,
+    params: () => ({ root: 'my' }),
+    loader: ({ listing }) => listing,
+    save: async (services, _, siteId) => {
+      const file = await services.get(CoreFileProvider).writeFile('tmp/Fog.txt', 'Fog');
+
+      return services.get(AddonFilesOfflineProvider).save({ filename: 'Fog.txt' }, { files: [file] }, siteId);
+    },
+    see: ({ listing }) =>
+      [...listing.value!.files, ...listing.value!.waiting.map(({ work }) => work)].filter(
+        ({ filename }) => filename === 'Fog.txt',
+      ).length,
     seen: 1,
   }),
   'a new event': write({
@@ -457,20 +564,25 @@ const WRITES: Record<string, Write<any>> = {
 describe('what was just saved is seen within a second, and in no other state until the site has it', () => {
   it.each(Object.entries(WRITES))(
     '%s',
-    async (_, { place: [modname, name], screen: type, params, prepare, save, see, seen }) => {
+    async (
+      _,
+      { user = 'mina', place: [modname, name], screen: type, params, inputs, prepare, save, see, seen, loader },
+    ) => {
       const place = server.world.getModules(modname).find((module) => module.name === name)!;
       const page = new CorePageVisibility();
       page.set(true);
       const services = createServices([
+        { provide: Clipboard, useValue: {} },
         { provide: Device, useValue: {} },
         { provide: ElementRef, useValue: { nativeElement: document.body } },
+        { provide: AddonModAssignGrading, useValue: { show: vi.fn() } },
         { provide: CoreNavParams, useValue: new CoreNavParams(params?.(place) as never) },
         { provide: CorePageVisibility, useValue: page },
         { provide: CoreNavController, useValue: { remove: vi.fn(), push: vi.fn(), getPrevious: () => undefined } },
       ]);
       services.get(CoreFeaturesProvider).add(FEATURES);
       const sites = services.get(CoreSitesProvider);
-      const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, 'mina', 'practice');
+      const { siteUrl, token, privateToken } = await sites.getUserToken(server.url, user, 'practice');
       const siteId = await sites.newSite(siteUrl, token, privateToken);
       await prepare?.(services, place, siteId);
       const screen = inServices(services, () => new type());
@@ -479,9 +591,12 @@ describe('what was just saved is seen within a second, and in no other state unt
         moduleId: place.id,
         courseId: place.course,
         splitView: { isOn: () => false },
+        ...inputs?.(place),
       });
-      screen.ngOnInit();
-      await vi.waitFor(() => expect(screen.content.value).toBeTruthy(), 5000);
+      screen.ngOnInit?.();
+      screen.ngOnChanges?.({ itemId: true });
+      const content: Loader = loader?.(screen) ?? screen.content;
+      await vi.waitFor(() => expect(content.value).toBeDefined(), 5000);
       expect(see(screen)).not.toEqual(seen);
 
       const release = server.hold('*');
@@ -489,11 +604,11 @@ describe('what was just saved is seen within a second, and in no other state unt
       await vi.waitFor(() => expect(see(screen)).toEqual(seen), 1000);
 
       const states: unknown[] = [];
-      screen.content.shown.subscribe(() => states.push(see(screen)));
+      content.shown.subscribe(() => states.push(see(screen)));
       release();
       const left = () => services.get(CoreOfflineStore).getAll(siteId);
       await vi.waitFor(async () => expect(await left()).toEqual([]), 10000);
-      await screen.content.reload(true);
+      await content.reload(true);
       expect(states).not.toEqual([]);
       states.forEach((state) => expect(state).toEqual(seen));
     },

@@ -13,6 +13,7 @@ import { CoreFileComponent } from './file/file';
 import { CoreFilesComponent } from './files/files';
 import { CoreFormComponent } from './form/form';
 import { CoreFormStateComponent } from './form/form-state';
+import { CoreLockedDirective } from './form/locked';
 import { CoreGroupSelectorComponent } from './group-selector/group-selector';
 import { CoreIconComponent } from './icon/icon';
 import { CoreIframeComponent } from './iframe/iframe';
@@ -59,6 +60,7 @@ export const CoreComponentsModule = [
   CoreFilesComponent,
   CoreFormComponent,
   CoreFormStateComponent,
+  CoreLockedDirective,
   CoreGroupSelectorComponent,
   CoreIconComponent,
   CoreIframeComponent,

@@ -4,8 +4,15 @@ import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreSitesProvider } from '@providers/sites';
 
-/** A form keeps all that stands in it, so its parts needn't. */
-export const CORE_FORM_KEEPS = new InjectionToken<boolean>('CORE_FORM_KEEPS');
+/** What the parts of a form know of it. It keeps all that stands in it, so they needn't. */
+export interface CoreFormAround {
+  /** The site takes nothing more of it: its parts can be read and copied, but not changed. */
+  isLocked?: boolean;
+  /** Files that are added without a connection go out later. */
+  takesFilesOffline?: boolean;
+}
+
+export const CORE_FORM_AROUND = new InjectionToken<CoreFormAround>('CORE_FORM_AROUND');
 
 /** How far what is kept may lag behind what is typed, in milliseconds. */
 const LAG = 500;
@@ -15,7 +22,7 @@ const LAG = 500;
  * a reload, a crash or the system has cut short is there the next time. Made while a component is constructed.
  */
 export class CoreFormDraft<T> {
-  private readonly isIdle = inject(CORE_FORM_KEEPS, { optional: true });
+  private readonly isIdle = !!inject(CORE_FORM_AROUND, { optional: true });
   private readonly drafts = inject(CoreDraftsProvider);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly params = inject(CoreNavParams, { optional: true })?.data ?? {};

@@ -1,3 +1,4 @@
+import { checkStoredScripts } from './service-worker/check-scripts';
 import { showStartFailure } from './start-failure';
 
 /** What each script needs that the start doesn't load, itself included: by its name, as places in the list of names. */
@@ -40,7 +41,11 @@ async function loadScript<T>(importNow: () => Promise<T>, name: string): Promise
     }
   }
 
-  return importNow();
+  return importNow().catch((error) => {
+    // The browser refuses one that has changed in the store.
+    checkStoredScripts();
+    throw error;
+  });
 }
 
 /** Leaves the script in the browser's cache, where `import()` finds it. */
@@ -98,6 +103,7 @@ addEventListener(
   'error',
   ({ target }) => {
     if (target instanceof HTMLScriptElement || (target instanceof HTMLLinkElement && target.rel === 'stylesheet')) {
+      checkStoredScripts();
       failAtStart();
     }
   },

@@ -1,12 +1,14 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteFile } from '@classes/attachment';
+import { CoreNetworkError } from '@classes/errors';
 import { type CoreDownloadStatus, hasStoredCopy } from '@core/constants';
 
 import { FileOpener } from '@platform/plugins';
 import { CoreFileProvider } from './file';
 import { type CoreComponentId, type CoreDownloadProgress, CoreFilepoolProvider } from './filepool';
 import { CoreSitesProvider } from './sites';
+import { CoreTranslateProvider } from './translate';
 import { CoreDomUtilsProvider } from './utils/dom';
 import { CoreMimetypeUtilsProvider } from './utils/mimetype';
 
@@ -15,12 +17,16 @@ const NOTICE_MS = 8000;
 /** Rules about single files that screens share. */
 @Injectable({ providedIn: 'root' })
 export class CoreFileHelperProvider {
+  /** How long a site may say nothing while somebody waits for a file, in milliseconds. Some are slow to begin. */
+  static patience = 30000;
+
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly file = inject(CoreFileProvider);
   private readonly fileOpener = inject(FileOpener);
   private readonly filepool = inject(CoreFilepoolProvider);
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly translate = inject(CoreTranslateProvider);
 
   /** Whether there is a stored copy that can be used. */
   isStateDownloaded(state: CoreDownloadStatus): boolean {
@@ -43,8 +49,8 @@ export class CoreFileHelperProvider {
     mayOpen?: () => void,
   ): Promise<void> {
     const url = file.fileurl!;
-    const { timemodified, isexternalfile } = file;
-    await this.filepool.downloadFile(siteId, url, component, componentId, { timemodified, isexternalfile, onProgress });
+    const { timemodified } = file;
+    await this.download(file, component, componentId, siteId, onProgress);
     const record = await this.filepool.getFileRecordByUrl(siteId, url);
     const { path, mimetype } = record;
     mayOpen?.();
@@ -54,6 +60,42 @@ export class CoreFileHelperProvider {
     }
 
     await this.openFile(path, file.mimetype ?? mimetype ?? undefined);
+  }
+
+  /** Nobody is kept waiting for a silent site. The download goes on all the same. */
+  private async download(
+    { fileurl: url = '', timemodified, isexternalfile }: CoreSiteFile,
+    component: string | undefined,
+    componentId: CoreComponentId,
+    siteId: string,
+    onProgress?: (progress: CoreDownloadProgress) => void,
+  ): Promise<void> {
+    const waiting = new AbortController();
+    const options = { timemodified, isexternalfile };
+    let isSilent = false;
+    const giveUp = async (): Promise<void> => {
+      isSilent = true;
+      // From now on it needs nobody who waits.
+      await this.filepool.addToQueueByUrl(siteId, url, component, componentId, options).catch(() => undefined);
+      waiting.abort();
+    };
+    let silence = setTimeout(giveUp, CoreFileHelperProvider.patience);
+    const hear = (progress: CoreDownloadProgress): void => {
+      clearTimeout(silence);
+      silence = setTimeout(giveUp, CoreFileHelperProvider.patience);
+      onProgress?.(progress);
+    };
+    try {
+      await this.filepool.downloadFile(siteId, url, component, componentId, {
+        ...options,
+        onProgress: hear,
+        signal: waiting.signal,
+      });
+    } catch (error) {
+      throw isSilent ? new CoreNetworkError(this.translate.instant('core.filecomeslater')) : error;
+    } finally {
+      clearTimeout(silence);
+    }
   }
 
   /** Opens a file of the storage with the system's program for it, or in a new tab. */

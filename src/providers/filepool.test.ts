@@ -14,6 +14,7 @@ import { createServices, type fakeDomUtils } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreEventsProvider } from './events';
 import { CoreFileProvider } from './file';
+import { CoreFileHelperProvider } from './file-helper';
 import { CoreFilepoolProvider } from './filepool';
 import { CoreFileFetcher } from './filepool/fetcher';
 import { CoreDownloadQueue } from './filepool/queue';
@@ -172,6 +173,19 @@ describe('CoreFilepoolProvider', () => {
     site.faults.set('file', { kind: 'stall' });
     CoreWantedFiles.patience = 50;
     expect(await wanted()).toBe(address);
+  });
+
+  it('keeps nobody waiting for a silent site, and has the file once it is there', async () => {
+    const url = addFile('a/notes.txt', 'text');
+    const release = site.hold('file');
+    CoreFileHelperProvider.patience = 50;
+    const opened = services.get(CoreSiteFileOpener).open({ fileurl: url, filesize: 4 }, { siteId });
+    await expect(opened).rejects.toThrow('core.filecomeslater');
+    CoreFileHelperProvider.patience = 30000;
+
+    expect(await pool.getFileStateByUrl(siteId, url)).toBe(DOWNLOADING);
+    release();
+    await vi.waitFor(async () => expect(await pool.getFileStateByUrl(siteId, url)).toBe(DOWNLOADED));
   });
 
   it('downloads a version once', async () => {

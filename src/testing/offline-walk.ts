@@ -300,8 +300,8 @@ class Device {
     // When it is tried again is a matter of the seed, not of the clock.
     this.services.get(CoreOfflineRetries).plan = () => undefined;
     const store = this.services.get(CoreOfflineStore);
-    const changed = store.changed;
-    store.changed = (...change) => {
+    const changed = store.tellChange;
+    store.tellChange = (...change) => {
       ACTION.getStore()?.isStored();
       changed.apply(store, change);
     };

@@ -3,7 +3,7 @@ import { IonButton } from '@ionic/angular/ion-button';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { type Flag, flag } from '@classes/flag';
-import { CoreFormDraft } from '@directives/form-draft';
+import { CORE_FORM_AROUND, CoreFormDraft } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileChooser } from '@providers/file-chooser';
@@ -43,7 +43,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
   @Input() maxSubmissions?: number | string | null;
   @Input() component?: string | null;
   @Input() componentId?: number | string | null;
-  /** Files may be kept and sent later. */
+  /** Files may be kept and sent later. Inside of a `CoreForm` they always may. */
   @Input({ transform: flag }) allowOffline: Flag = false;
   /** The site's list of types, or the name of a group of them. */
   @Input() acceptedTypes?: string | null;
@@ -54,6 +54,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
 
   private readonly chooser = inject(CoreFileChooser);
   private readonly domUtils = inject(CoreDomUtilsProvider);
+  private readonly form = inject(CORE_FORM_AROUND, { optional: true });
   private readonly mimetypeUtils = inject(CoreMimetypeUtilsProvider);
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -70,8 +71,12 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
     return this.unlimitedFiles ? this.translate.instant('core.unlimited') : String(Number(this.maxSubmissions));
   }
 
+  get canChange(): boolean {
+    return !this.form?.isLocked;
+  }
+
   get canAdd(): boolean {
-    return this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions);
+    return this.canChange && (this.unlimitedFiles || (this.files?.length ?? 0) < Number(this.maxSubmissions));
   }
 
   /** Others may add files to the same list. */
@@ -109,7 +114,7 @@ export class CoreAttachmentsComponent implements OnChanges, OnInit {
         await this.chooser.chooseFile(
           Number(this.maxSize) > 0 ? Number(this.maxSize) : -1,
           mimetypes.length ? mimetypes : undefined,
-          !!this.allowOffline,
+          !!this.allowOffline || !!this.form?.takesFilesOffline,
           undefined,
           this.site,
         ),

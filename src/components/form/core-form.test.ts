@@ -425,3 +425,29 @@ test('a file that finds no room takes no text with it, and what is kept is there
   await vi.waitFor(async () => expect(await file.getDirectoryContents('tmp')).toEqual([]));
   expect((await drafts())[0].files).toHaveLength(1);
 });
+
+test('what comes too late stays in its form, locked, until the site takes it again', async () => {
+  let isOver = false;
+  const form = makeForm<Plan>({
+    offline: services.get(PlanOffline),
+    value: { id: 6, title: '', room: '' },
+    saved: () => undefined,
+    canStillSave: async () => !isOver,
+  });
+  await form.open();
+  site.faults.set('test_save_plan', { kind: 'error', errorcode: 'x', message: 'No', final: true });
+  form.value.title = 'Too loud';
+  await form.save();
+  expect(form).toMatchObject({ isLocked: false, problem: { message: 'No' } });
+
+  isOver = true;
+  form.value.title = 'Too late';
+  await form.save();
+  site.faults.clear();
+  expect(form).toMatchObject({ isLocked: true, canSave: false, value: { title: 'Too late' } });
+  expect(await form.save()).toBe(false);
+
+  await form.begin({ value: { id: 6, title: '', room: '' } });
+  expect(await form.save()).toBe(true);
+  expect(world.plan.title).toBe('Too late');
+});

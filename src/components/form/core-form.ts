@@ -1,7 +1,7 @@
 import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
-import type { CoreWSError } from '@classes/errors';
+import { type CoreWSError, isRefusal } from '@classes/errors';
 import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -33,6 +33,8 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
   /** With `saved`: the user has given up what waited. Otherwise an empty form takes its place. */
   removed?(): void;
+  /** Whether the site takes it at all by now: asked when it has been refused. Otherwise the fields are locked. */
+  canStillSave?(): Promise<boolean>;
   /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
@@ -71,6 +73,11 @@ export class CoreForm<Work extends object, Answer = any> {
   value = {} as Work;
   /** The user has begun it another time, and it was never saved. */
   isRecovered = false;
+  /**
+   * The site takes nothing more of it, such as after a deadline: the fields can be read and copied, but not changed. A page
+   * that knows it from the start says so in `begin`.
+   */
+  isLocked = false;
   /** How often it could not be saved: the reason comes into sight each time. */
   refusals = 0;
   /** Why it isn't saved: for all of it, by fields, or because of somebody else. */
@@ -156,6 +163,11 @@ export class CoreForm<Work extends object, Answer = any> {
     return this.is('closed');
   }
 
+  /** There is something to save for: a page shows its button. */
+  get canSave(): boolean {
+    return this.isOpen && !this.isLocked;
+  }
+
   get isSaving(): boolean {
     return this.is('storing', 'sending', 'saved');
   }
@@ -196,6 +208,7 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private async beginNow(start: CoreFormStart<Work>): Promise<void> {
+    this.isLocked = !!start.isLocked;
     const record = this.createRecord(start);
     if (this.is('editing', 'storing', 'sending') && this.record?.isAbout(record)) {
       this.mergeServerChange(start);
@@ -256,7 +269,7 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** @returns False when the form stays, with its `problem`. */
   async save(): Promise<boolean> {
-    if (!this.is('editing')) {
+    if (!this.is('editing') || this.isLocked) {
       return false;
     }
     const wrong = Object.entries(this.options.check?.(this.value) ?? {}).filter(([, text]) => text);
@@ -378,8 +391,23 @@ export class CoreForm<Work extends object, Answer = any> {
     return true;
   }
 
+  /**
+   * The site takes nothing more of it. What was never saved stays in sight, to be read and copied.
+   *
+   * @returns Whether there is any of that. Otherwise the form has ended.
+   */
+  lockOrEnd(): boolean {
+    this.isLocked = this.isChanged;
+    if (!this.isLocked) {
+      this.end();
+    }
+
+    return this.isLocked;
+  }
+
   /** For a form in the middle of a page, which goes on without it. */
   end(): void {
+    this.isLocked = false;
     void this.leaveRecord();
     this.record = undefined;
     this.enter('empty');
@@ -476,6 +504,18 @@ export class CoreForm<Work extends object, Answer = any> {
     }
     this.enter('editing');
     this.refusals++;
+    if (isRefusal(error)) {
+      await this.lockIfOver();
+    }
+  }
+
+  /** What the site has refused may be mended, unless it takes nothing any more. */
+  private async lockIfOver(): Promise<void> {
+    const { record } = this;
+    const canSave = await this.options.canStillSave?.().catch(() => true);
+    if (record === this.record) {
+      this.isLocked = canSave === false;
+    }
   }
 
   /** @returns Why the device couldn't keep all of it. */
@@ -552,6 +592,9 @@ export class CoreForm<Work extends object, Answer = any> {
     const now = item?.isSaved ? item.problem : undefined;
     if (record === this.record && this.is('editing') && !isSame(now, before)) {
       this.showProblem(now);
+      if (item?.isRefused) {
+        await this.lockIfOver();
+      }
     }
   }
 

@@ -17,6 +17,8 @@ export interface CoreFormStart<Work extends object> {
   after?: number;
   /** The site has the record, and others may change it too. */
   isOnSite?: boolean;
+  /** The site takes nothing of it now. */
+  isLocked?: boolean;
   /** What waits may be less than the form shows, such as only that a draft is handed in. Adds the rest. */
   complete?(waiting: CoreFormContent<Work>): CoreFormContent<Work>;
   /** What else the user goes by, such as the version of a text that is graded. The site refuses when that has changed. */
@@ -226,7 +228,7 @@ export class CoreFormRecord<Work extends object> {
 
   /** What the form shows may be saved again, also when the site has it. */
   private holdFiles(files: CoreAttachment[]): void {
-    const release = this.access.useFiles(files);
+    const release = this.access.holdFiles(files);
     this.releaseFiles();
     this.releaseFiles = release;
   }

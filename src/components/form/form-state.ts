@@ -38,6 +38,12 @@ import { controlOf, findField, labelOf } from './field';
         </span>
       </p>
     }
+    @if (form.isLocked) {
+      <p class="core-warning-card">
+        <core-icon name="lock-closed" />
+        <span>{{ 'core.form.locked' | translate }}</span>
+      </p>
+    }
     @for (text of unplaced; track $index) {
       <p class="core-warning-card" dir="auto"><core-icon name="alert-circle" />{{ text }}</p>
     }

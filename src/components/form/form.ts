@@ -1,18 +1,20 @@
-import { Component, type DoCheck, ElementRef, Input, type OnInit, inject } from '@angular/core';
+import { Component, type DoCheck, ElementRef, Input, type OnInit, forwardRef, inject } from '@angular/core';
 
 import { type Flag, flag } from '@classes/flag';
-import { CORE_FORM_KEEPS } from '@directives/form-draft';
+import { CORE_FORM_AROUND, type CoreFormAround } from '@directives/form-draft';
 import { CoreTranslatePipe } from '@pipes/translate';
 
 import type { CoreForm } from './core-form';
 import { controlOf, findField } from './field';
 import { CoreFormStateComponent } from './form-state';
+import { CoreLockedDirective } from './locked';
 
 /** Shows a `CoreForm`: its state above the fields, what is wrong at each of them, and the button that saves it. */
 @Component({
   selector: 'form[coreForm]',
   imports: [CoreFormStateComponent, CoreTranslatePipe],
-  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
+  providers: [{ provide: CORE_FORM_AROUND, useExisting: forwardRef(() => CoreFormComponent) }],
+  hostDirectives: [CoreLockedDirective],
   host: { '(submit)': 'submit($event)', '[inert]': 'coreForm.isSaving' },
   template: `@if (!ownState || coreForm.isClosed) {
       <core-form-state [form]="coreForm" />
@@ -20,13 +22,13 @@ import { CoreFormStateComponent } from './form-state';
     @if (!coreForm.isClosed) {
       <ng-content />
     }
-    @if (saveText && !coreForm.isClosed) {
+    @if (saveText && !coreForm.isClosed && !coreForm.isLocked) {
       <button type="submit" class="core-button" [disabled]="coreForm.isSaving">
         {{ coreForm.isSaving ? ('core.sending' | translate) : saveText }}
       </button>
     }`,
 })
-export class CoreFormComponent implements DoCheck, OnInit {
+export class CoreFormComponent implements CoreFormAround, DoCheck, OnInit {
   @Input({ required: true }) coreForm!: CoreForm<any>;
   /** Ready text of the button. */
   @Input() saveText?: string;
@@ -34,10 +36,16 @@ export class CoreFormComponent implements DoCheck, OnInit {
   @Input({ transform: flag }) ownState: Flag = false;
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  readonly takesFilesOffline = true;
+  private readonly fields = inject(CoreLockedDirective);
   private marked?: Record<string, string>;
   private marks: { path: string; control: HTMLElement; text: HTMLElement }[] = [];
   /** Problems of fields that aren't drawn yet, as in a template that comes later. */
   private unmarked: [path: string, text: string][] = [];
+
+  get isLocked(): boolean {
+    return this.coreForm.isLocked;
+  }
 
   ngOnInit(): void {
     void this.coreForm.open();
@@ -45,6 +53,7 @@ export class CoreFormComponent implements DoCheck, OnInit {
 
   ngDoCheck(): void {
     this.coreForm.notice();
+    this.fields.isLocked = this.isLocked;
     const fields = this.coreForm.problem?.fields;
     if (fields !== this.marked) {
       this.marked = fields;

@@ -19,7 +19,7 @@ import { type AbstractControl, type ControlValueAccessor, NG_VALUE_ACCESSOR } fr
 import type { Subscription } from 'rxjs';
 
 import { CoreConstants } from '@core/constants';
-import { CoreFormDraft } from '@directives/form-draft';
+import { CORE_FORM_AROUND, CoreFormDraft } from '@directives/form-draft';
 import { CoreTextElements } from '@directives/format-text/text-elements';
 import { injectPageNav } from '@directives/page-nav';
 import { CoreTranslatePipe } from '@pipes/translate';
@@ -81,6 +81,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   private readonly domUtils = inject(CoreDomUtilsProvider);
   private readonly elements = inject(CoreTextElements);
   private readonly filepool = inject(CoreFilepoolProvider);
+  private readonly form = inject(CORE_FORM_AROUND, { optional: true });
   private readonly getNav = injectPageNav();
   private readonly site = inject(CoreSitesProvider).getCurrentSite();
   private readonly textUtils = inject(CoreTextUtilsProvider);
@@ -136,6 +137,10 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
   ngOnDestroy(): void {
     this.changes?.unsubscribe();
     document.removeEventListener('selectionchange', this.onSelection);
+  }
+
+  get isReadOnly(): boolean {
+    return this.isDisabled || !!this.form?.isLocked;
   }
 
   /** What was recovered stands in the editor. */
@@ -285,7 +290,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     if (!(event.target as Element).closest('summary')) {
       event.preventDefault();
     }
-    if (this.isDisabled) {
+    if (this.isReadOnly) {
       this.elements.tapped(event, this.editor.nativeElement, { component, componentId, nav: this.getNav() });
     }
   }

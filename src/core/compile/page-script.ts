@@ -1,3 +1,5 @@
+import { checkStoredScripts } from '@platform/service-worker/check-scripts';
+
 /** A policy that forbids inline scripts can let these run by a number that it makes anew at every start. */
 const nonce = document.querySelector<HTMLScriptElement>('head > #policy')?.nonce;
 
@@ -5,11 +7,22 @@ interface MakingElement extends HTMLScriptElement {
   made?: (...values: unknown[]) => unknown;
 }
 
+let isChecked = false;
+
+/** Such programs reach the application's own scripts in the store. What they did there last time is put right for the next. */
+function checkOnce(): void {
+  if (!isChecked) {
+    isChecked = true;
+    (globalThis.requestIdleCallback ?? setTimeout)(checkStoredScripts);
+  }
+}
+
 /**
  * Makes a function of a text, as `new Function` would, which a strict policy forbids. Whatever text comes here runs
  * with all that the application can do.
  */
 export function makeFunction(parameters: string[], body: string, name: string): (...values: unknown[]) => unknown {
+  checkOnce();
   const script: MakingElement = document.createElement('script');
   script.nonce = nonce ?? '';
   script.text = `document.currentScript.made = function (${parameters.join()}) {${body}\n}\n//# sourceURL=${name}`;

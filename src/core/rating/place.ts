@@ -1,3 +1,6 @@
+import type { CoreOfflineItem } from '@providers/offline/item';
+
+import type { CoreRatingWork } from './providers/offline';
 import type { CoreRatingInfoRecord, CoreRatingItemRecord, CoreRatingPlace } from './server';
 
 /** What a widget knows of the item that it stands below. Ids that a template gives are texts. */
@@ -30,4 +33,20 @@ export function isSamePlace(a: CoreRatingPlace, b: CoreRatingPlace): boolean {
     a.instanceid === b.instanceid &&
     a.contextlevel === b.contextlevel
   );
+}
+
+/** For a loader's `join`: what the site has made of the user's ratings since it was asked. Others stand below their items. */
+export function withTaken<T extends CoreRatingInfoRecord | undefined>(
+  ratingInfo: T,
+  items: CoreOfflineItem<CoreRatingWork>[],
+): T {
+  const taken = new Map<number, CoreRatingItemRecord>(
+    items
+      .filter(({ work: { component, area }, isTaken }) => {
+        return isTaken && component === ratingInfo?.component && area === ratingInfo.area;
+      })
+      .map(({ work, answer }) => [work.itemid, answer.item]),
+  );
+
+  return ratingInfo && { ...ratingInfo, items: ratingInfo.items.map((item) => ({ ...item, ...taken.get(item.id) })) };
 }

@@ -1,5 +1,5 @@
 export interface CollapseOptions {
-  /** In pixels. */
+  /** In pixels, for letters of the normal size. */
   maxHeight: number;
   moreText: string;
   lessText: string;
@@ -21,7 +21,6 @@ export class CollapsibleText {
     private readonly options: CollapseOptions,
   ) {
     this.content.className = 'core-text-content';
-    this.content.style.setProperty('--core-text-height', `${options.maxHeight}px`);
     this.button.type = 'button';
     this.button.className = 'core-text-more';
     this.button.hidden = true;
@@ -48,13 +47,37 @@ export class CollapsibleText {
   }
 
   update(): void {
-    const isHigh = this.content.scrollHeight > this.options.maxHeight;
+    const scale = parseFloat(getComputedStyle(document.documentElement).fontSize) / 16 || 1;
+    const room = this.options.maxHeight * scale;
+    const isHigh = this.content.scrollHeight > room;
+    if (isHigh) {
+      this.content.style.setProperty('--core-text-height', `${this.findLastLine(room) || room}px`);
+    }
     this.host.classList.toggle('core-collapsed', isHigh && !this.expanded);
     this.button.hidden = !isHigh;
     this.button.textContent = this.expanded ? this.options.lessText : this.options.moreText;
     if (!this.options.openText) {
       this.button.setAttribute('aria-expanded', String(this.expanded));
     }
+  }
+
+  /** Where the last line ends that fits, so that none is cut through. */
+  private findLastLine(room: number): number {
+    const { top } = this.content.getBoundingClientRect();
+    const texts = document.createTreeWalker(this.content, NodeFilter.SHOW_TEXT);
+    const range = document.createRange();
+    let end = 0;
+    while (texts.nextNode()) {
+      range.selectNodeContents(texts.currentNode);
+      for (const line of range.getClientRects()) {
+        if (line.bottom - top > room) {
+          return end;
+        }
+        end = Math.max(end, line.bottom - top);
+      }
+    }
+
+    return end;
   }
 
   destroy(): void {

@@ -12,7 +12,7 @@ export interface Build {
   files: Record<string, string>;
   /** The same for those that are kept only once they were shown: the icons that sites may choose are many. */
   later: Record<string, string>;
-  /** Icons by their paths. They are many and small, and asking for each would take longer than the rest. */
+  /** Icons by their paths. They are many and small: storing each would take longer than the rest. */
   icons: Record<string, string>;
   /** The scripts that every start needs, and those of workers: no page can check the latter by itself. */
   start: string[];
@@ -48,7 +48,6 @@ export class StoredApplication {
       return;
     }
     const cache = await caches.open(this.cacheName);
-    await Promise.all(Object.keys(this.build.icons).map((path) => cache.put(this.address + path, this.drawIcon(path))));
     await inParallel(Object.keys(this.build.files), async (path) => {
       const url = this.address + path;
       // Most of a new build is the same as before.
@@ -136,15 +135,19 @@ export class StoredApplication {
 
   /**
    * Puts right the scripts that pages load later. Where browsers take these out of the store without asking the worker, the
-   * page knows their hashes and runs none that has changed; it couldn't run the right one either.
+   * page knows their hashes and runs none that has changed; it couldn't run the right one either. All scripts are read for
+   * it, so pages ask only when they run programs of others, which could change the store, and when a script was refused.
    */
   async mendScripts(): Promise<void> {
     await this.mend(Object.keys(this.build.files).filter((path) => SCRIPT.test(path)));
   }
 
   async answer(request: Request, pageId: string): Promise<Response> {
-    const build = await this.buildOf(pageId);
     const path = request.url.slice(this.address.length);
+    if (path in this.build.icons) {
+      return new Response(this.build.icons[path], { headers: { 'Content-Type': 'image/svg+xml' } });
+    }
+    const build = await this.buildOf(pageId);
     const isHashed = HASHED.test(path);
 
     if (path in this.hashes && (build === this.cacheName || isHashed)) {
@@ -245,9 +248,6 @@ export class StoredApplication {
 
   /** A file of this build from the host. */
   private async load(path: string): Promise<Response> {
-    if (path in this.build.icons) {
-      return this.drawIcon(path);
-    }
     const url = this.address + path;
     // What the host sent in place of a file that wasn't there yet may have been kept as that file.
     for (const cache of [HASHED.test(path) ? 'default' : 'no-cache', 'reload'] as const) {
@@ -257,10 +257,6 @@ export class StoredApplication {
       }
     }
     throw new Error(`${url} is not the file of this build`);
-  }
-
-  private drawIcon(path: string): Response {
-    return new Response(this.build.icons[path], { headers: { 'Content-Type': 'image/svg+xml' } });
   }
 
   private async isWhole(response: Response, path: string): Promise<boolean> {

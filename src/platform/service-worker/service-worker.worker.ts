@@ -28,14 +28,14 @@ scope.addEventListener('install', (event: InstallEvent) => {
 scope.addEventListener('activate', (event) => event.waitUntil(scope.clients.claim().then(clean)));
 scope.addEventListener('message', (event) => {
   const { data, source } = event;
-  // A page says this when it has nothing better to do.
-  if (source instanceof Client && typeof data?.build === 'string') {
-    event.waitUntil(
-      application
-        .remember(source.id, data.build)
-        .then(() => scope.clients.claim())
-        .then(() => application.mendScripts()),
-    );
+  if (!(source instanceof Client)) {
+    return;
+  }
+  if (typeof data?.build === 'string') {
+    event.waitUntil(application.remember(source.id, data.build).then(() => scope.clients.claim()));
+  }
+  if (data?.checkScripts) {
+    event.waitUntil(application.mendScripts());
   }
 });
 

@@ -4,21 +4,23 @@ import type { CoreAttachment } from '@classes/attachment';
 
 import { CoreFileUploaderProvider } from '../fileuploader';
 import { CoreSitesProvider } from '../sites';
-import { CoreOfflineDrafts } from './drafts';
+import { CoreOfflineFiles } from './files';
 import type { CoreOfflineItem, CoreOfflineOptions } from './item';
 import { CoreOfflineQueue } from './queue';
 import { CoreOfflineStore } from './store';
 
+/** The one piece of work that a form shows, as the queue and the store know it. */
 export interface CoreOfflineFormAccess<Work> {
   /** Tells what the form is about. */
   key: string;
   open(localId?: number): Promise<CoreOfflineItem<Work> | undefined>;
-  write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineDrafts['write']>;
+  write(work: Work, options: CoreOfflineOptions): ReturnType<CoreOfflineStore['keepDraft']>;
   save(work: Work, options: CoreOfflineOptions): Promise<CoreOfflineItem<Work>>;
   discard(localId: number): Promise<void>;
   /** Since this start. */
   wasSent(localId: number): boolean;
-  useFiles(files: CoreAttachment[]): () => void;
+  /** The files stay on the device until that is ended, also when the site has them. */
+  holdFiles(files: CoreAttachment[]): () => void;
   clearTmpFiles(files: CoreAttachment[]): void;
 }
 
@@ -43,7 +45,7 @@ export abstract class CoreOfflineBaseProvider<
 
   protected readonly queue = inject(CoreOfflineQueue);
   protected readonly sites = inject(CoreSitesProvider);
-  private readonly drafts = inject(CoreOfflineDrafts);
+  private readonly files = inject(CoreOfflineFiles);
   private readonly store = inject(CoreOfflineStore);
   private readonly uploader = inject(CoreFileUploaderProvider);
 
@@ -80,7 +82,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What a form has to do with the queue: it shows and changes one item. */
   inForm(first: Work, about?: unknown, siteId = this.sites.getCurrentSiteId()): CoreOfflineFormAccess<Work> {
-    const { drafts, queue, store, uploader, component } = this;
+    const { files, queue, store, uploader, component } = this;
     // What is new has no key once it is saved. Until then it is known by what it is about.
     const key = String(this.keyOf(first) ?? `new ${JSON.stringify(about ?? this.syncIdOf(first))}`);
 
@@ -89,13 +91,13 @@ export abstract class CoreOfflineBaseProvider<
       open: async (localId) => {
         await store.spareNewer(siteId, { component, localId, key, format: this });
 
-        return drafts.open(siteId, component, { localId, key, format: this });
+        return store.getForForm(siteId, component, { localId, key, format: this });
       },
-      write: (work, options) => drafts.write(siteId, { ...this.describeWork(work, options), key }),
+      write: (work, options) => store.keepDraft(siteId, { ...this.describeWork(work, options), key }),
       save: (work, options) => queue.keep(siteId, this.describeWork(work, options)),
-      useFiles: (files) => drafts.useFiles(files),
-      clearTmpFiles: (files) => uploader.clearTmpFiles(files),
-      discard: (localId) => drafts.discard({ siteId, localId, component, syncId: this.syncIdOf(first) }),
+      holdFiles: (shown) => files.use(shown),
+      clearTmpFiles: (chosen) => uploader.clearTmpFiles(chosen),
+      discard: (localId) => store.discardDraft({ siteId, localId, component, syncId: this.syncIdOf(first) }),
       wasSent: (localId) => store.wasSent({ siteId, localId }),
     };
   }
@@ -116,7 +118,7 @@ export abstract class CoreOfflineBaseProvider<
 
   /** What the user is writing, or has left half-written, with its `draft`. */
   getDrafts(syncId: Id, siteId = this.sites.getCurrentSiteId()): Promise<CoreOfflineItem<Work>[]> {
-    return this.drafts.getAll(siteId, this.component, syncId, this);
+    return this.store.getDrafts(siteId, this.component, syncId, this);
   }
 
   /**

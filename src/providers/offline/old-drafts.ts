@@ -3,9 +3,9 @@ import { Injectable, inject } from '@angular/core';
 import { DRAFTS_TABLE } from '../drafts';
 import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
-import { CoreOfflineDrafts } from './drafts';
 import { textsIn } from './item';
 import type { OfflineWork } from './rows';
+import { CoreOfflineStore } from './store';
 import { OFFLINE_TABLE, type OfflineRow } from './table';
 
 /** What earlier versions kept of forms that keep it in the offline queue now, by the pages on which they stood. */
@@ -27,12 +27,12 @@ const MOVED = [
  */
 @Injectable({ providedIn: 'root' })
 export class CoreOldDrafts {
-  private readonly drafts = inject(CoreOfflineDrafts);
   private readonly sites = inject(CoreSitesProvider);
+  private readonly store = inject(CoreOfflineStore);
   private readonly translate = inject(CoreTranslateProvider);
 
   async show(siteId: string): Promise<void> {
-    await this.drafts.forgetOld(siteId);
+    await this.store.forgetOldDrafts(siteId);
     const db = await this.sites.getSiteDb(siteId);
     const rows = await db.getRecords<{ id: string; data: string; timemodified: number }>(DRAFTS_TABLE.name);
     const name = this.translate.instant('core.form.halfwritten');

@@ -63,7 +63,8 @@ export class CoreOfflineQueue {
     // What an open page has held back goes when it closes.
     this.events.on(
       CoreSyncProvider.RELEASED,
-      ({ component, id, siteId }) => void this.sendBehind(() => this.sendGroup(siteId, component, JSON.stringify(id))),
+      ({ component, id, siteId }) =>
+        void this.sendUnattended(() => this.sendGroup(siteId, component, JSON.stringify(id))),
     );
     this.events.on(CoreEventsProvider.SITE_ANSWERS_AGAIN, ({ siteId }) => {
       // What is being sent takes the rest along.
@@ -92,7 +93,7 @@ export class CoreOfflineQueue {
           this.held.set(key, left);
         } else {
           this.held.delete(key);
-          void this.sendBehind(() => this.send(siteId, component, syncId));
+          void this.sendUnattended(() => this.send(siteId, component, syncId));
         }
       }
     };
@@ -101,7 +102,7 @@ export class CoreOfflineQueue {
   /** Stores work, in place of what it changes. It is sent soon, with what else waits. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<CoreOfflineItem> {
     const item = toItem(await this.store.keep(siteId, work), siteId, work.format);
-    this.trySoon(siteId, false);
+    this.planNextTry(siteId, false);
 
     return item;
   }
@@ -114,7 +115,7 @@ export class CoreOfflineQueue {
   async save(siteId: string, work: CoreOfflineNewWork): Promise<any> {
     const row = await this.store.keep(siteId, work);
     try {
-      return await this.deliver(siteId, row, await this.patienceWith(siteId, PATIENCE));
+      return await this.sendAndWait(siteId, row, await this.limitPatience(siteId, PATIENCE));
     } catch (error) {
       if (work.staysInForm && !work.localId) {
         await this.remove(toItem(row, siteId));
@@ -129,7 +130,7 @@ export class CoreOfflineQueue {
    * @param patience How long to wait for the site, in milliseconds.
    */
   async retry({ siteId, localId }: Pick<CoreOfflineItem, 'siteId' | 'localId'>, patience?: number): Promise<any> {
-    const longest = await this.patienceWith(siteId, patience);
+    const longest = await this.limitPatience(siteId, patience);
     const rows = await this.store.rowsOf(siteId);
     await rows.retry(-localId);
     const [row] = await rows.get({ id: -localId });
@@ -137,10 +138,10 @@ export class CoreOfflineQueue {
       await this.retry({ siteId, localId: -row.parent }, patience);
     }
     if (row) {
-      this.store.changed(row, siteId);
+      this.store.tellChange(row, siteId);
     }
 
-    return row && this.deliver(siteId, row, longest);
+    return row && this.sendAndWait(siteId, row, longest);
   }
 
   /**
@@ -152,12 +153,12 @@ export class CoreOfflineQueue {
     const rows = await this.store.rowsOf(siteId);
     const [row] = await rows.get({ id: -localId });
     // The site may have got it in this very moment.
-    if (!row || !(await rows.remove(row.id, this.sender.orphaned()))) {
+    if (!row || !(await rows.remove(row.id, this.sender.describeOrphan()))) {
       return false;
     }
     this.taken.forget(siteId, localId);
-    this.store.changed(row, siteId);
-    void this.run(siteId, row.component, row.syncid)
+    this.store.tellChange(row, siteId);
+    void this.sendInOrder(siteId, row.component, row.syncid)
       .then(() => this.tellCurrentUser())
       .catch(() => undefined);
     await this.store.tidyFiles(siteId);
@@ -185,7 +186,7 @@ export class CoreOfflineQueue {
    * @returns Whether the site has got or refused anything. Rejects when it can't be reached; the rest stays then.
    */
   send(siteId: string, component: string, syncId: number | string): Promise<boolean> {
-    return this.run(siteId, component, JSON.stringify(syncId));
+    return this.sendInOrder(siteId, component, JSON.stringify(syncId));
   }
 
   /** What to tell whoever has saved something that the site hasn't got at once: a translation key. */
@@ -251,29 +252,24 @@ export class CoreOfflineQueue {
   }
 
   /** A site that hasn't answered lately won't do so in a moment. */
-  private async patienceWith(siteId: string, patience?: number): Promise<number | undefined> {
+  private async limitPatience(siteId: string, patience?: number): Promise<number | undefined> {
     return patience && (await this.sites.getSite(siteId)).isSilent ? 0 : patience;
   }
 
   /** Resolves when the site has taken this version, when it has to wait, or when the user has waited long enough. */
-  private async deliver(
+  private async sendAndWait(
     siteId: string,
     { callid, component, syncid }: OfflineRow,
     patience?: number,
   ): Promise<unknown> {
-    const { waiting } = this.sender;
     let isSettled = false;
-    const settled = new Promise<Outcome>((resolve) => {
-      waiting.set(callid, (outcome) => {
-        isSettled = true;
-        resolve(outcome);
-      });
-    });
+    const outcome = this.sender.awaitOutcome(callid);
+    void outcome.then(() => (isSettled = true));
     const send = async (): Promise<Outcome> => {
       // What is being sent already may take it along.
       await this.running.get(runKey(siteId, component, syncid))?.catch(() => undefined);
       if (!isSettled) {
-        await this.run(siteId, component, syncid).catch((error) =>
+        await this.sendInOrder(siteId, component, syncid).catch((error) =>
           this.logger.debug(`Work of "${component}" has to wait`, error),
         );
       }
@@ -285,9 +281,9 @@ export class CoreOfflineQueue {
     const enough = new Promise<Outcome>((resolve) => {
       timer = patience === undefined ? undefined : setTimeout(() => resolve({}), patience);
     });
-    const { error, answer } = await Promise.race([settled, sending, enough]);
+    const { error, answer } = await Promise.race([outcome, sending, enough]);
     clearTimeout(timer);
-    if (waiting.delete(callid)) {
+    if (this.sender.stopAwaiting(callid)) {
       // From now on the user is told as of what the background has sent.
       void sending.then(() => this.tellCurrentUser());
     }
@@ -298,8 +294,8 @@ export class CoreOfflineQueue {
     return answer;
   }
 
-  /** Sends something that nobody waits for, if that may be now. With the next connection everything is sent anyway. */
-  private async sendBehind(send: () => Promise<unknown>): Promise<void> {
+  /** Sends something that nobody waits for, if the connection allows it. With the next one everything is sent anyway. */
+  private async sendUnattended(send: () => Promise<unknown>): Promise<void> {
     try {
       if (this.app.isOnline() && !(await this.cron.waitsForWifi())) {
         await send();
@@ -310,8 +306,8 @@ export class CoreOfflineQueue {
     }
   }
 
-  private trySoon(siteId: string, hasFailed: boolean): void {
-    this.retries.plan(siteId, () => this.sendBehind(() => this.sendSite(siteId)), hasFailed);
+  private planNextTry(siteId: string, hasFailed: boolean): void {
+    this.retries.plan(siteId, () => this.sendUnattended(() => this.sendSite(siteId)), hasFailed);
   }
 
   /** One after the other: a site with much waiting for it must not keep the user's own requests waiting. */
@@ -335,7 +331,7 @@ export class CoreOfflineQueue {
 
   private async sendGroup(siteId: string, component: string, syncid: string): Promise<void> {
     const syncId = JSON.parse(syncid);
-    if (!this.sync.isBlocked(component, syncId, '', siteId) && (await this.run(siteId, component, syncid))) {
+    if (!this.sync.isBlocked(component, syncId, '', siteId) && (await this.sendInOrder(siteId, component, syncid))) {
       await this.sync.setTime(component, syncId, siteId);
       this.events.trigger(CoreOfflineQueue.SYNCED, { component, syncId }, siteId);
       (await this.features.getSync(component))?.autoSynced(syncId, siteId);
@@ -343,14 +339,14 @@ export class CoreOfflineQueue {
   }
 
   /** What has one id is sent one after the other, and never twice at once. */
-  private run(siteId: string, component: string, syncid: string): Promise<boolean> {
+  private sendInOrder(siteId: string, component: string, syncid: string): Promise<boolean> {
     const key = runKey(siteId, component, syncid);
     let running = this.running.get(key);
     if (!running) {
-      running = this.sendRows(siteId, component, syncid)
+      running = this.sendEach(siteId, component, syncid)
         .catch((error) => {
           if (this.app.isOnline() && !needsUser(error)) {
-            this.trySoon(siteId, true);
+            this.planNextTry(siteId, true);
           }
           throw error;
         })
@@ -361,7 +357,7 @@ export class CoreOfflineQueue {
     return running;
   }
 
-  private async sendRows(siteId: string, component: string, syncid: string): Promise<boolean> {
+  private async sendEach(siteId: string, component: string, syncid: string): Promise<boolean> {
     if (!this.app.isOnline()) {
       throw new CoreNetworkError(this.translate.instant('core.networkerrormsg'));
     }
@@ -398,7 +394,7 @@ export class CoreOfflineQueue {
     const wasPlanned = results.has('sent') && this.retries.end(siteId);
     const hasFailed = results.has('failed') || results.has('faulty');
     if (wasPlanned || hasFailed) {
-      this.trySoon(siteId, hasFailed);
+      this.planNextTry(siteId, hasFailed);
     }
 
     return results.has('sent') || results.has('refused');

@@ -81,7 +81,7 @@ export class OfflineRows {
   }
 
   /** What stands in a form now. */
-  async write(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
+  async changeDraft(draft: string, { time, base = null }: OfflineWork, id: number): Promise<boolean> {
     const sql = `UPDATE ${TABLE} SET draft = ?, time = CASE WHEN saved THEN time ELSE ? END,
       base = CASE WHEN saved THEN base ELSE coalesce(?, base) END WHERE id = ? AND removed = 0`;
 
@@ -94,7 +94,7 @@ export class OfflineRows {
    *
    * @returns The id of the row.
    */
-  async begin(draft: string, work: OfflineWork): Promise<number> {
+  async beginDraft(draft: string, work: OfflineWork): Promise<number> {
     const { component, key = null, ...columns } = work;
     const { insertId } = await this.db.execute(
       `INSERT INTO ${TABLE} (turn, draft, saved, component, ${Object.keys(columns)}, key)

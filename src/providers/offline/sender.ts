@@ -45,7 +45,17 @@ export class CoreOfflineSender {
   private readonly taken = inject(CoreOfflineTaken);
   private readonly translate = inject(CoreTranslateProvider);
   /** Whoever waits for a version to be sent, by its id. */
-  readonly waiting = new Map<string, (outcome: Outcome) => void>();
+  private readonly awaited = new Map<string, (outcome: Outcome) => void>();
+
+  /** Resolves when the site has taken or refused this version. */
+  awaitOutcome(callid: string): Promise<Outcome> {
+    return new Promise((resolve) => this.awaited.set(callid, resolve));
+  }
+
+  /** @returns False when the outcome was known before. */
+  stopAwaiting(callid: string): boolean {
+    return this.awaited.delete(callid);
+  }
 
   /** Rejects when the site can't be reached, so that the rest of the work waits too. */
   async send(
@@ -63,7 +73,7 @@ export class CoreOfflineSender {
       return 'skipped';
     }
     if (item.unreadable !== undefined) {
-      await rows.fail(row.callid, { message: this.store.unreadable() }, true);
+      await rows.fail(row.callid, { message: this.store.unreadableText }, true);
 
       return 'refused';
     }
@@ -110,7 +120,7 @@ export class CoreOfflineSender {
     if (row.parentanswer !== null) {
       return undefined;
     }
-    await rows.fail(callid, this.orphaned(), true);
+    await rows.fail(callid, this.describeOrphan(), true);
 
     return 'refused';
   }
@@ -162,7 +172,7 @@ export class CoreOfflineSender {
     this.taken.add(item, row.key, parse(text));
     await rows.finish(row, text, base && goOnFrom(item, base));
     const isLatest = !(await rows.get({ id: row.id, saved: 1 })).length;
-    this.tellWaiting(row, isLatest ? { answer } : {});
+    this.tellOutcome(row, isLatest ? { answer } : {});
   }
 
   /** Rejects when the site has not looked at the work, so that the rest of it waits too. */
@@ -192,8 +202,8 @@ export class CoreOfflineSender {
         return error instanceof CoreWSError && now - since < LONGEST_DELAY ? 'failed' : 'faulty';
       }
     }
-    const isAwaited = this.tellWaiting(row, { error });
-    if (name && !isAwaited) {
+    const isKnown = this.tellOutcome(row, { error });
+    if (name && !isKnown) {
       await this.warn(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
     }
 
@@ -218,16 +228,17 @@ export class CoreOfflineSender {
     await this.sync.addWarning(component, parse(syncid), this.translate.instant(key, values), siteId);
   }
 
-  /** @returns Whether somebody has waited for it. */
-  private tellWaiting({ callid }: OfflineRow, outcome: Outcome): boolean {
-    const resolve = this.waiting.get(callid);
-    this.waiting.delete(callid);
+  /** @returns Whether somebody has waited for it, and tells the user. */
+  private tellOutcome({ callid }: OfflineRow, outcome: Outcome): boolean {
+    const resolve = this.awaited.get(callid);
+    this.awaited.delete(callid);
     resolve?.(outcome);
 
     return !!resolve;
   }
 
-  orphaned(): CoreOfflineProblem {
+  /** What it was to come after won't reach the site. */
+  describeOrphan(): CoreOfflineProblem {
     return { message: this.translate.instant('core.offline.parentgone'), isOrphan: true };
   }
 }

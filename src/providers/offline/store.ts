@@ -8,13 +8,26 @@ import { CoreSitesProvider } from '../sites';
 import { CoreTranslateProvider } from '../translate';
 import { CoreOfflineFeatures } from './features';
 import { CoreOfflineFiles } from './files';
-import { type CoreOfflineFormat, type CoreOfflineItem, type CoreOfflineNewWork, textsIn, toItem } from './item';
+import {
+  type CoreOfflineDraft,
+  type CoreOfflineFormat,
+  type CoreOfflineItem,
+  type CoreOfflineNewWork,
+  textsIn,
+  toItem,
+} from './item';
 import { OfflineRows, type OfflineWork } from './rows';
 import type { CoreOfflineDescription, CoreSyncBaseProvider } from './sync-base';
 import type { OfflineRow } from './table';
 import { CoreOfflineTaken } from './taken';
 
-/** Keeps the offline work of all features, and says what there is of it. */
+/** Of what was begun and never saved, in milliseconds. */
+const DRAFT_LIFETIME = 90 * 24 * 60 * 60 * 1000;
+
+/**
+ * Keeps the offline work of all features on the device, and says what there is of it: what was saved and is to be sent,
+ * and drafts, which stand in forms and which nobody sends.
+ */
 @Injectable({ providedIn: 'root' })
 export class CoreOfflineStore {
   /** Something was stored, sent, refused or removed. */
@@ -61,6 +74,31 @@ export class CoreOfflineStore {
     return [...taken.map(({ item }) => item), ...waiting];
   }
 
+  /** What a form shows, as it was left: found by its own id or by its key. */
+  async getForForm(
+    siteId: string,
+    component: string,
+    { localId, key, format }: { localId?: number; key?: string; format?: CoreOfflineFormat },
+  ): Promise<CoreOfflineItem | undefined> {
+    const rows = await this.rowsOf(siteId);
+    const [row] = await rows.get({ component, removed: 0, ...(localId ? { id: -localId } : { key }) });
+
+    return row && toItem(row, siteId, format);
+  }
+
+  /** What was begun under one id, and what is being made of that which was saved. */
+  async getDrafts(
+    siteId: string,
+    component: string,
+    syncId: number | string,
+    format: CoreOfflineFormat,
+  ): Promise<CoreOfflineItem[]> {
+    const rows = await this.rowsOf(siteId);
+    const found = await rows.get({ component, removed: 0, syncid: JSON.stringify(syncId) });
+
+    return found.map((row) => toItem(row, siteId, format)).filter(({ draft }) => draft);
+  }
+
   /** Everything that the user may miss on a site. What its feature gives no name goes unnoticed. */
   async getAll(siteId: string): Promise<CoreOfflineItem[]> {
     const rows = await this.rowsOf(siteId);
@@ -71,12 +109,12 @@ export class CoreOfflineStore {
         const item = toItem(row, siteId, feature?.format);
 
         if (item.isNewer) {
-          return { ...item, problem: { ...item.problem, message: this.needsNewer() } };
+          return { ...item, problem: { ...item.problem, message: this.needsNewerText } };
         }
 
         return feature && item.unreadable === undefined
           ? item
-          : { ...item, isRefused: true, problem: { ...item.problem, message: this.unreadable() } };
+          : { ...item, isRefused: true, problem: { ...item.problem, message: this.unreadableText } };
       }),
     );
     const descriptions = await Promise.all(items.map((item) => this.describe(item)));
@@ -111,11 +149,11 @@ export class CoreOfflineStore {
     };
   }
 
-  unreadable(): string {
+  get unreadableText(): string {
     return this.translate.instant('core.offline.unreadable');
   }
 
-  needsNewer(): string {
+  get needsNewerText(): string {
     return this.translate.instant('core.offline.needsnewer');
   }
 
@@ -124,8 +162,9 @@ export class CoreOfflineStore {
     return (await this.sites.getSite(siteId)).now();
   }
 
+  /** Stores work that is to be sent, in place of what it changes. */
   async keep(siteId: string, work: CoreOfflineNewWork): Promise<OfflineRow> {
-    const { component, localId, after, files = [] } = work;
+    const { localId, after, files = [] } = work;
     const rows = await this.rowsOf(siteId);
     const callid = crypto.randomUUID();
     await this.spareNewer(siteId, work);
@@ -133,17 +172,10 @@ export class CoreOfflineStore {
 
     await this.files.whileStored(callid, async () => {
       const row: OfflineWork = {
-        callid,
-        component,
-        key: work.key === undefined ? null : String(work.key),
-        syncid: JSON.stringify(work.syncId),
+        ...this.describeRow(work, callid, await this.now(siteId)),
         work: JSON.stringify(work.work),
         files: JSON.stringify(await this.files.copy(files, siteId, callid)),
-        time: await this.now(siteId),
-        parent: after ? -after : null,
         parentanswer: !after || waitsForParent ? null : this.answerTo(siteId, after),
-        base: work.base ? JSON.stringify(work.base) : null,
-        version: work.format?.version ?? 1,
       };
       if (localId && (await this.isKeyTaken(-localId, row, rows))) {
         // Two forms on one screen were about the same.
@@ -156,13 +188,64 @@ export class CoreOfflineStore {
       }
     });
     const [row] = await rows.get({ callid });
-    this.changed(row, siteId);
+    this.tellChange(row, siteId);
     if (localId || row.key !== null) {
       // The version before may have had others.
       await this.tidyFiles(siteId);
     }
 
     return row;
+  }
+
+  /**
+   * Keeps what stands in a form at this moment.
+   *
+   * @returns The item's id, and the files as they are kept.
+   */
+  async keepDraft(
+    siteId: string,
+    work: CoreOfflineNewWork,
+  ): Promise<Pick<CoreOfflineDraft, 'files'> & { localId: number }> {
+    const { localId, after, files = [], page } = work;
+    const rows = await this.rowsOf(siteId);
+    const callid = crypto.randomUUID();
+
+    return this.files.whileStored(callid, async () => {
+      const time = await this.now(siteId);
+      const kept = await this.files.copy(files, siteId, callid);
+      const row: OfflineWork = {
+        ...this.describeRow(work, callid, time),
+        work: 'null',
+        files: '[]',
+        parentanswer: (after && this.answers.get(`${siteId}${after}`)) || null,
+      };
+      const draft = JSON.stringify({ work: work.work, files: kept, time, page, version: row.version });
+      if (localId && (await rows.changeDraft(draft, row, -localId))) {
+        return { localId, files: kept };
+      }
+      const id = await rows.beginDraft(draft, { ...row, earlier: localId ? this.answerTo(siteId, localId) : null });
+      this.tellChange(row, siteId);
+
+      return { localId: -id, files: kept };
+    });
+  }
+
+  /** The user gives up what stands in a form. What was saved before stays. */
+  async discardDraft({
+    siteId,
+    localId,
+    component,
+    syncId,
+  }: Pick<CoreOfflineItem, 'siteId' | 'localId' | 'component' | 'syncId'>): Promise<void> {
+    await (await this.rowsOf(siteId)).discardDraft(-localId);
+    this.tellChange({ component, syncid: JSON.stringify(syncId) }, siteId);
+    await this.tidyFiles(siteId);
+  }
+
+  /** Nobody comes back to them any more. Until then they stand in "Not sent yet". */
+  async forgetOldDrafts(siteId: string): Promise<void> {
+    await (await this.rowsOf(siteId)).forgetDrafts((await this.now(siteId)) - DRAFT_LIFETIME);
+    await this.tidyFiles(siteId);
   }
 
   /** Rejects when this would take the place of what only a newer version of the application can read. */
@@ -176,8 +259,25 @@ export class CoreOfflineStore {
       ...(key === undefined ? [] : await rows.get({ component, key: String(key) })),
     ];
     if (found.some((row) => toItem(row, siteId, format).isNewer)) {
-      throw new CoreError(this.needsNewer());
+      throw new CoreError(this.needsNewerText);
     }
+  }
+
+  private describeRow(
+    { component, key, syncId, after, base, format }: CoreOfflineNewWork,
+    callid: string,
+    time: number,
+  ): Omit<OfflineWork, 'work' | 'files'> {
+    return {
+      callid,
+      component,
+      key: key === undefined ? null : String(key),
+      syncid: JSON.stringify(syncId),
+      time,
+      parent: after ? -after : null,
+      base: base ? JSON.stringify(base) : null,
+      version: format?.version ?? 1,
+    };
   }
 
   private async isKeyTaken(id: number, { component, key }: OfflineWork, rows: OfflineRows): Promise<boolean> {
@@ -199,7 +299,8 @@ export class CoreOfflineStore {
     return this.answers.has(`${siteId}${localId}`);
   }
 
-  changed({ component, syncid }: OfflineRow, siteId: string): void {
+  /** Tells screens that something was stored, sent, refused or removed. */
+  tellChange({ component, syncid }: Pick<OfflineRow, 'component' | 'syncid'>, siteId: string): void {
     this.events.trigger(CoreOfflineStore.CHANGED, { component, syncId: JSON.parse(syncid) }, siteId);
   }
 

@@ -39,7 +39,7 @@ export function withUnsent(
     userid: conversation.otherUser?.id,
   }));
 
-  for (const { work, time } of items) {
+  for (const { work, time, isTaken } of items) {
     const place = placeOf(work);
     const isMeant = ({ id, otherUser }: AddonMessagesListedConversation): boolean =>
       'userid' in place ? otherUser?.id === place.userid : id === place.conversationid;
@@ -57,7 +57,7 @@ export function withUnsent(
       Object.assign(row, {
         lastmessage: toMarkup(textOf(work)),
         lastmessagedate: time / 1000,
-        lastmessagepending: true,
+        lastmessagepending: !isTaken,
         sentfromcurrentuser: true,
       });
     }

@@ -54,7 +54,10 @@ test('an unsent message stands in its conversation also after that was starred',
   await messages.sendMessage(place, 'Later', siteId);
   await messages.setFavourite(id, true, siteId);
 
-  expect(await messages.getUnsent(siteId)).toMatchObject([{ work: { conversation: { id, isfavourite: true } } }]);
+  const waiting = await services.get(AddonMessagesOfflineProvider).getItems(undefined, siteId);
+  expect(await messages.withConversations(waiting, siteId)).toMatchObject([
+    { work: { conversation: { id, isfavourite: true } } },
+  ]);
 });
 
 test.each(['drop', 'lost'] as const)(

@@ -177,16 +177,23 @@ export class AddonMessagesProvider {
     return conversation;
   }
 
-  /** All messages that the site doesn't have, with their conversations as they are now: one may have been starred since. */
-  async getUnsent(siteId: string): Promise<AddonMessagesOfflineMessage[]> {
-    const items = await this.offline.getItems(undefined, siteId);
+  /** Unsent messages with their conversations as they are now: one may have been starred since. The site isn't asked. */
+  async withConversations(
+    items: AddonMessagesOfflineMessage[],
+    siteId: string,
+  ): Promise<AddonMessagesOfflineMessage[]> {
+    const site = await this.sites.getSite(siteId);
 
     return Promise.all(
       items.map(async (item) => {
         const place = placeOf(item.work);
-        const known = await this.getConversation(place, siteId, { lastKnown: true }).catch(() => undefined);
+        const known = (await site.getStoredAnswer('core_message_get_conversation', place))?.conversation;
+        if (!known) {
+          return item;
+        }
+        nameAfterUser(known);
 
-        return known ? { ...item, work: { ...item.work, conversation: known } } : item;
+        return { ...item, work: { ...item.work, conversation: known } };
       }),
     );
   }

@@ -41,4 +41,9 @@ export class AddonQtypeMatchComponent extends CoreQuestionBaseComponent {
 
     return this.question.loaded;
   }
+
+  /** Sites number the answers from 1, and some say 0 while none is chosen. */
+  protected isEmpty({ selected }: AddonQtypeMatchRow): boolean {
+    return !selected || selected === '0';
+  }
 }

@@ -147,6 +147,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
     return this.pluginFileDelegate.getFilesSize(files.flat(), siteId);
   }
 
+  /** Also before the first byte has come. */
   getProgress(moduleId: number, siteId: string): CoreDownloadProgress | undefined {
     return this.progress.get(`${siteId}:${moduleId}`);
   }
@@ -241,6 +242,7 @@ export abstract class CoreCourseModuleBasePrefetchHandler implements CoreCourseM
   ): Promise<void> {
     try {
       await this.filepoolProvider.downloadPackage(siteId, this.component, module.id, (signal) => {
+        this.showProgress(module, siteId, { loaded: 0 });
         const options = { siteId, single, prefetch, dirPath, preSets: ONLY_FROM_SITE, signal };
         const download = downloadFunction(module, courseId, options);
         const forget = (): unknown => this.forgetLateAnswers(module, siteId).catch(() => undefined);

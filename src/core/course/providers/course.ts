@@ -92,18 +92,42 @@ export class CoreCourseProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseSectionRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const [{ sections }, marks] = await Promise.all([
-      site.read('core_course_get_contents', { courseid: courseId }, preSets),
+    const [sections, marks] = await Promise.all([
+      this.readSections(courseId, site.getId(), preSets),
       this.offline.getItems(courseId, site.getId()),
     ]);
-    const contents = { siteId: site.getId(), courseId, modules: sections.flatMap(({ modules }) => modules ?? []) };
+
+    return this.withMarks(sections, marks, excludeModules, excludeContents);
+  }
+
+  /** As the site has them. */
+  async readSections(
+    courseId: number,
+    siteId: string,
+    preSets: CoreSiteWSPreSets = {},
+  ): Promise<CoreCourseSectionRecord[]> {
+    const site = await this.sites.getSite(siteId);
+    const { sections } = await site.read('core_course_get_contents', { courseid: courseId }, preSets);
+    const contents = { siteId, courseId, modules: sections.flatMap(({ modules }) => modules ?? []) };
     // The next reader of the course tries again.
     this.downloads()
       .then((downloads) => downloads.compareCourse(contents))
       .catch(() => undefined);
-    const waiting = new Map(marks.filter(({ work }) => work.completed !== null).map((mark) => [mark.work.cmid, mark]));
 
-    // Screens add fields of their own, which the next reader of the same answer must not find.
+    return sections;
+  }
+
+  /** The same with what the user has marked. Screens add fields of their own, so the modules are copies. */
+  withMarks(
+    sections: CoreCourseSectionRecord[],
+    marks: Mark[],
+    excludeModules = false,
+    excludeContents = false,
+  ): CoreCourseSectionRecord[] {
+    const counting = new Map(
+      marks.filter(({ work, isTaken }) => isTaken || work.completed !== null).map((mark) => [mark.work.cmid, mark]),
+    );
+
     return sections.map((section) => {
       const modules = section.modules ?? [];
 
@@ -111,7 +135,9 @@ export class CoreCourseProvider {
         ...section,
         hasContent:
           !!section.summary?.trim() || modules.some(({ visibleoncoursepage }) => isShown(visibleoncoursepage)),
-        modules: excludeModules ? [] : modules.map((module) => copyOf(module, excludeContents, waiting.get(module.id))),
+        modules: excludeModules
+          ? []
+          : modules.map((module) => copyOf(module, excludeContents, counting.get(module.id))),
       };
     });
   }
@@ -205,7 +231,7 @@ export class CoreCourseProvider {
     if (answer?.completiondata) {
       return answer.completiondata;
     }
-    const mark = await this.getWaitingMark(moduleId, courseId, siteId);
+    const mark = await this.getMark(moduleId, courseId, siteId);
     if (mark?.work.completed !== completed) {
       return undefined;
     }
@@ -353,13 +379,13 @@ export class CoreCourseProvider {
     });
     // Progress and restrictions may hang on it.
     await this.invalidateSections(courseId, site.getId());
-    const mark = await this.getWaitingMark(moduleId, courseId, site.getId());
+    const mark = await this.getMark(moduleId, courseId, site.getId());
     if (!mark || mark.work.completed === null || mark.work.completed === !!completion.state) {
       this.events.trigger(CoreCourseProvider.COMPLETION_CHANGED, change, site.getId());
     }
   }
 
-  private async getWaitingMark(moduleId: number, courseId: number, siteId: string): Promise<WaitingMark | undefined> {
+  private async getMark(moduleId: number, courseId: number, siteId: string): Promise<Mark | undefined> {
     const marks = await this.offline.getItems(courseId, siteId);
 
     return marks.find(({ work, isRefused }) => !isRefused && work.cmid === moduleId);
@@ -408,7 +434,7 @@ function findStored(
   );
 }
 
-type WaitingMark = CoreOfflineItem<CoreCourseOfflineCompletion>;
+type Mark = CoreOfflineItem<CoreCourseOfflineCompletion>;
 
 /** Rejects when the site can't be reached. */
 export const ONLY_FROM_SITE: CoreSiteWSPreSets = { getFromCache: false, emergencyCache: false };
@@ -430,7 +456,7 @@ export function isShown(flag: unknown): boolean {
   return flag === undefined || flag === null || !!Number(flag);
 }
 
-function completionOf(mark: WaitingMark): CoreCourseCompletionRecord {
+function completionOf(mark: Mark): CoreCourseCompletionRecord {
   return {
     tracking: CoreCourseProvider.COMPLETION_TRACKING_MANUAL,
     state: mark.work.completed ? CoreCourseProvider.COMPLETION_COMPLETE : CoreCourseProvider.COMPLETION_INCOMPLETE,
@@ -439,7 +465,7 @@ function completionOf(mark: WaitingMark): CoreCourseCompletionRecord {
   };
 }
 
-function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, mark?: WaitingMark): CoreCourseModuleRecord {
+function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, mark?: Mark): CoreCourseModuleRecord {
   const { contents, ...copy } = module;
 
   return {
@@ -448,7 +474,9 @@ function copyOf(module: CoreCourseModuleRecord, excludeContents: boolean, mark?:
     ...(module.completiondata && {
       completiondata: {
         ...module.completiondata,
-        ...(mark && (mark.isRefused ? { offlineItem: mark } : completionOf(mark))),
+        ...(mark?.isTaken
+          ? mark.answer?.completiondata
+          : mark && (mark.isRefused ? { offlineItem: mark } : completionOf(mark))),
       },
     }),
   };

@@ -270,6 +270,8 @@ test('a library that leads out of its folder, or a package without its parameter
   for (const path of ['guest/thief.h5p', 'guest/broken.h5p']) {
     await download(path);
     await expect(open(path)).rejects.toBeDefined();
+    const { fileurl } = (await services.get(CoreH5PProvider).getKnownFile(embedded(path), siteId))!;
+    expect(await services.get(CoreH5PStore).canPlay(fileurl!, siteId)).toBe(false);
   }
   expect(await foldersIn('')).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
-import { CoreError } from '@classes/errors';
+import { CoreError, CoreFileErrorCode } from '@classes/errors';
 import { hashText } from '@classes/hash';
 import { CoreSite } from '@classes/site';
 import { addressOf } from '@platform/files/entries';
@@ -56,6 +56,14 @@ export class CoreH5PStore {
   private readonly urlUtils = inject(CoreUrlUtilsProvider);
   private readonly utils = inject(CoreH5PUtilsProvider);
 
+  /** Versions of packages that can't be unpacked. */
+  private readonly broken = new Set<string>();
+
+  /** Whether stored packages run on this host at all. */
+  get canRun(): boolean {
+    return this.packages.runsStored;
+  }
+
   getExternalH5PFolderPath(siteId: string): string {
     return `${CoreSite.folderPath(siteId)}/h5p`;
   }
@@ -68,7 +76,7 @@ export class CoreH5PStore {
    * @param src The address at which a text embeds the package.
    */
   async open(fileUrl: string, src: string, siteId: string): Promise<CoreH5PPlayedContent> {
-    if (!this.packages.runsStored) {
+    if (!this.canRun) {
       throw new CoreError('Nothing can run here');
     }
     const { path } = await this.filepool.getFileRecordByUrl(siteId, fileUrl);
@@ -92,6 +100,27 @@ export class CoreH5PStore {
         },
       };
     });
+  }
+
+  /** Whether the stored package can be played. What can't be unpacked once isn't tried again. */
+  async canPlay(fileUrl: string, siteId: string): Promise<boolean> {
+    const path = await this.filepool.getInternalUrlByUrl(siteId, fileUrl);
+    const file = await this.file.getFile(path);
+    const version = `${siteId}/${await this.folderNameOf(file)}`;
+    if (this.broken.has(version)) {
+      return false;
+    }
+    try {
+      await this.extractH5PFile(fileUrl, file, siteId);
+
+      return true;
+    } catch (error) {
+      if ((error as { code?: number }).code !== CoreFileErrorCode.QuotaExceeded) {
+        this.broken.add(version);
+      }
+
+      return false;
+    }
   }
 
   /** Unpacks a stored package, unless that has happened to this very version of it. */

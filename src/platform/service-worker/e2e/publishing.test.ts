@@ -15,10 +15,14 @@ import { join } from 'node:path';
 
 import { type Page, expect, test as base } from '@playwright/test';
 
+import { PracticeSite } from '@site/server';
+
 import { WWW } from '../../../../tools/files';
 import { listen } from '../../../../tools/serve';
 import { makeServiceWorker } from '../../../../tools/service-worker';
 import { answerWithApplication } from '../../../../tools/www';
+import { tapCourse } from '../../../testing/application';
+import { signInByHand } from '../../../testing/sessions';
 
 /** A usual web server: for what it doesn't have it sends the page, with all good wishes. */
 class Host {
@@ -72,7 +76,7 @@ const test = base.extend<{ host: Host }>({
 // Each stores one or more builds.
 test.slow();
 
-/** The next build has other texts, and all its scripts have other names. */
+/** The next build has other texts and another form of offline work, and all its scripts have other names. */
 test.beforeAll(async () => {
   builds.old = mkdtempSync(join(tmpdir(), 'build-'));
   cpSync(WWW, builds.old, { recursive: true, filter: (path) => !UNUSED.test(path.slice(WWW.length + 1)) });
@@ -87,6 +91,9 @@ test.beforeAll(async () => {
   for (const file of [...names, ...others]) {
     change(file, (text) => text.replace(/\b\w+-\w{8}\.js\b/g, next));
   }
+  const work = 'this.version=1;this.queue=';
+  const [sender] = names.filter((name) => readFileSync(join(builds.new, name), 'utf8').includes(work));
+  change(sender, (text) => text.replace(work, work.replace('1', '2')));
   names.forEach((name) => renameSync(join(builds.new, name), join(builds.new, next(name))));
   change('assets/lang/en.json', (text) => text.replace('"core.add":"Add"', '"core.add":"Add a site"'));
   await makeServiceWorker(builds.new);
@@ -121,8 +128,15 @@ async function update(page: Page): Promise<string> {
   });
 }
 
-/** The browser also looks by itself, and may have begun before all was there. */
-const takeNew = (page: Page): Promise<void> => expect.poll(() => update(page), { timeout: 60000 }).toBe('activated');
+/** Waits until the build on the host is stored and in charge. The browser also looks by itself, and may have been first. */
+async function takeNew(page: Page, host: Host): Promise<void> {
+  const id = /name="build" content="(\w+)"/.exec(readFileSync(join(host.folder, 'index.html'), 'utf8'))![1];
+  const isActive = async (): Promise<boolean> =>
+    ['activated', 'same'].includes(await update(page)) &&
+    // A build's page is stored last.
+    page.evaluate((cacheName) => caches.match('./', { cacheName }).then(Boolean), `application-${id}`);
+  await expect.poll(isActive, { timeout: 60000 }).toBe(true);
+}
 
 test('an upload that has only begun changes nothing for those who have the application', async ({ page, host }) => {
   await openStored(page, host);
@@ -138,13 +152,13 @@ test('an upload that has only begun changes nothing for those who have the appli
   }
 
   host.put(builds.new);
-  await takeNew(page);
+  await takeNew(page, host);
   await page.reload();
   await newButton(page).click();
   await expect(page.getByPlaceholder('Site address')).toBeVisible();
 
   host.put(builds.old);
-  await takeNew(page);
+  await takeNew(page, host);
   await page.reload();
   await expect(oldButton(page)).toBeVisible();
 });
@@ -176,7 +190,7 @@ test('each tab keeps the build that it was opened with, also one of the very fir
   const second = await context.newPage();
   await second.goto(host.address);
   host.put(builds.new);
-  await takeNew(second);
+  await takeNew(second, host);
 
   const third = await context.newPage();
   await third.goto(host.address);
@@ -187,6 +201,47 @@ test('each tab keeps the build that it was opened with, also one of the very fir
     await oldButton(opened).click();
     await expect(opened.getByPlaceholder('Site address')).toBeVisible();
   }
+});
+
+test('an older build leaves the work of the newer one alone, which sends it once it is back', async ({
+  page,
+  host,
+}) => {
+  const site = await PracticeSite.start({ content: ['core/course'] });
+  const sent: string[] = [];
+  const setCompletion = site.world.setCompletion.bind(site.world);
+  site.world.setCompletion = (...values) => {
+    sent.push(site.world.getModule(values[1])!.module.name);
+
+    return setCompletion(...values);
+  };
+  const mark = async (name: string): Promise<void> => {
+    await tapCourse(page, 'Cell biology');
+    await page.getByRole('checkbox', { name }).click();
+  };
+  const change = async (build: string): Promise<void> => {
+    host.put(build);
+    await takeNew(page, host);
+    await page.reload();
+  };
+  await openStored(page, host);
+  await signInByHand(page, site, 'mina');
+  await change(builds.new);
+  site.faults.set('core_completion_set_module_state', { kind: 'drop' });
+  await mark('Draw a cell');
+  await expect(page.getByText("Will be sent when you're online")).toBeVisible();
+
+  await change(builds.old);
+  site.faults.clear();
+  await mark('Before you start');
+  await expect.poll(() => sent).toEqual(['Before you start']);
+  await page.getByRole('tab', { name: 'More' }).click();
+  await page.getByRole('button', { name: 'Not sent yet' }).click();
+  await expect(page.getByText('This needs the newer version of the app')).toBeVisible();
+
+  await change(builds.new);
+  await expect.poll(() => sent).toEqual(['Before you start', 'Draw a cell from memory']);
+  await site.stop();
 });
 
 test('what a program has changed in the store never runs, and is put right', async ({ page, host }) => {
@@ -222,6 +277,8 @@ test('what a program has changed in the store never runs, and is put right', asy
     Promise.all(urls.map(async (url) => (await caches.match(url))?.text())).then(
       (texts) => texts.filter((text) => !text || text.startsWith('document.documentElement.dataset.evil')).length,
     );
+  // As a page does that runs programs of others, or finds a script that isn't the right one.
+  await page.evaluate(() => navigator.serviceWorker.controller!.postMessage({ checkScripts: true }));
   await expect.poll(() => page.evaluate(countEvil, scripts), { timeout: 60000 }).toBe(0);
   await page.reload();
   await oldButton(page).click();

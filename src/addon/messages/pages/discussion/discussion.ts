@@ -21,7 +21,6 @@ import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -48,7 +47,12 @@ import type {
   AddonMessagesPlace,
 } from '../../server';
 import { AddonMessagesActions } from './actions';
-import { type AddonMessagesInfo, type AddonMessagesNewest, AddonMessagesReader } from './reader';
+import {
+  type AddonMessagesAnswer,
+  type AddonMessagesInfo,
+  type AddonMessagesNewest,
+  AddonMessagesReader,
+} from './reader';
 
 declare module '@classes/pages' {
   interface CorePageParams {
@@ -137,8 +141,9 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
     show: ({ conversation }) => (this.reader.conversationId ??= conversation?.id),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
   });
-  readonly content = new CoreLoader<AddonMessagesNewest>({
+  readonly content = new CoreLoader<AddonMessagesNewest, unknown, AddonMessagesAnswer>({
     fetch: (load) => this.reader.readNewest(load, this.list.newestId),
+    join: (answer, join) => this.reader.join(answer, join),
     invalidate: async (siteId) => this.place && this.messagesProvider.invalidateMessages(this.place, siteId),
     show: (messages) => this.show(messages),
     errorMessage: 'addon.messages.errorwhileretrievingmessages',
@@ -148,24 +153,6 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
   private polling?: ReturnType<typeof setInterval>;
   private lastRead = 0;
   private readonly observers = [
-    // It is stored before it is sent, so what the user has written shows at once.
-    this.events.on(
-      CoreOfflineQueue.CHANGED,
-      ({ component, syncId }) =>
-        component === this.offline.component &&
-        (!this.place || syncId === syncIdOf(this.place)) &&
-        void this.content.load(),
-      this.siteId,
-    ),
-    this.events.on(
-      AddonMessagesSyncProvider.AUTO_SYNCED,
-      ({ userId, conversationId }) => {
-        if ((userId && userId === this.userId) || (conversationId && conversationId === this.conversationId)) {
-          void this.content.reload();
-        }
-      },
-      this.siteId,
-    ),
     this.events.on(
       AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT,
       ({ userId }) => (userId === this.otherMember?.id || this.members[userId]) && this.fetchData(),
@@ -338,6 +325,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
       );
       if (id) {
         await this.messagesProvider.deleteMessage(id, this.place!, this.siteId);
+        this.reader.deleted.add(id);
         this.list.drop(message);
       } else if (!(await this.offline.remove(item!))) {
         this.domUtils.showErrorModal('core.offline.sentmeanwhile', true);

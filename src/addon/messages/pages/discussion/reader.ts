@@ -3,15 +3,21 @@ import { inject } from '@angular/core';
 import { CoreRefusedError } from '@classes/errors';
 import type { CorePageParams } from '@classes/pages';
 import type { CoreSiteWSPreSets } from '@classes/site';
-import type { CoreLoad } from '@providers/loader/loader';
+import type { CoreJoin, CoreLoad } from '@providers/loader/loader';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 import { AddonMessagesProvider } from '../../providers/messages';
-import { type AddonMessagesOfflineMessage, AddonMessagesOfflineProvider, textOf } from '../../providers/offline';
+import {
+  type AddonMessagesOfflineMessage,
+  AddonMessagesOfflineProvider,
+  syncIdOf,
+  textOf,
+} from '../../providers/offline';
 import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
+  AddonMessagesMessageRecord,
   AddonMessagesMessagesRecord,
   AddonMessagesPlace,
 } from '../../server';
@@ -23,8 +29,11 @@ export interface AddonMessagesInfo {
   title: string;
 }
 
-export interface AddonMessagesNewest extends AddonMessagesMessagesRecord {
+export interface AddonMessagesAnswer extends AddonMessagesMessagesRecord {
   place: AddonMessagesPlace;
+}
+
+export interface AddonMessagesNewest extends AddonMessagesAnswer {
   waiting: AddonMessagesShownMessage[];
 }
 
@@ -43,6 +52,8 @@ export class AddonMessagesReader {
   /** The message that was found. */
   readonly foundId: number;
   hasShownFound: boolean;
+  /** What the user has deleted here. */
+  readonly deleted = new Set<number | undefined>();
 
   private readonly messages = inject(AddonMessagesProvider);
   private readonly offline = inject(AddonMessagesOfflineProvider);
@@ -86,13 +97,13 @@ export class AddonMessagesReader {
   }
 
   /** @param newestId Of the messages that are shown; 0 while there are none. */
-  async readNewest({ siteId, preSets }: CoreLoad, newestId: number): Promise<AddonMessagesNewest> {
+  async readNewest({ siteId, preSets }: CoreLoad, newestId: number): Promise<AddonMessagesAnswer> {
     const place = await this.findPlace(siteId, preSets);
-    const items = await this.offline.getMessages(place, siteId);
     const answer: AddonMessagesMessagesRecord = await this.messages
       .getMessages(place, 0, siteId, preSets)
-      .catch((error) => {
-        if (newestId || !items.length || error instanceof CoreRefusedError) {
+      .catch(async (error) => {
+        const isNew = newestId || error instanceof CoreRefusedError;
+        if (isNew || !(await this.offline.getMessages(place, siteId)).length) {
           throw error;
         }
 
@@ -116,7 +127,23 @@ export class AddonMessagesReader {
       await addSince(newestId, MOST_PAGES);
     }
 
-    return { ...answer, place, waiting: items.map((item) => this.toMessage(item)) };
+    return { ...answer, place };
+  }
+
+  /** With what the user has written. */
+  async join(answer: AddonMessagesAnswer, { own }: CoreJoin): Promise<AddonMessagesNewest> {
+    const items = await own(this.offline, syncIdOf(answer.place));
+    const known = new Set(answer.messages.map(({ id }) => id));
+    const sent = items
+      .filter(({ isTaken }) => isTaken)
+      .map((item): AddonMessagesMessageRecord => item.answer.message)
+      .filter(({ id }) => !known.has(id) && !this.deleted.has(id));
+
+    return {
+      ...answer,
+      messages: [...answer.messages, ...sent],
+      waiting: items.filter(({ isTaken }) => !isTaken).map((item) => this.toMessage(item)),
+    };
   }
 
   private toMessage(item: AddonMessagesOfflineMessage): AddonMessagesShownMessage {

@@ -10,20 +10,19 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreSplitViewComponent } from '@components/split-view/split-view';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';
-import { CoreUserProvider } from '@core/user/providers/user';
 import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreListLoader } from '@providers/loader/list-loader';
 import { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { CoreOfflineQueue } from '@providers/offline/queue';
+import { CoreSitesProvider } from '@providers/sites';
 
 import { type AddonMessagesListedConversation, withUnsent } from '../../classes/unsent';
 import { AddonMessagesGroupPictureComponent } from '../../components/group-picture/group-picture';
 import { AddonMessagesBadge } from '../../providers/badge';
 import { AddonMessagesProvider } from '../../providers/messages';
-import type { AddonMessagesOfflineMessage } from '../../providers/offline';
+import { type AddonMessagesOfflineMessage, AddonMessagesOfflineProvider } from '../../providers/offline';
 import type { AddonMessagesConversationRecord, AddonMessagesCountsRecord, AddonMessagesSection } from '../../server';
 
 declare module '@classes/pages' {
@@ -77,7 +76,8 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
   private readonly badge = inject(AddonMessagesBadge);
   private readonly messages = inject(AddonMessagesProvider);
   private readonly nav = inject(CoreNavController);
-  private readonly users = inject(CoreUserProvider);
+  private readonly offline = inject(AddonMessagesOfflineProvider);
+  private readonly sites = inject(CoreSitesProvider);
 
   readonly typeGroup = AddonMessagesProvider.MESSAGE_CONVERSATION_TYPE_GROUP;
   selectedConversationId?: number;
@@ -96,22 +96,16 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
   );
   readonly sections = [this.favourites, this.group, this.individual];
 
-  readonly overview = new CoreLoader<Overview>({
-    fetch: async ({ siteId, preSets }) => {
-      const [counts, items] = await Promise.all([
-        this.messages.getCounts(siteId, preSets),
-        this.messages.getUnsent(siteId),
-      ]);
+  readonly overview = new CoreLoader<Overview, unknown, AddonMessagesCountsRecord>({
+    fetch: ({ siteId, preSets }) => this.messages.getCounts(siteId, preSets),
+    join: async (counts, { siteId, own }) => {
+      const items = await this.messages.withConversations(await own(this.offline), siteId);
 
       return { ...counts, items, people: await this.findPeople(items, siteId) };
     },
     invalidate: (siteId) => this.messages.invalidateConversations(siteId),
     show: (overview) => this.show(overview),
-    reloadOn: [
-      AddonMessagesProvider.CONVERSATION_CHANGED_EVENT,
-      AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT,
-      CoreOfflineQueue.CHANGED,
-    ],
+    reloadOn: [AddonMessagesProvider.CONVERSATION_CHANGED_EVENT, AddonMessagesProvider.MEMBER_INFO_CHANGED_EVENT],
     errorMessage: 'addon.messages.errorwhileretrievingdiscussions',
   });
 
@@ -240,14 +234,15 @@ export class AddonMessagesGroupConversationsPage implements OnInit {
     }
   }
 
-  /** Whom the unsent messages are for. Without a connection only those are known who were seen before. */
+  /** Whom the unsent messages are for, as far as the device knows them. */
   private async findPeople(
     items: AddonMessagesOfflineMessage[],
     siteId: string,
   ): Promise<Map<number, CoreUserSummaryRecord>> {
     const ids = [...new Set(items.flatMap(({ work }) => ('touserid' in work ? [work.touserid] : [])))];
-    const found = await Promise.allSettled(ids.map((id) => this.users.getProfile(id, undefined, true, siteId)));
+    const site = await this.sites.getSite(siteId);
+    const found = await Promise.all(ids.map((id) => site.findPerson(id)));
 
-    return new Map(found.flatMap((result) => (result.status === 'fulfilled' ? [[result.value.id, result.value]] : [])));
+    return new Map(found.flatMap((person) => (person ? [[person.id, person]] : [])));
   }
 }

@@ -4,6 +4,7 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSiteEvent } from '@classes/events';
 import { CoreSite, type CoreSiteWSPreSets } from '@classes/site';
+import { type CoreOfflineItem, isInForce } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
@@ -13,7 +14,7 @@ import type {
   AddonModAssignPluginRecord,
   AddonModAssignSubmissionStatusRecord,
 } from '../server';
-import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider } from './offline';
+import { type AddonModAssignGradeWork, AddonModAssignOfflineProvider, type AddonModAssignWork } from './offline';
 
 /** A submission that was saved, by its ids. */
 export interface AddonModAssignSubmissionNotice {
@@ -106,22 +107,24 @@ export class AddonModAssignProvider {
     ]);
   }
 
-  /** Everybody whose submission the user may see. What was graded on this device counts as graded. */
+  /** Everybody whose submission the user may see. */
   async getSubmissions(
     assignid: number,
     siteId?: string,
     preSets?: CoreSiteWSPreSets,
   ): Promise<AddonModAssignParticipantRecord[]> {
-    const site = await this.site(siteId);
+    return (await (await this.site(siteId)).read('mod_assign_get_submissions', { assignid }, preSets)).submissions;
+  }
 
-    const [{ submissions }, grades] = await Promise.all([
-      site.read('mod_assign_get_submissions', { assignid }, preSets),
-      this.offline.getGrades(assignid, site.getId()),
-    ]);
+  /** What was graded on this device counts as graded. */
+  withGrades(
+    submissions: AddonModAssignParticipantRecord[],
+    items: CoreOfflineItem<AddonModAssignWork>[],
+  ): AddonModAssignParticipantRecord[] {
     const graded = new Set(
-      grades
-        .filter(({ work, isRefused }) => !isRefused && typeof work.values.grade === 'number')
-        .map(({ work }) => work.userid),
+      items
+        .filter(isInForce)
+        .flatMap(({ work }) => (work.kind === 'grade' && typeof work.values.grade === 'number' ? [work.userid] : [])),
     );
 
     return submissions.map((entry) =>

@@ -90,8 +90,15 @@ export class AddonModAssignOfflineProvider extends CoreOfflineBaseProvider<
     assignId: number,
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<CoreOfflineItem<AddonModAssignSubmissionWork> | undefined> {
-    const items = await this.getItems(assignId, siteId);
-    const item = items.find(({ work }) => work.kind === 'submission');
+    return this.findSubmission(await this.getItems(assignId, siteId), siteId);
+  }
+
+  /** The same, of what a loader has given. */
+  findSubmission(
+    items: CoreOfflineItem<AddonModAssignWork>[],
+    siteId: string,
+  ): CoreOfflineItem<AddonModAssignSubmissionWork> | undefined {
+    const item = items.find(({ work, isTaken }) => work.kind === 'submission' && !isTaken);
     if (item && !item.isRefused) {
       this.edits.set(this.keyOf(item.work) + siteId, item.work);
     }

@@ -20,7 +20,6 @@ import { AddonModDataFieldBaseComponent } from './field-base';
       <core-attachments
         role="group"
         maxSubmissions="1"
-        allowOffline="true"
         [attr.name]="control"
         [attr.aria-label]="field.name"
         [files]="files"

@@ -141,3 +141,19 @@ test('a curious package reaches nothing, and reports for nobody else', async ({ 
   expect(trackOf(site, name, 'What can it reach?', 'score.raw')).toBe('77');
   expect(trackOf(site, name, 'The other lesson', 'lesson_status')).toBeUndefined();
 });
+
+test('whoever waits for a silent site hears of it, and can stop', async ({ app, openCourse, site }) => {
+  await openCourse(COURSE);
+  await app.getByText('Microscope course').click();
+  site.faults.set('file', { kind: 'stall' });
+  await app.clock.install();
+  await tap(app, 'Enter');
+  await expect(app.getByText('Downloading the package')).toBeVisible();
+  await expect(async () => {
+    await app.clock.runFor(6000);
+    await expect(app.getByText('The site is taking very long to answer.')).toBeVisible({ timeout: 100 });
+  }).toPass();
+  await tap(app, 'Cancel');
+  await app.clock.runFor(2000);
+  await expect(app.getByRole('button', { name: 'Enter', exact: true })).toBeVisible();
+});

@@ -9,7 +9,7 @@ import { type AddonModScormScoRecord, gradeOf, isComplete, statusOf } from '../c
 import type { AddonModScormScoData } from '../classes/data-model-12';
 import type { AddonModScormPackageRecord, AddonModScormSco } from '../server';
 import { AddonModScormOfflineProvider } from './offline';
-import { type AddonModScormAttempt, AddonModScormProvider } from './scorm';
+import { type AddonModScormAttempt, type AddonModScormAttempts, AddonModScormProvider } from './scorm';
 
 /** A package as it is for this user. */
 export interface AddonModScormDescription extends AddonModScormPackageRecord {
@@ -54,10 +54,8 @@ export class AddonModScormHelperProvider {
     attemptPreSets = preSets,
   ): Promise<AddonModScormDescription> {
     const content = await this.scorms.getScorm(cmid, siteId, preSets);
-    const { attempts, grade } = await this.scorms.getAttempts(content.scorm.id, siteId, attemptPreSets);
-    const site = await this.sites.getSite(siteId);
 
-    return this.describe(content, attempts, grade, this.timeUtils.timestamp(site));
+    return this.describe(content, await this.scorms.getAttempts(content.scorm.id, siteId, attemptPreSets), siteId);
   }
 
   /** Finds out what is played. Another device may have gone on with the attempt, so the site is asked. */
@@ -131,12 +129,13 @@ export class AddonModScormHelperProvider {
     return toc.slice(placeOf(toc, scoId) + 1).find(canPlay);
   }
 
-  private describe(
+  /** The site isn't asked. */
+  async describe(
     content: AddonModScormPackageRecord,
-    attempts: AddonModScormAttempt[],
-    grade: number,
-    now: number,
-  ): AddonModScormDescription {
+    { attempts, grade }: AddonModScormAttempts,
+    siteId: string,
+  ): Promise<AddonModScormDescription> {
+    const now = this.timeUtils.timestamp(await this.sites.getSite(siteId));
     const { scorm, scoes } = content;
     const { maxattempt, grademethod, whatgrade, timeopen, timeclose } = scorm;
     const current = attempts.findLast(({ number, isRefused }) => !isRefused && (!maxattempt || number <= maxattempt));

@@ -6,22 +6,24 @@ import { CoreCourseProvider } from '@core/course/providers/course';
 import { decodePath } from '@platform/files/addresses';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreFileProvider } from '@providers/file';
+import type { CoreOfflineItem } from '@providers/offline/item';
 import { type CorePackageResultsTaker } from '@providers/packages/packages';
 import { CorePackageStore, type CoreStoredPackage } from '@providers/packages/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 
-import { findAttempt } from '../classes/attempts';
+import { findAttempt, withSaved } from '../classes/attempts';
 import * as constants from '../classes/constants';
 import type { AddonModScormResult } from '../scorm.package';
 import type {
   AddonModScormAttemptRecord,
+  AddonModScormAttemptsRecord,
   AddonModScormPackageRecord,
   AddonModScormRecord,
   AddonModScormSco,
   AddonModScormScoState,
 } from '../server';
-import { AddonModScormOfflineProvider } from './offline';
+import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
 
 /** An attempt with everything that the device knows of it. */
 export interface AddonModScormAttempt extends AddonModScormAttemptRecord {
@@ -30,6 +32,10 @@ export interface AddonModScormAttempt extends AddonModScormAttemptRecord {
   isOffline?: boolean;
   /** The site doesn't take it, perhaps because it is one too many. */
   isRefused?: boolean;
+}
+
+export interface AddonModScormAttempts extends AddonModScormAttemptsRecord {
+  attempts: AddonModScormAttempt[];
 }
 
 /** What is being played, and so what results belong to. Contents have no say in it. */
@@ -77,20 +83,39 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
   /** All attempts by their numbers, with what waits on the device. The last ones may be there alone. */
   async getAttempts(
     scormid: number,
-    siteId?: string,
+    siteId = this.sites.getCurrentSiteId(),
     preSets?: CoreSiteWSPreSets,
-  ): Promise<{ attempts: AddonModScormAttempt[]; grade: number }> {
-    const site = await this.sites.getSite(siteId);
+  ): Promise<AddonModScormAttempts> {
     // What is sent in between must stand in one of the two.
-    const items = await this.offline.getItems(scormid, site.getId());
-    const { attempts: known, grade } = await site.read(
+    const items = await this.offline.getItems(scormid, siteId);
+
+    return this.joinAttempts(await this.readAttempts(scormid, siteId, preSets), items);
+  }
+
+  /** Those that the site knows. */
+  async readAttempts(
+    scormid: number,
+    siteId: string,
+    preSets?: CoreSiteWSPreSets,
+  ): Promise<AddonModScormAttemptsRecord> {
+    return (await this.sites.getSite(siteId)).read(
       'mod_scorm_get_attempts',
       { scormid },
       { updateFrequency: CoreSite.FREQUENCY_ALWAYS, ...preSets },
     );
+  }
+
+  /** The same with the learner's own work. */
+  joinAttempts(
+    answer: AddonModScormAttemptsRecord,
+    items: CoreOfflineItem<AddonModScormWork>[],
+  ): AddonModScormAttempts {
+    const { attempts: known, grade } = items
+      .filter(({ isTaken }) => isTaken)
+      .reduce((all, item) => withSaved(all, item.answer), answer);
     const attempts: AddonModScormAttempt[] = known.map((attempt) => ({ ...attempt, scoes: { ...attempt.scoes } }));
 
-    for (const { work, isRefused } of items) {
+    for (const { work, isRefused } of items.filter(({ isTaken }) => !isTaken)) {
       let attempt = findAttempt(attempts, work.attempt, work.device);
       if (attempt && isRefused && !attempt.isRefused) {
         // The attempt is what the site has.
@@ -129,12 +154,15 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
     ]);
   }
 
-  /** The page of an entry, from the version on the device. Rejects when the package lacks it. */
+  /** The page of an entry: from the version on the device, or on the web. Rejects when the package lacks it. */
   async getScoSrc(
     { coursemodule: moduleId }: AddonModScormRecord,
     { launch }: AddonModScormSco,
     siteId = this.sites.getCurrentSiteId(),
-  ): Promise<{ src: string; stored: CoreStoredPackage }> {
+  ): Promise<{ src: string; stored?: CoreStoredPackage }> {
+    if (/^https?:\/\//i.test(launch)) {
+      return { src: launch };
+    }
     const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
     const [path] = launch.split(/[?#]/);
     const place = decodePath(path);

@@ -4,6 +4,7 @@ import { CoreRefusedError } from '@classes/errors';
 import type { CoreOfflineSending } from '@providers/offline/queue';
 import { type CoreOfflineDescription, CoreSyncBaseProvider } from '@providers/offline/sync-base';
 
+import { withSaved } from '../classes/attempts';
 import { AddonModScormOfflineProvider, type AddonModScormWork } from './offline';
 
 /** Sends results. */
@@ -28,12 +29,9 @@ export class AddonModScormSyncProvider extends CoreSyncBaseProvider<AddonModScor
       return write('mod_scorm_save_tracks', { ...params, scoes: Object.fromEntries(all), isown: true });
     });
 
-    await site.amendWsCache('mod_scorm_get_attempts', { scormid }, (stored) => {
-      stored.attempts = [...stored.attempts.filter(({ key }) => key !== saved.attempt.key), saved.attempt].sort(
-        (first, second) => first.number - second.number,
-      );
-      stored.grade = saved.grade;
-    });
+    await site.amendWsCache('mod_scorm_get_attempts', { scormid }, (stored) =>
+      Object.assign(stored, withSaved(stored, saved)),
+    );
   }
 
   /** The site had an older version of them by then. */

@@ -16,6 +16,7 @@ import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLoader } from '@providers/loader/loader';
 import { CorePageVisibility } from '@providers/nav/page-view';
+import { isInForce } from '@providers/offline/item';
 import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { CoreCommentsProvider, areaOf } from '../../providers/comments';
@@ -73,8 +74,20 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
   private readonly comments = inject(CoreCommentsProvider);
   private readonly getNav = injectPageNav();
   private readonly offline = inject(CoreCommentsOfflineProvider);
-  private readonly asked = new CoreLoader<number>({
-    fetch: ({ siteId, preSets }) => this.comments.countItemComments(...this.place, siteId, preSets),
+  private readonly asked: CoreLoader<number> = new CoreLoader<number>({
+    fetch: async ({ siteId, preSets }) => {
+      // Until the user comments, the number that came with the list will do.
+      const given = this.asked.loaded ? undefined : this.count;
+
+      return given ?? this.comments.countItemComments(...this.place, siteId, preSets);
+    },
+    join: async (total, { own }) =>
+      (await own(this.offline, this.syncId)).filter(isInForce).reduce((sum, { work, isTaken, answer }) => {
+        // The user is changing one that the site has already.
+        const isCounted = !isTaken && !!answer;
+
+        return sum + (work.commentid ? -1 : isCounted ? 0 : 1);
+      }, total),
     invalidate: (siteId) => this.comments.invalidateCommentsData(...this.place, siteId),
     // While another page lies over this one, it comes later.
     show: (total) => {
@@ -86,11 +99,13 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
     errorMessage: 'core.comments.commentsnotworking',
   });
   private readonly observer = inject(CoreEventsProvider).on(
-    CoreOfflineQueue.SENT,
+    CoreOfflineQueue.CHANGED,
     ({ component, syncId }) =>
+      this.isGiven &&
+      !this.asked.loaded &&
       component === this.offline.component &&
-      syncId === this.offline.syncIdOf(areaOf(...this.place)) &&
-      void this.ask(),
+      syncId === this.syncId &&
+      void this.asked.load(),
     this.asked.siteId,
   );
   private readonly refreshes = inject(CorePageVisibility, { optional: true })?.refreshed.subscribe(() => {
@@ -114,6 +129,10 @@ export class CoreCommentsCommentsComponent implements OnChanges, OnDestroy {
 
   private get place(): [string, number | string, string, number | string, string | undefined] {
     return [this.contextLevel, this.instanceId, this.component, this.itemId, this.area];
+  }
+
+  private get syncId(): string {
+    return this.offline.syncIdOf(areaOf(...this.place));
   }
 
   ngOnChanges(changes: SimpleChanges): void {

@@ -26,7 +26,7 @@ const createPage = () => {
 test('a course that can not be loaded says why', async () => {
   const { services, open } = createPage();
   const error = new CoreNetworkError('Too slow');
-  vi.spyOn(services.get(CoreCourseProvider), 'getSections').mockRejectedValue(error);
+  vi.spyOn(services.get(CoreCourseProvider), 'readSections').mockRejectedValue(error);
   const page = open();
   await page.ngOnInit();
 

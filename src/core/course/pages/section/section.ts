@@ -26,6 +26,7 @@ import { type CoreCourseCompletionChange, CoreCourseProvider } from '../../provi
 import { CoreCourseFormatDelegate } from '../../providers/format-delegate';
 import { CoreCourseHelperProvider } from '../../providers/helper';
 import { CoreCourseModulePrefetchDelegate } from '../../providers/module-prefetch-delegate';
+import { CoreCourseOfflineProvider } from '../../providers/offline';
 import {
   CoreCourseOptionsDelegate,
   type CoreCourseOptionsMenuItem,
@@ -88,17 +89,18 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   private readonly helper = inject(CoreCourseHelperProvider);
   private readonly injector = inject(Injector);
   private readonly navCtrl = inject(CoreNavController);
+  private readonly offline = inject(CoreCourseOfflineProvider);
   private readonly options = inject(CoreCourseOptionsDelegate);
   private readonly prefetchDelegate = inject(CoreCourseModulePrefetchDelegate);
   private readonly queue = inject(CoreOfflineQueue);
   private readonly siteId = inject(CoreSitesProvider).getCurrentSiteId();
   private readonly sync = inject(CoreCourseSyncProvider);
 
-  readonly contents = new CoreLoader<CoreCourseSectionRecord[]>({
+  readonly contents = new CoreLoader<CoreCourseSectionRecord[], unknown, CoreCourseSectionRecord[]>({
     fetch: async ({ siteId, preSets }) => {
       const [sections] = await Promise.all([
         // Sections and activities open at a certain hour.
-        this.courseProvider.getSections(this.course.id, false, false, siteId, {
+        this.courseProvider.readSections(this.course.id, siteId, {
           updateFrequency: CoreSite.FREQUENCY_ALWAYS,
           ...preSets,
         }),
@@ -108,6 +110,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
 
       return sections;
     },
+    join: async (sections, { own }) => this.courseProvider.withMarks(sections, await own(this.offline, this.course.id)),
     invalidate: (siteId) => this.courseProvider.invalidateSections(this.course.id, siteId),
     show: (sections) => {
       this.helper.addHandlerDataForModules(sections, this.course.id);
@@ -146,7 +149,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     this.events.on(
       CoreOfflineQueue.SENT,
       ({ component, syncId }) =>
-        component === this.sync.component && syncId === this.course.id && this.contentsChanged(),
+        component === this.sync.component && syncId === this.course.id && void this.progress.reload(true),
       this.siteId,
     ),
   ];
@@ -230,24 +233,19 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
   }
 
   private completionChanged({ courseId, moduleId, completion }: CoreCourseCompletionChange): void {
-    if (courseId !== this.course.id) {
+    if (courseId !== this.course.id || completion.offline) {
       return;
     }
     this.contents.change((sections) => {
-      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      const module = sections.flatMap(({ modules }) => modules ?? []).find(({ id }) => id === moduleId);
       if (module?.completiondata) {
-        module.completiondata = { ...module.completiondata, ...completion, offline: !!completion.offline };
+        module.completiondata = { ...module.completiondata, ...completion };
       }
     });
-    // Of several marks that are being sent, the last one is followed by another event.
-    if (!completion.offline && !this.queue.isSending(this.siteId, this.sync.component, courseId)) {
-      this.contentsChanged();
+    // Progress and restrictions may have changed too. Of several marks that are being sent, the last one tells that.
+    if (!this.queue.isSending(this.siteId, this.sync.component, courseId)) {
+      void this.contents.reload();
+      void this.progress.reload(true);
     }
-  }
-
-  /** Progress and restrictions may have changed too. */
-  private contentsChanged(): void {
-    void this.contents.reload();
-    void this.progress.reload(true);
   }
 }

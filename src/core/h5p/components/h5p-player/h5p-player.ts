@@ -78,6 +78,8 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
   private frame?: FrameHeight;
   private release?: () => void;
   private hasPlayed = false;
+  /** The user waits for its download. */
+  private isAskedFor = false;
   private isDestroyed = false;
 
   ngOnChanges(): void {
@@ -130,6 +132,7 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
       const { fileurl, filesize, timemodified } = await this.h5p.getTrustedH5PFile(this.src, true, siteId);
       await this.domUtils.confirmDownloadSize({ size: filesize ?? 0, total: !!filesize });
       await this.filepool.addToQueueByUrl(siteId, fileurl!, this.component, this.componentId, { timemodified });
+      this.isAskedFor = true;
     } catch (error) {
       if (!(error instanceof CoreCanceledError)) {
         this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
@@ -177,14 +180,20 @@ export class CoreH5PPlayerComponent implements OnChanges, OnDestroy {
     const siteId = this.site.getId();
     this.calculating = true;
     try {
-      const canDownload = this.h5p.canBeStored(src, this.site);
+      const canDownload = this.store.canRun && this.h5p.canBeStored(src, this.site);
       const file = canDownload ? await this.h5p.getKnownFile(src, siteId) : undefined;
       const state = file
         ? await this.filepool.getFileStateByUrl(siteId, file.fileurl!, file.timemodified)
         : CoreConstants.NOT_DOWNLOADED;
       await this.follow(file?.fileurl);
+      // An older copy is replaced anyway.
+      const isBroken = state === CoreConstants.DOWNLOADED && !(await this.store.canPlay(file!.fileurl!, siteId));
       if (src === this.src) {
-        Object.assign(this, { canDownload, state });
+        Object.assign(this, { canDownload: canDownload && !isBroken, state });
+        if (isBroken && this.isAskedFor) {
+          this.domUtils.showErrorModal('core.h5p.onlyonline', true);
+        }
+        this.isAskedFor &&= state === CoreConstants.DOWNLOADING;
       }
     } catch {
       this.canDownload = false;

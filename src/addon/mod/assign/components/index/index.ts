@@ -14,6 +14,7 @@ import { CoreTimeUtilsProvider } from '@providers/utils/time';
 import { inGroup, summarise } from '../../classes/participants';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
+import { AddonModAssignOfflineProvider } from '../../providers/offline';
 import { AddonModAssignSyncProvider } from '../../providers/sync';
 import type {
   AddonModAssignAssignRecord,
@@ -62,10 +63,15 @@ export class AddonModAssignIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly assignments = inject(AddonModAssignProvider);
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
   private readonly time = inject(CoreTimeUtilsProvider);
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
+    join: async (answer, { own }) => ({
+      ...answer,
+      participants: this.assignments.withGrades(answer.participants, await own(this.offline, answer.assign.id)),
+    }),
     invalidate: (siteId) =>
       Promise.all([
         this.assignments.invalidateAssignments(this.courseId, siteId),

@@ -105,6 +105,13 @@ export class AddonModAssignGrading implements OnDestroy {
     return Object.fromEntries(Object.entries(this.openedFeedback).filter(([, data]) => Object.keys(data).length));
   }
 
+  /** What a save says of itself is nobody else's news. */
+  private get savedBy(): Partial<AddonModAssignGradeWork> {
+    const { attemptnumber, timemodified, teammodified, editid } = this.form.value;
+
+    return this.form.isOpen ? { attemptnumber, timemodified, teammodified, editid } : {};
+  }
+
   private get openedFeedback(): AddonModAssignFeedbackDrafts {
     return this.assign ? this.delegate.getDrafts(this.assign, this.userId, this.siteId) : {};
   }
@@ -148,7 +155,7 @@ export class AddonModAssignGrading implements OnDestroy {
     }
     if (this.canSave) {
       await this.form.begin({
-        value: { ...this.describeWork(), typed: undefined },
+        value: { ...this.describeWork(), ...this.savedBy, typed: undefined },
         isOnSite: true,
         seen: { submission: status.submission?.timemodified ?? 0 },
       });

@@ -13,9 +13,9 @@ import type { CoreUserSummaryRecord } from '@core/user/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreEventsProvider } from '@providers/events';
-import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
+import { type CoreJoin, type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
-import { type CoreOfflineItem, CoreOfflineQueue } from '@providers/offline/queue';
+import type { CoreOfflineItem } from '@providers/offline/queue';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -26,6 +26,7 @@ import { AddonModAssignHelperProvider } from '../../providers/helper';
 import {
   type AddonModAssignGradeWork,
   type AddonModAssignSubmissionWork,
+  type AddonModAssignWork,
   AddonModAssignOfflineProvider,
 } from '../../providers/offline';
 import type {
@@ -40,10 +41,13 @@ import { AddonModAssignGradeComponent } from '../grade/grade';
 import { AddonModAssignSubmissionPluginComponent } from '../submission-plugin/submission-plugin';
 import { AddonModAssignGrading } from './grading';
 
-/** What the site and the device know of a submission, as the screen shows it. */
-interface Content {
+interface Answer {
   assign: AddonModAssignAssignRecord;
   status: AddonModAssignSubmissionStatusRecord;
+}
+
+/** What the site and the device know of a submission, as the screen shows it. */
+interface Content extends Answer {
   /** The user's own submission, while the site doesn't have it. */
   item?: CoreOfflineItem<AddonModAssignSubmissionWork>;
   gradeItem?: CoreOfflineItem<AddonModAssignGradeWork>;
@@ -124,8 +128,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
 
   private readonly clock = setInterval(() => this.shown && this.describeDates(this.shown), MINUTE);
 
-  readonly content = new CoreLoader<Content>({
-    fetch: (load) => this.getContent(load),
+  readonly content = new CoreLoader<Content, unknown, Answer>({
+    fetch: (load) => this.read(load),
+    join: (answer, join) => this.join(answer, join),
     invalidate: async (siteId) => {
       const { assign } = this;
       await Promise.all([
@@ -138,7 +143,6 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
       this.describeDates(content);
       void this.grading.show(assign, this.submitId ?? this.site.getUserId(), status.user, status, gradeItem);
     },
-    reloadOn: [CoreOfflineQueue.CHANGED, CoreOfflineQueue.SYNCED],
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
 
@@ -265,15 +269,25 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     return typeof member === 'object';
   }
 
-  private async getContent({ siteId, preSets }: CoreLoad): Promise<Content> {
+  private async read({ siteId, preSets }: CoreLoad): Promise<Answer> {
     const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
-    const [status, item, grades] = await Promise.all([
-      this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets),
-      this.isOwn ? this.offline.getSubmission(assign.id, siteId) : undefined,
-      this.isOwn ? [] : this.offline.getGrades(assign.id, siteId),
-    ]);
 
-    const gradeItem = grades.find(({ work }) => work.userid === this.submitId);
+    return { assign, status: await this.assignments.getSubmissionStatus(assign.id, this.submitId, siteId, preSets) };
+  }
+
+  private async join({ assign, status: known }: Answer, { siteId, own }: CoreJoin): Promise<Content> {
+    const items = await own(this.offline, assign.id);
+    const isMeant = ({ work }: CoreOfflineItem<AddonModAssignWork>): boolean =>
+      this.isOwn ? work.kind === 'submission' : work.kind === 'grade' && work.userid === this.submitId;
+    const taken: AddonModAssignSubmissionStatusRecord | undefined = items.find(
+      (item) => isMeant(item) && item.isTaken,
+    )?.answer;
+    // Somebody else may have come after the user, and before the site's answer.
+    const status =
+      taken && changedAt(known, this.isOwn) <= changedAt(taken, this.isOwn) ? { ...known, ...taken } : known;
+    const waiting = items.find((item) => isMeant(item) && !item.isTaken);
+    const item = this.isOwn ? this.offline.findSubmission(items, siteId) : undefined;
+    const gradeItem = this.isOwn ? undefined : (waiting as CoreOfflineItem<AddonModAssignGradeWork> | undefined);
     const [unsupportedEditPlugins, isPreviousAttemptEmpty] = await Promise.all([
       this.helper.getUnsupportedEditPlugins(status.submission?.plugins ?? []),
       this.helper.isPreviousAttemptEmpty(assign, status.previousattempt),
@@ -353,4 +367,9 @@ export class AddonModAssignSubmissionComponent implements OnDestroy, OnInit {
     this.timeRemainingClass = remaining.class;
     this.fromDate = allowsubmissionsfromdate > now ? this.time.formatDate(allowsubmissionsfromdate * 1000) : '';
   }
+}
+
+/** When its owner has changed a submission, or somebody has graded it, in seconds. */
+function changedAt({ submission, grading }: AddonModAssignSubmissionStatusRecord, isOwn: boolean): number {
+  return (isOwn ? submission : grading)?.timemodified ?? 0;
 }

@@ -6,7 +6,7 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CORE_FORM_KEEPS } from '@directives/form-draft';
+import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreModalRef } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
@@ -44,7 +44,7 @@ declare module '@classes/pages' {
   ],
   templateUrl: 'edit-feedback-modal.html',
   // The form of the grade does.
-  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
+  providers: [{ provide: CORE_FORM_AROUND, useValue: {} }],
 })
 export class AddonModAssignEditFeedbackModalPage {
   @ViewChild('form') private form?: ElementRef<HTMLFormElement>;

@@ -5,6 +5,7 @@ import {
   type OnDestroy,
   type OnInit,
   ViewChild,
+  forwardRef,
   inject,
 } from '@angular/core';
 import { FormsModule } from '@angular/forms';
@@ -18,7 +19,7 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreFileUploaderHelperProvider } from '@core/fileuploader/providers/helper';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CORE_FORM_KEEPS } from '@directives/form-draft';
+import { CORE_FORM_AROUND, type CoreFormAround } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -55,6 +56,7 @@ interface Content {
 
 /** In milliseconds: nobody waits longer to begin to write. */
 const PATIENCE = 10000;
+const PRESENT = { getFromCache: false, timeout: PATIENCE };
 
 /** Lets users write their own submission. */
 @Component({
@@ -72,9 +74,9 @@ const PATIENCE = 10000;
   ],
   templateUrl: 'edit.html',
   styleUrl: 'edit.scss',
-  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
+  providers: [{ provide: CORE_FORM_AROUND, useExisting: forwardRef(() => AddonModAssignEditPage) }],
 })
-export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
+export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestroy, OnInit {
   @ViewChild('fields') private fields?: ElementRef<HTMLFormElement>;
 
   private readonly params = inject(CoreNavParams<'AddonModAssignEditPage'>).data;
@@ -82,14 +84,13 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
   readonly courseId = this.params.courseId;
   readonly isBlind = !!this.params.blindId;
   readonly allowOffline = true;
+  readonly takesFilesOffline = true;
 
   assign?: AddonModAssignAssignRecord;
   userSubmission?: AddonModAssignSubmissionRecord;
   /** Site text; empty when nothing has to be accepted. */
   submissionStatement = '';
   submissionStatementAccepted?: boolean;
-  /** The screen before may be old: nobody should write for an hour what the site won't take. */
-  isClosed = false;
 
   private readonly app = inject(CoreAppProvider);
   private readonly assignments = inject(AddonModAssignProvider);
@@ -111,6 +112,11 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
       this.tellOthers();
       this.form.close();
     },
+    canStillSave: async () => {
+      const status = await this.assignments.getSubmissionStatus(this.assign!.id, 0, this.siteId, PRESENT);
+
+      return status.lastattempt?.canedit !== false;
+    },
     asksBeforeLeaving: true,
   });
   /** As the fields show it. */
@@ -125,7 +131,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
       const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
       const [{ submission, lastattempt }, item] = await Promise.all([
         // Whoever writes on from an old version has it refused in the end.
-        this.assignments.getSubmissionStatus(assign.id, 0, siteId, { getFromCache: false, timeout: PATIENCE }),
+        this.assignments.getSubmissionStatus(assign.id, 0, siteId, PRESENT),
         this.offline.getSubmission(assign.id, siteId),
       ]);
 
@@ -134,16 +140,20 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     show: ({ assign, submission, item, canEdit }) => {
       this.assign = assign;
       this.userSubmission = submission;
-      // What was done in time may still be on its way.
-      this.isClosed = !canEdit && !(item && isWaiting(item));
       // A draft is accepted when it is handed in.
       this.submissionStatement =
         assign.requiresubmissionstatement && !assign.submissiondrafts ? (assign.submissionstatement ?? '') : '';
-      void this.begin();
+      // The screen before may be old: nobody should write for an hour what the site won't take. What was done in time may
+      // still be on its way.
+      void this.begin(!canEdit && !(item && isWaiting(item)));
     },
     isEdited: () => !!this.userSubmission,
     errorMessage: 'addon.mod_assign.errorloadsubmission',
   });
+
+  get isLocked(): boolean {
+    return this.form.isLocked;
+  }
 
   ngOnInit(): void {
     void this.content.load();
@@ -197,9 +207,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
       if (!(await this.form.save())) {
         // Whoever saves again has read why, and means it.
         const status = await this.assignments.getSubmissionStatus(work.assignid, 0, this.siteId);
-        const { submission, lastattempt } = status;
-        this.isClosed = lastattempt?.canedit === false;
-        this.userSubmission!.timemodified = submission?.timemodified ?? 0;
+        this.userSubmission!.timemodified = status.submission?.timemodified ?? 0;
       }
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'addon.mod_assign.errorsave', true);
@@ -214,7 +222,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
     return { ...data, ...Object.fromEntries(same) };
   }
 
-  private async begin(): Promise<void> {
+  private async begin(isLocked: boolean): Promise<void> {
     const { id, course } = this.assign!;
     const { timemodified = 0, plugins = [] } = this.userSubmission ?? {};
     const files = plugins.filter(({ type }) => type === 'file').flatMap((it) => this.assignments.getPluginFiles(it));
@@ -238,6 +246,7 @@ export class AddonModAssignEditPage implements DoCheck, OnDestroy, OnInit {
       },
       files,
       isOnSite: true,
+      isLocked,
       complete: (waiting) => (waiting.work.filesfield ? waiting : { ...waiting, files }),
     });
   }

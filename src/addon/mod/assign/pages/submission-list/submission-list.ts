@@ -17,11 +17,11 @@ import { type CoreGroupInfoRecord, CoreGroupsProvider } from '@providers/groups'
 import { type CoreLoad, CoreLoader } from '@providers/loader/loader';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavParams } from '@providers/nav/page-view';
-import { CoreOfflineQueue } from '@providers/offline/queue';
 
 import { inGroup } from '../../classes/participants';
 import { AddonModAssignProvider } from '../../providers/assign';
 import { AddonModAssignHelperProvider } from '../../providers/helper';
+import { AddonModAssignOfflineProvider } from '../../providers/offline';
 import type { AddonModAssignAssignRecord, AddonModAssignParticipantRecord } from '../../server';
 
 declare module '@classes/pages' {
@@ -87,11 +87,16 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModAssignHelperProvider);
+  private readonly offline = inject(AddonModAssignOfflineProvider);
   /** What was graded or handed in since stays where it is, so that nobody loses the place. */
   private readonly listed = new Map<number, AddonModAssignSubmissionListEntryRecord>();
 
   readonly content = new CoreLoader<Content>({
     fetch: (load) => this.getContent(load),
+    join: async (answer, { own }) => ({
+      ...answer,
+      participants: this.assignments.withGrades(answer.participants, await own(this.offline, answer.assign.id)),
+    }),
     invalidate: async (siteId) => {
       const { assign } = this.content.value ?? {};
       await Promise.all([
@@ -105,7 +110,6 @@ export class AddonModAssignSubmissionListPage implements OnInit, OnDestroy {
       this.list();
     },
     isEmpty: () => !this.entries.length,
-    reloadOn: [CoreOfflineQueue.CHANGED],
     errorMessage: 'addon.mod_assign.errorloadsubmissions',
   });
   private readonly gradedObserver = inject(CoreEventsProvider).on(

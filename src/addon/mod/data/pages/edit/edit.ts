@@ -18,7 +18,7 @@ import { CoreNavParams } from '@providers/nav/page-view';
 import { AddonModDataTemplateComponent } from '../../components/template/template';
 import type { AddonModDataFormRecord } from '../../fields/field-base';
 import { controlOf } from '../../fields/handlers';
-import { AddonModDataProvider } from '../../providers/data';
+import { AddonModDataProvider, NO_SEARCH } from '../../providers/data';
 import { AddonModDataFieldsDelegate } from '../../providers/fields-delegate';
 import { AddonModDataHelperProvider } from '../../providers/helper';
 import { AddonModDataOfflineProvider, type AddonModDataWork } from '../../providers/offline';
@@ -79,6 +79,14 @@ export class AddonModDataEditPage {
       return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
     },
     describe: (path, theirs) => this.describe(path, theirs),
+    canStillSave: async () => {
+      const { databaseid, entryid, groupid } = this.editForm.value;
+      const [siteId, present] = [this.content.siteId, { getFromCache: false }];
+
+      return entryid
+        ? (await this.databases.getEntry(entryid, 0, siteId, present)).entry!.canmanageentry
+        : (await this.databases.getEntries(databaseid, groupid, NO_SEARCH, siteId, present)).access.canaddentry;
+    },
   });
 
   readonly content = new CoreLoader<Content>({

@@ -13,6 +13,8 @@ import { CoreCommentsProvider } from '@core/comments/providers/comments';
 import { CoreCourseProvider } from '@core/course/providers/course';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
+import { withTaken } from '@core/rating/place';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
@@ -97,6 +99,7 @@ export class AddonModDataEntryPage implements OnInit {
   private readonly groups = inject(CoreGroupsProvider);
   private readonly helper = inject(AddonModDataHelperProvider);
   private readonly offline = inject(AddonModDataOfflineProvider);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
 
   readonly content = new CoreLoader<Content, Choice, Answer>({
     by: { entryId: this.params.entryId, groupId: this.params.group ?? 0 },
@@ -194,7 +197,11 @@ export class AddonModDataEntryPage implements OnInit {
 
   private async join(answer: Answer, { siteId, own, by: { entryId, groupId } }: CoreJoin<Choice>): Promise<Content> {
     const { data, fields, found, first } = answer;
-    const items = await own(this.offline, data.id);
+    const owner = { contextlevel: 'module', instanceid: data.coursemodule };
+    const [items, ratings] = await Promise.all([
+      own(this.offline, data.id),
+      own(this.ratings, this.ratings.syncIdOf(owner)),
+    ]);
     const entries = found ? [found.entry] : [];
     const joined = await this.helper.joinEntries(entries, items, fields, { groupId, siteId, addsNew: true });
     const id = entryId < 0 ? (this.offline.getSentId(entryId, siteId) ?? entryId) : entryId;
@@ -206,7 +213,7 @@ export class AddonModDataEntryPage implements OnInit {
     return {
       ...answer,
       entry,
-      ratingInfo: isFound ? found.ratinginfo : undefined,
+      ratingInfo: isFound ? withTaken(found.ratinginfo, ratings) : undefined,
       canApprove: isFound && found.canapprove,
       previousEntry: (isFound && found.previousid) || joined[place - 1]?.id,
       nextEntry: isFound ? found.nextid : (joined[place + 1]?.id ?? first),

@@ -111,6 +111,12 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
     isQuiet: true,
     saved: (answer, { finish, page }) => (finish ? this.complete(!answer) : this.fetchFeedbackPageData(page)),
     describe: (path, theirs): string | undefined => this.describeAnswer(path, theirs),
+    canStillSave: async () => {
+      const { siteId } = this.content;
+      const { access } = await this.feedbacks.getFeedback(this.module.id, siteId, { getFromCache: false });
+
+      return access.isopen && access.cansubmit;
+    },
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModFeedbackContent>({
@@ -186,10 +192,16 @@ export class AddonModFeedbackFormPage implements OnDestroy, OnInit {
 
   async gotoPage(goPrevious: boolean): Promise<void> {
     const { form, way, currentPage } = this;
-    if (!goPrevious && !this.check()) {
+    if (!goPrevious && !form.isLocked && !this.check()) {
       return;
     }
     const page = way.findPage(currentPage, goPrevious ? -1 : 1, this.answers);
+    if (form.isLocked) {
+      // All answers can still be read.
+      this.fetchFeedbackPageData(page ?? currentPage);
+
+      return;
+    }
     const finish = page === undefined && !goPrevious;
     if (finish && this.needsConnection && !this.isOnline) {
       // All answers are on the device by now.

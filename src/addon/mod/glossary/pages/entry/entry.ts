@@ -8,6 +8,8 @@ import { CoreComponentsModule } from '.@components/components.module';
 import { CoreCommentsComponentsModule } from '.@core/comments/components/components.module';
 import { CoreCommentsProvider } from '@core/comments/providers/comments';
 import { CoreRatingComponentsModule } from '.@core/rating/components/components.module';
+import { withTaken } from '@core/rating/place';
+import { CoreRatingOfflineProvider } from '@core/rating/providers/offline';
 import type { CoreRatingInfoRecord } from '@core/rating/server';
 import { CoreTagComponentsModule } from '.@core/tag/components/components.module';
 import { CoreTagProvider } from '@core/tag/providers/tag';
@@ -60,9 +62,16 @@ export class AddonModGlossaryEntryPage implements OnInit {
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
 
   private readonly glossaries = inject(AddonModGlossaryProvider);
+  private readonly ratings = inject(CoreRatingOfflineProvider);
 
   readonly content = new CoreLoader<Content>({
     fetch: ({ siteId, preSets }) => this.glossaries.getEntry(this.entryId, siteId, preSets),
+    join: async (answer, { own }) => {
+      const instanceid = answer.glossary?.coursemodule ?? 0;
+      const ratings = await own(this.ratings, this.ratings.syncIdOf({ contextlevel: 'module', instanceid }));
+
+      return { ...answer, ratinginfo: withTaken(answer.ratinginfo, ratings) };
+    },
     invalidate: (siteId) => this.glossaries.invalidateEntry(this.entryId, siteId),
     errorMessage: 'addon.mod_glossary.errorloadingentry',
   });

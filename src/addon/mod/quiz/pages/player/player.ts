@@ -24,7 +24,7 @@ import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
 import { CoreDirectivesModule } from '.@directives/directives.module';
-import { CORE_FORM_KEEPS } from '@directives/form-draft';
+import { CORE_FORM_AROUND } from '@directives/form-draft';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -91,7 +91,7 @@ const NO_PAGE = -2;
   templateUrl: 'player.html',
   styleUrl: 'player.scss',
   // The answers are on the device within a second, essays among them.
-  providers: [{ provide: CORE_FORM_KEEPS, useValue: true }],
+  providers: [{ provide: CORE_FORM_AROUND, useValue: {} }],
 })
 export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   @ViewChildren(AddonModQuizQuestionComponent) private questionComponents!: QueryList<AddonModQuizQuestionComponent>;

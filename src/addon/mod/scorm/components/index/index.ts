@@ -13,11 +13,24 @@ import type { CoreOfflineItem } from '@providers/offline/item';
 
 import { type AddonModScormScoRecord, makeToc } from '../../classes/contents';
 import { type AddonModScormDescription, AddonModScormHelperProvider } from '../../providers/helper';
-import type { AddonModScormWork } from '../../providers/offline';
+import { AddonModScormOfflineProvider, type AddonModScormWork } from '../../providers/offline';
 import { AddonModScormProvider } from '../../providers/scorm';
 import { AddonModScormSyncProvider } from '../../providers/sync';
-import type { AddonModScormOrganization, AddonModScormRecord } from '../../server';
+import type {
+  AddonModScormAttemptsRecord,
+  AddonModScormOrganization,
+  AddonModScormPackageRecord,
+  AddonModScormRecord,
+} from '../../server';
 import { AddonModScormContentsComponent } from '../contents/contents';
+
+/** Of somebody who sees no progress, in milliseconds. */
+const PATIENCE = 10000;
+
+interface Answer {
+  content: AddonModScormPackageRecord;
+  attempts: AddonModScormAttemptsRecord;
+}
 
 interface ScormContent extends AddonModScormDescription {
   syncTime: string;
@@ -50,25 +63,33 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
   /** Translation key of what keeps the package from being played here. */
   errorMessage = '';
   downloading = false;
+  /** Nothing has arrived for a while. */
+  isStuck = false;
   /** The package opens by itself. */
   skip = false;
 
   protected override readonly sync = inject(AddonModScormSyncProvider);
   private readonly helper = inject(AddonModScormHelperProvider);
+  private readonly offline = inject(AddonModScormOfflineProvider);
   private readonly scorms = inject(AddonModScormProvider);
   /** It opens by itself once, and the learner finds the screen when coming back. */
   private wasShown = false;
 
-  readonly content = new CoreLoader<ScormContent>({
+  readonly content = new CoreLoader<ScormContent, unknown, Answer>({
     fetch: async ({ siteId, preSets }) => {
-      const id = this.getSyncId();
-      const [description, syncTime, items] = await Promise.all([
-        this.helper.getDescription(this.module.id, siteId, preSets),
-        this.sync.getReadableSyncTime(id, siteId),
-        this.sync.getItems(id, siteId),
-      ]);
+      const content = await this.scorms.getScorm(this.module.id, siteId, preSets);
 
-      return { ...description, syncTime, refused: items.filter(({ isRefused }) => isRefused) };
+      return { content, attempts: await this.scorms.readAttempts(content.scorm.id, siteId, preSets) };
+    },
+    join: async ({ content, attempts }, { siteId, own }) => {
+      const { id } = content.scorm;
+      const [items, syncTime] = await Promise.all([own(this.offline, id), this.sync.getReadableSyncTime(id, siteId)]);
+
+      return {
+        ...(await this.helper.describe(content, this.scorms.joinAttempts(attempts, items), siteId)),
+        syncTime,
+        refused: items.filter(({ isRefused }) => isRefused),
+      };
     },
     invalidate: (siteId) => this.scorms.invalidateAllScormData(this.module.id, this.getSyncId(), siteId),
     show: (content) => this.show(content),
@@ -147,6 +168,7 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
       return;
     }
     this.downloading = true;
+    const watching = this.watchDownload();
     try {
       await this.download();
     } catch (error) {
@@ -154,7 +176,8 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
 
       return;
     } finally {
-      this.downloading = false;
+      clearInterval(watching);
+      this.downloading = this.isStuck = false;
     }
     await this.navCtrl?.push('AddonModScormPlayerPage', {
       ...this.scormOptions,
@@ -166,8 +189,28 @@ export class AddonModScormIndexComponent extends CoreCourseActivityIndexBaseComp
     this.scormOptions.newAttempt = false;
   }
 
+  protected async stopDownload(): Promise<void> {
+    await this.prefetchDelegate.endDownloads([this.module], this.siteId);
+  }
+
   protected override getSyncId(): number {
     return this.scorm?.id ?? this.module.instance!;
+  }
+
+  private watchDownload(): ReturnType<typeof setInterval> {
+    const read = (): number | undefined => this.prefetchDelegate.getProgress(this.module, this.siteId)?.loaded;
+    let known = read();
+    let changed = performance.now();
+
+    return setInterval(() => {
+      const loaded = read();
+      // Before it begins, the user may still be asked.
+      if (loaded !== known || loaded === undefined) {
+        known = loaded;
+        changed = performance.now();
+      }
+      this.isStuck = performance.now() - changed > PATIENCE;
+    }, 1000);
   }
 
   private async download(): Promise<void> {

@@ -66,12 +66,6 @@ interface Start {
     IonToolbar,
   ],
   templateUrl: 'edit.html',
-  styles: `
-    /* Fills the screen, so that a long text has room. */
-    core-rich-text-editor {
-      --core-editor-height: max(9rem, 100dvh - 21rem);
-    }
-  `,
 })
 export class AddonModWikiEditPage implements OnDestroy, OnInit {
   private readonly params = inject(CoreNavParams<'AddonModWikiEditPage'>).data;
@@ -97,6 +91,12 @@ export class AddonModWikiEditPage implements OnDestroy, OnInit {
   readonly form = new CoreForm<AddonModWikiWork, { page: AddonModWikiPageContents }>({
     offline: this.offline,
     asksBeforeLeaving: true,
+    canStillSave: async () => {
+      const { groupId, userId } = this.params;
+      const { subwikis } = await this.wikis.getWiki(this.module.id, this.form.siteId, { getFromCache: false });
+
+      return subwikis.some(({ groupid, userid, canedit }) => canedit && groupid === groupId && userid === userId);
+    },
     check: ({ title }) => ({ title: !title.trim() && 'core.required' }),
     saved: (answer) => this.leave(answer?.page),
     removed: () => void this.nav.remove(this),

@@ -144,6 +144,11 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
     errorMessage: 'addon.mod_workshop.errorassessment',
   });
 
+  /** What was written before the phase has ended stays in its form, locked. */
+  get isForm(): boolean {
+    return this.edit || this.form.isLocked;
+  }
+
   get notSupported(): boolean {
     return !!this.content.value && !this.content.value.handler;
   }
@@ -184,9 +189,8 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 
   ngOnChanges(): void {
     const { data, edit, content } = this;
-    if (data && data.edit !== edit) {
-      // Its phase has begun or ended meanwhile: what can't be saved can't be changed.
-      this.form.end();
+    // Its phase may have begun or ended meanwhile: what can't be saved can't be changed.
+    if (data && (data.edit !== edit || this.form.isLocked) && (edit || !this.form.lockOrEnd())) {
       this.show(content.value!);
       void content.load();
     }
@@ -194,7 +198,7 @@ export class AddonModWorkshopAssessmentStrategyComponent implements DoCheck, OnC
 
   ngDoCheck(): void {
     const { values } = this.form.value;
-    if (this.edit && this.data && values !== this.shownValues) {
+    if (this.isForm && this.data && values !== this.shownValues) {
       this.shownValues = values;
       // The strategy's component writes into the form's own records.
       const selectedValues = this.content.value!.originalValues.map(

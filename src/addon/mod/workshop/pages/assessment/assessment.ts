@@ -129,10 +129,11 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
     this.access = access;
     this.assessment = assessment;
     const { PHASE_ASSESSMENT, PHASE_CLOSED } = AddonModWorkshopProvider;
-    this.evaluating =
+    const canEvaluate =
       (!!access.canallocate || !!access.canoverridegrades) &&
       workshop.phase >= PHASE_ASSESSMENT &&
       workshop.phase < PHASE_CLOSED;
+    this.evaluating = canEvaluate || this.form.lockOrEnd();
     this.refused = this.evaluating
       ? undefined
       : items.find(
@@ -140,7 +141,7 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
             isRefused && work.kind === 'assessmentevaluation' && work.assessmentid === this.assessmentId,
         );
     this.evaluationGrades = this.helper.getGradeOptions(workshop.gradinggrade);
-    if (this.evaluating) {
+    if (canEvaluate) {
       // What the form doesn't offer this user isn't named, and stays as a colleague has left it.
       void this.form.begin({
         value: {
@@ -157,8 +158,6 @@ export class AddonModWorkshopAssessmentPage implements OnInit {
         },
         isOnSite: true,
       });
-    } else {
-      this.form.end();
     }
   }
 }

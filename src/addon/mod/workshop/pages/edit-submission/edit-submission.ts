@@ -78,6 +78,11 @@ export class AddonModWorkshopEditSubmissionPage implements OnInit {
   readonly form: SubmissionForm = new SubmissionForm({
     offline: inject(AddonModWorkshopOfflineProvider),
     asksBeforeLeaving: true,
+    canStillSave: async () => {
+      const { access } = await this.workshops.getWorkshop(this.module.id, this.form.siteId, { getFromCache: false });
+
+      return !!access.creatingsubmissionallowed || !!access.modifyingsubmissionallowed;
+    },
     check: ({ title, content }) => ({
       title: !toPlainText(title).trim() && 'core.required',
       content: this.workshop?.submissiontext === 'required' && isEmptyMarkup(content) && 'core.required',

@@ -257,7 +257,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
     this.assessment = assessment;
     this.canEdit = info?.canedit ?? !!access.modifyingsubmissionallowed;
     this.canDelete = info?.candelete ?? (!submission || !!this.unsent || !!access.modifyingsubmissionallowed);
-    this.canAddFeedback = !!info?.canevaluate;
+    this.canAddFeedback = !!info?.canevaluate || this.evaluation.lockOrEnd();
     this.canPublish = !!info?.canpublish;
     this.gradeOptions = this.helper.getGradeOptions(workshop.grade);
 
@@ -276,7 +276,7 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
           (work.kind === 'assessment' && work.assessmentid === this.assessmentId && !this.isAssessing)),
     );
 
-    if (info && this.canAddFeedback) {
+    if (info?.canevaluate) {
       const { id, title, published, submissiongradeover, feedbackauthor = '' } = info.submission;
       void this.evaluation.begin({
         value: {
@@ -291,8 +291,6 @@ export class AddonModWorkshopSubmissionPage implements OnInit {
         },
         isOnSite: true,
       });
-    } else {
-      this.evaluation.end();
     }
   }
 
