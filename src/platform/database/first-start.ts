@@ -34,7 +34,7 @@ export function answerFirst(request: DatabaseOperation, waiting: DatabaseOperati
   const table = LOOKUP.exec(sql)?.[1];
   const mayFind = ([other, values = []]: SQLiteDBStatement): boolean =>
     !CREATION.test(other) &&
-    !/^SELECT /.test(other) &&
+    !other.startsWith('SELECT ') &&
     mentions(other, table!) &&
     // A row that is looked up by a value only comes with that value.
     !(params.length && INSERTION.test(other) && !values.some((value) => String(value) === String(params[0])));

@@ -139,7 +139,7 @@ export class WebDatabases implements SQLiteDBPlugin {
       this.waiting.map((other) => other.request),
     );
     if (!answer) {
-      if (request.op === 'run' && /^SELECT /.test(request.sql)) {
+      if (request.op === 'run' && request.sql.startsWith('SELECT ')) {
         this.loadEngine();
       }
 
