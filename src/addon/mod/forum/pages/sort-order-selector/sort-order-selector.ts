@@ -31,6 +31,7 @@ declare module '@classes/pages' {
     <ion-content>
       <div
         id="addon-mod-forum-sort-order-selector"
+        class="core-card core-menu-card"
         role="menu"
         aria-labelledby="addon-mod-forum-sort-order-button"
         (keydown)="moveInMenu($event)"
@@ -43,7 +44,10 @@ declare module '@classes/pages' {
             [attr.aria-current]="isSelected(order) || null"
             (click)="selectSortOrder(order)"
           >
-            {{ order.label | translate }}
+            <span class="core-menu-text">{{ order.label | translate }}</span>
+            @if (isSelected(order)) {
+              <core-icon name="checkmark" />
+            }
           </button>
         }
       </div>
