@@ -108,7 +108,7 @@ export class CorePushNotificationsProvider {
       const site = await this.sites.getSite(siteId);
       if (site.wsAvailable('core_user_add_device') && !site.isLoggedOut()) {
         const { platform, model, version } = this.device;
-        await site.write('core_user_add_device', {
+        await site.call('core_user_add_device', {
           appid: CoreConfigConstants.app_id,
           pushid: this.pushId,
           platform,
