@@ -1,9 +1,9 @@
 import { Injectable, NgZone, inject } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
-import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
+import type { NotificationEventResponse, PushObject } from '@awesome-cordova-plugins/push/ngx';
 
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { Device, Push } from '@platform/plugins';
 import { intoZone } from '@platform/zone';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
