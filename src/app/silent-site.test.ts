@@ -77,6 +77,7 @@ import { CoreFileProvider } from '@providers/file';
 import type { CoreLoader } from '@providers/loader/loader';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
+import { CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
 import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';
@@ -266,7 +267,7 @@ beforeAll(async () => {
     'wiki',
     'workshop',
   ];
-  server = await PracticeSite.start({ content: written.map((name) => `addon/mod/${name}`) });
+  server = await PracticeSite.start({ content: ['addon/messages', ...written.map((name) => `addon/mod/${name}`)] });
   server.world.addModule(COURSE, 1, { modname: 'assign', name: 'A', data: {} });
   addEntry(server.world, 'lea', { subject: 'B', tagNames: ['T'] });
 });
@@ -291,6 +292,38 @@ it.each(Object.entries(READS))(
     await sites.getCurrentSite()!.invalidateWsCache();
     server.faults.set('*', { kind: 'stall' });
     await read(services, page, siteId, { onNewer: () => undefined });
+  },
+  AT_ONCE,
+);
+
+/** What opens from a list that holds it already, though nobody has opened it before. */
+const LISTED: Record<string, (services: Injector, siteId: string) => Promise<(preSets: CoreSiteWSPreSets) => unknown>> =
+  {
+    'an event': async (services, siteId) => {
+      const calendar = services.get(AddonCalendarProvider);
+      const now = Date.now() / 1000;
+      const { events } = await calendar.getEvents(now, now + 864000, siteId);
+
+      return (preSets) => calendar.getEvent(events[0].id, siteId, preSets);
+    },
+    'a conversation, with what its page needs to write there': async (services, siteId) => {
+      const messages = services.get(AddonMessagesProvider);
+      const { conversations } = await messages.getConversations('individual', 0, 20, siteId);
+
+      return (preSets) => messages.getConversation({ userid: conversations[0].otherUser!.id }, siteId, preSets);
+    },
+  };
+
+it.each(Object.entries(LISTED))(
+  '%s opens at once from its list, while the site is silent',
+  async (_, list) => {
+    const services = createServices();
+    const sites = services.get(CoreSitesProvider);
+    const { siteUrl, token } = await sites.getUserToken(server.url, 'mina', 'practice');
+    const open = await list(services, await sites.newSite(siteUrl, token));
+
+    server.faults.set('*', { kind: 'stall' });
+    expect(await open({ onNewer: () => undefined })).toBeTruthy();
   },
   AT_ONCE,
 );
@@ -532,11 +565,12 @@ const WRITES: Record<string, Write<any>> = {
     place: ['quiz', 'Quiz: membranes'],
     screen: AddonModQuizIndexComponent,
     prepare: (services, { instance }, siteId) => services.get(AddonModQuizProvider).startAttempt(instance, {}, siteId),
-    save: (services, { instance: quizid, course: courseid }, siteId) => {
-      const work = { quizid, courseid, name: '', page: 0, answers: {}, finish: true };
+    save: async (services, { instance: quizid, course: courseid }, siteId) => {
+      const work = { quizid, courseid, name: 'Quiz', page: 0, answers: {}, finish: true };
       const attemptid = attemptsAt(server.world).at(-1)!.id;
+      const item = await services.get(AddonModQuizOfflineProvider).keep({ ...work, attemptid }, {}, siteId);
 
-      return services.get(AddonModQuizOfflineProvider).save({ ...work, attemptid }, {}, siteId);
+      return services.get(CoreOfflineQueue).retry(item, PATIENCE);
     },
     see: ({ content }) => content.value!.nextStep === 'addon.mod_quiz.continueattemptquiz',
     seen: false,

@@ -431,19 +431,13 @@ export class AddonCalendarProvider {
     return (await this.reminders.getEvent(eventId, siteId)) ?? this.readEvent(eventId, siteId, { lastKnown: true });
   }
 
-  /** What was seen in a month is there without a connection. */
+  /** What was seen in a month is there at once, and without a connection. */
   async readEvent(eventId: number, siteId: string, preSets: CoreSiteWSPreSets): Promise<AddonCalendarServerEvent> {
     const site = await this.sites.getSite(siteId);
-    try {
-      return await site.read('core_calendar_get_event', { eventid: eventId }, preSets);
-    } catch (error) {
-      const known = isRefusal(error) ? undefined : await this.reminders.getEvent(eventId, siteId);
-      if (!known) {
-        throw error;
-      }
 
-      return known;
-    }
+    return site.readOrFind('core_calendar_get_event', { eventid: eventId }, preSets, () =>
+      this.reminders.getEvent(eventId, siteId),
+    );
   }
 
   private async newId(siteId: string): Promise<number> {

@@ -169,7 +169,14 @@ export class AddonMessagesProvider {
   ): Promise<AddonMessagesConversationRecord | undefined> {
     const site = await this.sites.getSite(siteId);
 
-    const { conversation } = await site.read('core_message_get_conversation', place, preSets);
+    const isMeant = ({ id, otherUser }: AddonMessagesConversationRecord): boolean =>
+      'userid' in place ? otherUser?.id === place.userid : id === place.conversationid;
+    const { conversation } = await site.readOrFind('core_message_get_conversation', place, preSets, async () => {
+      const lists = await site.getStoredAnswers('core_message_get_conversations');
+      const listed = lists.flatMap(({ conversations }) => conversations).find(isMeant);
+
+      return listed && { conversation: listed };
+    });
     if (conversation) {
       nameAfterUser(conversation);
     }

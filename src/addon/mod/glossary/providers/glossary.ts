@@ -83,16 +83,10 @@ export class AddonModGlossaryProvider {
 
   async getEntry(entryId: number, siteId?: string, preSets: CoreSiteWSPreSets = {}): Promise<EntryAnswer> {
     const site = await this.sites.getSite(siteId);
-    try {
-      return await site.read('mod_glossary_get_entry', { entryid: entryId }, preSets);
-    } catch (error) {
-      const stored = isRefusal(error) ? undefined : await this.findStored(entryId, site.getId());
-      if (!stored) {
-        throw error;
-      }
 
-      return stored;
-    }
+    return site.readOrFind('mod_glossary_get_entry', { entryid: entryId }, preSets, () =>
+      this.findStored(entryId, site.getId()),
+    );
   }
 
   async getAllCategories(
@@ -151,9 +145,7 @@ export class AddonModGlossaryProvider {
     const all: AddonModGlossaryEntryRecord[] = [];
     let total = 1;
     while (all.length < total) {
-      const answer = await site
-        .read('mod_glossary_get_entries', allEntries(glossaryId, all.length), { lastKnown: true, timeout: 1 })
-        .catch(() => undefined);
+      const answer = await site.getStoredAnswer('mod_glossary_get_entries', allEntries(glossaryId, all.length));
       if (!answer?.entries.length) {
         return answer && !all.length ? [] : undefined;
       }

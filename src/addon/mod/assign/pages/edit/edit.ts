@@ -129,11 +129,10 @@ export class AddonModAssignEditPage implements CoreFormAround, DoCheck, OnDestro
   readonly content = new CoreLoader<Content>({
     fetch: async ({ siteId, preSets }) => {
       const assign = await this.assignments.getAssignment(this.courseId, this.moduleId, siteId, preSets);
-      const [{ submission, lastattempt }, item] = await Promise.all([
-        // Whoever writes on from an old version has it refused in the end.
-        this.assignments.getSubmissionStatus(assign.id, 0, siteId, PRESENT),
-        this.offline.getSubmission(assign.id, siteId),
-      ]);
+      const item = await this.offline.getSubmission(assign.id, siteId);
+      // Whoever writes on from an old version has it refused in the end. What waits goes on from that which it was made from.
+      const fresh = item && isWaiting(item) ? { lastKnown: true } : PRESENT;
+      const { submission, lastattempt } = await this.assignments.getSubmissionStatus(assign.id, 0, siteId, fresh);
 
       return { assign, submission, item, canEdit: lastattempt?.canedit !== false };
     },
