@@ -179,7 +179,7 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
 
   /** Reports that an entry was opened. */
   async logLaunchSco(scormid: number, scoid: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).write('mod_scorm_launch_sco', { scormid, scoid });
+    await (await this.sites.getSite(siteId)).call('mod_scorm_launch_sco', { scormid, scoid });
   }
 
   /** Keeps results on the device, and sends them. What is there already isn't sent again. */
