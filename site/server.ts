@@ -130,7 +130,10 @@ export class PracticeSite {
     return site;
   }
 
-  private constructor(readonly isOlder: boolean) {}
+  private constructor(readonly isOlder: boolean) {
+    // On a busy machine it would close a connection in the moment in which the client uses it again.
+    this.server.keepAliveTimeout = 0;
+  }
 
   async stop(): Promise<void> {
     this.server.closeAllConnections();

@@ -6,6 +6,7 @@ import { TarnelMobileApp } from '@app/app.component';
 import { AppModule } from '@app/app.module';
 import { ICONS_FOLDER } from '@components/icon/drawings';
 import { collectLaunches } from '@platform/launches';
+import { loadPlugins } from '@platform/plugins';
 import { showStartFailure } from '@platform/start-failure';
 import { CoreAppearanceProvider } from '@providers/appearance';
 import { CoreLangProvider } from '@providers/lang';
@@ -17,14 +18,16 @@ initialize({ mode: 'md', hardwareBackButton: false, _zoneGate: (run: () => unkno
 setAssetPath(new URL(ICONS_FOLDER, document.baseURI).href);
 
 /** Tests and measurements reach the running application by it. */
-export const application = bootstrapApplication(TarnelMobileApp, {
-  providers: [
-    provideZoneChangeDetection({ eventCoalescing: true, runCoalescing: true }),
-    provideAppInitializer(() => inject(CoreLangProvider).start()),
-    provideAppInitializer(() => inject(CoreAppearanceProvider).start()),
-    importProvidersFrom(AppModule),
-  ],
-});
+export const application = loadPlugins().then(() =>
+  bootstrapApplication(TarnelMobileApp, {
+    providers: [
+      provideZoneChangeDetection({ eventCoalescing: true, runCoalescing: true }),
+      provideAppInitializer(() => inject(CoreLangProvider).start()),
+      provideAppInitializer(() => inject(CoreAppearanceProvider).start()),
+      importProvidersFrom(AppModule),
+    ],
+  }),
+);
 application.catch((error) => {
   console.error(error);
   showStartFailure();

@@ -1,5 +1,4 @@
 import { Component, ErrorHandler, NgZone, type OnInit, inject } from '@angular/core';
-import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { defineCustomElement as defineApp } from '@ionic/core/components/ion-app.js';
 import { map } from 'rxjs';
@@ -8,6 +7,7 @@ import { CoreNavComponent } from '@components/nav/nav';
 import { CoreConfigConstants } from '@configconstants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { receiveBrowserLogins, receiveLaunches } from '@platform/launches';
+import { Keyboard } from '@platform/plugins';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreAnnouncer } from '@providers/nav/announcer';

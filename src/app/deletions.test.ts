@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import type { Injector, Provider } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonModDataProvider } from '@addon/mod/data/providers/data';
@@ -18,6 +17,7 @@ import type { CoreCourseModuleRecord } from '@core/course/server';
 import { CoreSettingsStorageProvider } from '@core/settings/providers/storage';
 import { WebDatabases } from '@platform/database/web-databases';
 import { WebFiles } from '@platform/files/web-files';
+import { Device } from '@platform/plugins';
 import { type CoreFeature, CoreFeaturesProvider } from '@providers/features';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';

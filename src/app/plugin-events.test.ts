@@ -1,16 +1,12 @@
 // @vitest-environment jsdom
 import 'zone.js';
 import { type Injector, NgZone } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
-import { Push } from '@awesome-cordova-plugins/push/ngx';
-import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 import { Subject } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';
+import { Device, LocalNotifications, Network, Push, SQLite } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
 import { CoreLocalNotificationsProvider } from '@providers/local-notifications';

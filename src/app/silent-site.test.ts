@@ -1,7 +1,5 @@
 // @vitest-environment jsdom
 import { ElementRef, type Injector, type Type } from '@angular/core';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 
 import { AddonBadgesProvider } from '@addon/badges/providers/badges';
@@ -70,6 +68,7 @@ import { CoreGradesHelperProvider } from '@core/grades/providers/helper';
 import { CoreSiteHomeProvider } from '@core/sitehome/providers/sitehome';
 import { CoreTagProvider } from '@core/tag/providers/tag';
 import { CoreUserProvider } from '@core/user/providers/user';
+import { Clipboard, Device } from '@platform/plugins';
 import { CoreCoursesProvider } from '@providers/courses';
 import { CoreGroupsProvider } from '@providers/groups';
 import { CoreFeaturesProvider } from '@providers/features';

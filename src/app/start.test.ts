@@ -1,7 +1,7 @@
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { Subject } from 'rxjs';
 import { afterEach, expect, it, vi } from 'vitest';
 
+import { LocalNotifications } from '@platform/plugins';
 import { CoreEventsProvider } from '@providers/events';
 // Whoever asks for it while it is on its way gets half of it from the test runner.
 import '@providers/offline/queue';

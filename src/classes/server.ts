@@ -8,7 +8,7 @@
  *       }
  *     }
  *
- * `CoreSite.read` and `CoreSite.write` know these functions only, and the practice site checks its answers against it. For
+ * `CoreSite.read` and `CoreSite.call` know these functions only, and the practice site checks its answers against it. For
  * names that a site gives there are `readByName` and `writeByName`.
  */
 export interface ServerFunctions {

@@ -274,7 +274,7 @@ describe('CoreSite', () => {
     services.get(CoreEventsProvider).on(CoreEventsProvider.SESSION_EXPIRED, expired);
     server.tokens.clear();
     server.faults.set(INFO, { kind: 'late', ms: 400 });
-    const late = site.write(INFO).catch(() => undefined);
+    const late = site.call(INFO).catch(() => undefined);
     await vi.waitFor(() => expect(server.calls).toEqual([INFO]));
 
     const sites = services.get(CoreSitesProvider);
@@ -284,12 +284,12 @@ describe('CoreSite', () => {
     await late;
     expect(expired).not.toHaveBeenCalled();
 
-    await expect(site.write(INFO)).rejects.toMatchObject({ loggedout: true });
+    await expect(site.call(INFO)).rejects.toMatchObject({ loggedout: true });
     expect(expired).toHaveBeenCalledOnce();
 
     // The profile that the user wanted to see is gone, not the user.
     server.faults.set(INFO, { kind: 'error', errorcode: 'userdeleted', message: 'This account has been deleted.' });
-    await expect(site.write(INFO)).rejects.toMatchObject({ errorcode: 'userdeleted' });
+    await expect(site.call(INFO)).rejects.toMatchObject({ errorcode: 'userdeleted' });
     expect(expired).toHaveBeenCalledOnce();
   });
 

@@ -230,7 +230,7 @@ export class CoreSite {
 
   /** @param name Known at run time only. */
   async readByName(name: string, data: object = {}, preSets: CoreSiteWSPreSets = {}): Promise<any> {
-    const ask = (): Promise<unknown> => this.call(name, { ...data, ...preSets.unstored }, preSets);
+    const ask = (): Promise<unknown> => this.sendCall(name, { ...data, ...preSets.unstored }, preSets);
     if (this.isSilent) {
       try {
         return await this.cache.read(name, data, preSets, () => this.silence.probe(ask));
@@ -283,17 +283,17 @@ export class CoreSite {
     return this.silence.isOn;
   }
 
-  /** Calls a function that changes something on the server: it is always sent, and its answer never stored. */
-  write<N extends ServerFunctionName>(
+  /** Calls a function now, such as one that changes something: nothing stored answers it, and its answer isn't stored. */
+  call<N extends ServerFunctionName>(
     name: N,
     ...[data, options]: CoreParams<ServerParams<N>, [options?: CoreSiteCallOptions]>
   ): Promise<ServerAnswer<N>> {
-    return this.writeByName(name, data, options);
+    return this.callByName(name, data, options);
   }
 
   /** @param name Known at run time only. */
-  async writeByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
-    const answer = await this.call(name, data, options);
+  async callByName(name: string, data: object = {}, options: CoreSiteCallOptions = {}): Promise<any> {
+    const answer = await this.sendCall(name, data, options);
     const { events, eventNames } = this.services;
     events.trigger(eventNames.SITE_HAS_TAKEN, {}, this.id);
 
@@ -404,11 +404,11 @@ export class CoreSite {
 
   /** What the server says about the site and the user, now. */
   fetchInfo(): Promise<CoreSiteInfoRecord> {
-    return this.write('core_site_get_info');
+    return this.call('core_site_get_info');
   }
 
   getConfig(): Promise<CoreSiteConfigRecord> {
-    return this.write('tool_mobile_get_config');
+    return this.call('tool_mobile_get_config');
   }
 
   getPublicConfig(): Promise<CoreSitePublicConfigRecord> {
@@ -441,7 +441,7 @@ export class CoreSite {
       return url;
     }
     try {
-      const { autologinurl, key } = await this.write('tool_mobile_create_autologin_key', {
+      const { autologinurl, key } = await this.call('tool_mobile_create_autologin_key', {
         privatetoken: this.privateToken,
       });
       const address = new URL(autologinurl, `${this.siteUrl}/`);
@@ -485,7 +485,11 @@ export class CoreSite {
     return this.services.file.removeDir(CoreSite.folderPath(this.id));
   }
 
-  private async call(name: string, data: object, { timeout, callid, original }: CoreSiteCallOptions): Promise<unknown> {
+  private async sendCall(
+    name: string,
+    data: object,
+    { timeout, callid, original }: CoreSiteCallOptions,
+  ): Promise<unknown> {
     const { token } = this;
     const asked = performance.now();
     try {

@@ -1,12 +1,12 @@
 import { Injectable, NgZone, inject } from '@angular/core';
-import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
-import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
+import { Connection } from '@awesome-cordova-plugins/network/ngx';
 import { Platform } from '@ionic/angular/platform';
 import { map, merge } from 'rxjs';
 
 import type { SQLiteDB } from '@classes/sqlitedb';
 import { APPLICATION_DATABASE } from '@platform/database/protocol';
 import { desktopShell, isDevice } from '@platform/environment';
+import { Keyboard, Network } from '@platform/plugins';
 import { intoZone } from '@platform/zone';
 
 import { CoreDbProvider } from './db';

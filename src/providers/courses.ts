@@ -205,7 +205,7 @@ export class CoreCoursesProvider {
     await this.invalidateUserCourses(site.getId());
 
     try {
-      const { enrolled, warnings } = await site.write('core_courses_create_self_enrolment', {
+      const { enrolled, warnings } = await site.call('core_courses_create_self_enrolment', {
         courseid: courseId,
         instanceid: instanceId,
         password,
@@ -252,14 +252,14 @@ export class CoreCoursesProvider {
 
   async setFavouriteCourse(course: CoreCourseRecord, favourite: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
+    await site.call('core_courses_update_favourites', { courses: [{ id: course.id, favourite }] });
     await this.showUpdate(site, course, { isfavourite: favourite });
   }
 
   /** Takes a course out of the user's own lists, or puts it back. */
   async setHiddenCourse(course: CoreCourseRecord, hidden: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
+    await site.call('core_courses_update_hidden', { courses: [{ id: course.id, hidden }] });
     await this.showUpdate(site, course, { hidden });
   }
 

@@ -1,10 +1,10 @@
 import type { Injector } from '@angular/core';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { NEVER, Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
 
+import { Network } from '@platform/plugins';
 import { createServices } from '../testing/services';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';

@@ -1,9 +1,9 @@
 import { Injectable, NgZone, inject } from '@angular/core';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
 
+import { Network } from '@platform/plugins';
 import { CoreAppProvider } from './app';
 import { CoreConfigProvider } from './config';
 import { CoreDelegate, type CoreDelegateHandler } from './delegate';

@@ -1,11 +1,11 @@
 import { Injectable, inject } from '@angular/core';
-import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 import { Platform } from '@ionic/angular/platform';
 
 import { SQLiteDB } from '@classes/sqlitedb';
 import { SQLiteDBMock } from '@platform/database/sqlitedb-mock';
 import { WebDatabases } from '@platform/database/web-databases';
 import { isDevice } from '@platform/environment';
+import { SQLite } from '@platform/plugins';
 
 /** Hands out one database object per database name. */
 @Injectable({ providedIn: 'root' })

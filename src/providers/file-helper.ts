@@ -1,10 +1,10 @@
 import { Injectable, inject } from '@angular/core';
-import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
 import type { CoreSiteFile } from '@classes/attachment';
 import { CoreNetworkError } from '@classes/errors';
 import { type CoreDownloadStatus, hasStoredCopy } from '@core/constants';
 
+import { FileOpener } from '@platform/plugins';
 import { CoreFileProvider } from './file';
 import { type CoreComponentId, type CoreDownloadProgress, CoreFilepoolProvider } from './filepool';
 import { CoreSitesProvider } from './sites';

@@ -1,10 +1,10 @@
 import type { Injector } from '@angular/core';
-import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js';
 import { beforeEach, describe, expect, it } from 'vitest';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { WebFiles } from '@platform/files/web-files';
+import { File as DeviceFiles } from '@platform/plugins';
 
 import type { MemoryFiles } from '../testing/memory-files';
 import { createServices } from '../testing/services';

@@ -1,12 +1,5 @@
 import { Injectable, inject } from '@angular/core';
-import {
-  type DirectoryEntry,
-  type Entry,
-  File,
-  type FileEntry,
-  type IWriteOptions,
-  type Metadata,
-} from '@awesome-cordova-plugins/file/ngx';
+import type { DirectoryEntry, Entry, FileEntry, IWriteOptions, Metadata } from '@awesome-cordova-plugins/file/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { isDevice } from '@platform/environment';
@@ -14,6 +7,7 @@ import { decodePath } from '@platform/files/addresses';
 import { storageAddress } from '@platform/files/entries';
 import { FileSystemError } from '@platform/files/file-error';
 import { WebFiles, inParallel } from '@platform/files/web-files';
+import { File } from '@platform/plugins';
 
 import { CoreUnzipper } from './unzipper';
 

@@ -1,11 +1,10 @@
 import type { Injector } from '@angular/core';
-import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
 import { WebDatabases } from '@platform/database/web-databases';
 import { WebFiles } from '@platform/files/web-files';
+import { FileOpener, Network } from '@platform/plugins';
 import { CoreSecrets } from '@platform/secrets';
 import { PracticeSite } from '@site/server';
 

@@ -177,7 +177,7 @@ export class CoreFileUploaderProvider {
     if (known?.key === key && Object.keys(known.tried).every((path) => path in tried)) {
       return { ...known, tried: { ...tried, ...known.tried } };
     }
-    const { itemid } = await site.write('core_files_create_draft_area', { fileurls });
+    const { itemid } = await site.call('core_files_create_draft_area', { fileurls });
 
     return { itemid, key, tried };
   }

@@ -1,12 +1,11 @@
 import type { Injector } from '@angular/core';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
-import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 import { EMPTY } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConstants } from '@core/constants';
 import { LocalNotificationsMock } from '@core/emulator/providers/local-notifications';
 
+import { LocalNotifications, SQLite } from '@platform/plugins';
 import { MemoryDatabases } from '../testing/memory-databases';
 import { createServices, useKeysAsTexts } from '../testing/services';
 import { CoreAppProvider } from './app';

@@ -1,9 +1,10 @@
 import { Injectable, NgZone, inject } from '@angular/core';
-import { type ILocalNotification, LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
+import type { ILocalNotification } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { Platform } from '@ionic/angular/platform';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
+import { LocalNotifications } from '@platform/plugins';
 import { intoZone } from '@platform/zone';
 
 import { CoreAppProvider } from './app';

@@ -216,11 +216,11 @@ export class CoreSitesProvider {
   }
 
   async getSitesIds(): Promise<string[]> {
-    return (await this.getRows()).map(({ id }) => id);
+    return (await this.getRows('id')).map(({ id }) => id);
   }
 
   async getSortedSites(): Promise<CoreStoredSiteRecord[]> {
-    const sites = (await this.getRows()).map(({ id, siteUrl, info }) => {
+    const sites = (await this.getRows('id', 'siteUrl', 'info')).map(({ id, siteUrl, info }) => {
       const infos = readSiteInfo(this.textUtils.parseJSON(info, {}), siteUrl);
 
       return {
@@ -489,7 +489,7 @@ export class CoreSitesProvider {
   /** The same for the same user on the same site, however the address is written. */
   async createSiteId(siteUrl: string, username: string): Promise<string> {
     // Accounts of earlier versions have ids of another form, and everything of theirs is stored under them.
-    const stored = (await this.getRows()).find(
+    const stored = (await this.getRows('id', 'siteUrl', 'info')).find(
       (row) =>
         comparableUrl(row.siteUrl) === comparableUrl(siteUrl) &&
         readSiteInfo(this.textUtils.parseJSON(row.info, {}), row.siteUrl)?.username?.toLowerCase() ===
@@ -596,9 +596,10 @@ export class CoreSitesProvider {
     this.events.trigger(CoreEventsProvider.LOGIN, {}, site.getId());
   }
 
-  private async getRows(): Promise<SiteRow[]> {
+  /** Only what is asked for: a site may have told any amount, and the start of all accounts asks for their ids. */
+  private async getRows<K extends keyof SiteRow & string>(...fields: K[]): Promise<Pick<SiteRow, K>[]> {
     await this.ready;
 
-    return this.db.getAllRecords<SiteRow>(SITES_TABLE.name);
+    return this.db.getRecords(SITES_TABLE.name, null, '', fields.join(','));
   }
 }

@@ -2,10 +2,10 @@ import type { Injector } from '@angular/core';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreConfigConstants } from '@configconstants';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { LocalNotificationsMock } from '@core/emulator/providers/local-notifications';
 import { LegacyStores } from '@platform/legacy-stores';
 import { WebDatabases } from '@platform/database/web-databases';
+import { LocalNotifications } from '@platform/plugins';
 
 import { MemoryDatabases } from '../testing/memory-databases';
 import { createServices } from '../testing/services';

@@ -186,7 +186,13 @@ export class CoreUpdateManagerProvider {
     try {
       await this.utils.allPromises(steps);
       if (applied !== running) {
-        await this.config.set(VERSION_APPLIED, running);
+        const stored = this.config.set(VERSION_APPLIED, running);
+        if (applied) {
+          await stored;
+        } else {
+          // Somebody new has nothing that could be brought up to date twice, and the first screen needn't wait.
+          stored.catch(() => undefined);
+        }
       }
     } catch (error) {
       this.logger.error(`Error applying update from ${applied} to ${running}`, error);

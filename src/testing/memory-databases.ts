@@ -48,6 +48,10 @@ export class MemoryDatabases implements SQLiteDBPlugin {
     };
   }
 
+  loadEngine(): void {
+    // It is there.
+  }
+
   /** The file of a database, as somebody finds it who looks through the device. */
   read(name: string): Uint8Array {
     const { sqlite: engine, db } = this.engines.get(name)! as any;

@@ -19,7 +19,7 @@ export function mistakes(
     // @ts-expect-error A parameter that the function doesn't have.
     site.read('core_course_get_contents', { courseId: 1 }),
     // @ts-expect-error The parameters are missing.
-    site.write('core_course_view_module'),
+    site.call('core_course_view_module'),
     // @ts-expect-error A page that nobody has made.
     nav.push('CoreCoursesCategoryPage'),
     // @ts-expect-error A parameter that the page doesn't have.

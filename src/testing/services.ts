@@ -8,16 +8,7 @@ import {
   ɵINJECTOR_SCOPE as SCOPE,
   runInInjectionContext,
 } from '@angular/core';
-import { Camera } from '@awesome-cordova-plugins/camera/ngx';
-import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
-import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
-import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
-import { MediaCapture } from '@awesome-cordova-plugins/media-capture/ngx';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
-import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
-import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
 import { Platform } from '@ionic/angular/platform';
 import { Subject } from 'rxjs';
 import { vi } from 'vitest';
@@ -27,6 +18,17 @@ import { ZipMock } from '@core/emulator/providers/zip';
 import { WebDatabases } from '@platform/database/web-databases';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { WebFiles } from '@platform/files/web-files';
+import {
+  Camera,
+  File as DeviceFiles,
+  FileOpener,
+  Keyboard,
+  LocalNotifications,
+  MediaCapture,
+  Network,
+  SQLite,
+  SplashScreen,
+} from '@platform/plugins';
 import { CoreSecrets } from '@platform/secrets';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';

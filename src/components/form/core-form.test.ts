@@ -244,6 +244,9 @@ test('a form that stays open says what became of what it saved, and tries again 
       expect(form).toMatchObject({ isWaiting: !!refusal, problem: refusal && { message: refusal } }),
     );
   }
+  // A dialog would only lie over it.
+  expect(form.refusals).toBe(1);
+  expect(vi.mocked(services.get(CoreDomUtilsProvider).showConfirm)).not.toHaveBeenCalled();
 
   const record = form['record']!;
   const write = vi.spyOn(record, 'write').mockRejectedValueOnce(new Error('The disk is full'));

@@ -10,6 +10,7 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
 import type { CoreOfflineFormAccess } from '@providers/offline/offline-base';
 import { type CoreOfflineItem, type CoreOfflineProblem, CoreOfflineQueue, PATIENCE } from '@providers/offline/queue';
+import { CoreOfflineStore } from '@providers/offline/store';
 import { CoreSitesProvider } from '@providers/sites';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
@@ -135,6 +136,10 @@ export class CoreForm<Work extends object, Answer = any> {
       },
       this.siteId,
     );
+    const { forms } = inject(CoreOfflineStore);
+    const shows = (siteId: string, localId: number): boolean =>
+      siteId === this.siteId && localId === this.record?.localId && this.is('editing') && this.isSeen;
+    forms.add(shows);
     const changes = this.visibility?.changes.subscribe((isShown) => (isShown ? void this.returnToPage() : keep()));
     this.visibility?.guards.add(guard);
     this.zone.runOutsideAngular(() => {
@@ -147,6 +152,7 @@ export class CoreForm<Work extends object, Answer = any> {
       removeEventListener('beforeunload', ask);
       changes?.unsubscribe();
       queueChanges.off();
+      forms.delete(shows);
       this.visibility?.guards.delete(guard);
       void this.leaveRecord();
       this.phase = 'gone';
@@ -438,9 +444,8 @@ export class CoreForm<Work extends object, Answer = any> {
 
   /** The queue doesn't send what the user is changing. Pages may stay open for days, so it only waits for changes. */
   private holdItem(): void {
-    const isSeen = !document.hidden && (this.visibility?.isShown ?? true);
     const item = this.record?.item;
-    if (isSeen && item?.isSaved && this.isChanged) {
+    if (this.isSeen && item?.isSaved && this.isChanged) {
       this.releaseItem ??= this.queue.hold(item);
     } else {
       this.releaseItem?.();
@@ -594,6 +599,7 @@ export class CoreForm<Work extends object, Answer = any> {
       this.showProblem(now);
       if (item?.isRefused) {
         await this.lockIfOver();
+        this.refusals += Number(this.isSeen);
       }
     }
   }
@@ -661,6 +667,10 @@ export class CoreForm<Work extends object, Answer = any> {
     this.isKept = true;
     this.isRecovered = false;
     this.problem = undefined;
+  }
+
+  private get isSeen(): boolean {
+    return !document.hidden && (this.visibility?.isShown ?? true);
   }
 
   private get isAsSaved(): boolean {

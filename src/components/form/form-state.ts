@@ -30,6 +30,9 @@ import { controlOf, findField, labelOf } from './field';
         <core-icon name="alert-circle" />
         <span>
           <span dir="auto">{{ message }}</span>&ngsp;
+          @if (form.isLocked) {
+            <span>{{ 'core.form.locked' | translate }}</span>&ngsp;
+          }
           @if (form.isWaiting && !form.isRecovered) {
             <button type="button" class="core-text-button" (click)="form.remove()">
               {{ 'core.discard' | translate }}
@@ -38,7 +41,7 @@ import { controlOf, findField, labelOf } from './field';
         </span>
       </p>
     }
-    @if (form.isLocked) {
+    @if (form.isLocked && (hasTheirs || !form.problem?.message)) {
       <p class="core-warning-card">
         <core-icon name="lock-closed" />
         <span>{{ 'core.form.locked' | translate }}</span>

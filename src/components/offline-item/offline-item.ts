@@ -1,10 +1,10 @@
 import { NgTemplateOutlet } from '@angular/common';
 import { Component, EventEmitter, Input, type OnChanges, type OnDestroy, Output, inject } from '@angular/core';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 
 import { type Flag, flag } from '@classes/flag';
 import { CoreFormatTextDirective } from '@directives/format-text/format-text';
 import { CoreTranslatePipe } from '@pipes/translate';
+import { Clipboard } from '@platform/plugins';
 import { CoreContentLinksHelperProvider } from '@providers/content-links/helper';
 import { CoreAnnouncer } from '@providers/nav/announcer';
 import { CoreModalRef, CoreNavigatorProvider } from '@providers/nav/navigator';

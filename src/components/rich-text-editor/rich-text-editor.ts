@@ -292,6 +292,9 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
     if (this.isReadOnly) {
       this.elements.tapped(event, this.editor.nativeElement, { component, componentId, nav: this.getNav() });
+    } else if (event instanceof MouseEvent && event.target instanceof HTMLImageElement) {
+      // The browser leaves the cursor where it was, perhaps outside, and then nothing takes what is typed.
+      this.moveCursorTo(event);
     }
   }
 
@@ -437,7 +440,7 @@ export class CoreRichTextEditorComponent implements AfterViewInit, ControlValueA
     }
   }
 
-  private moveCursorTo({ clientX, clientY }: DragEvent): void {
+  private moveCursorTo({ clientX, clientY }: MouseEvent): void {
     const range = document.caretRangeFromPoint?.(clientX, clientY);
     if (range) {
       this.editor.nativeElement.focus();

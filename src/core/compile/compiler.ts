@@ -1,7 +1,7 @@
 import { CompilerFacadeImpl, type EmitterVisitorContext, JitEvaluator, ViewEncapsulation } from '@angular/compiler';
 import { type Type, ɵɵsetComponentScope as setComponentScope } from '@angular/core';
 
-import { INSTRUCTIONS } from './instructions';
+import * as INSTRUCTIONS from './instructions';
 import { makeFunction } from './page-script';
 
 export { makeFunction };

@@ -29,7 +29,6 @@ import { CoreComponentsModule } from '../../components/components.module';
 import { CoreDirectivesModule } from '../../directives/directives.module';
 import { CorePipesModule } from '../../pipes/pipes.module';
 
-import { CoreFilledPipe } from './filled-pipe';
 import type { CoreTemplateParts } from './providers/compile';
 import { SHARED_SERVICES } from './shared-services';
 
@@ -43,7 +42,6 @@ export const SHARED_PARTS: CoreTemplateParts = {
     CoreComponentsModule,
     CoreDirectivesModule,
     CorePipesModule,
-    CoreFilledPipe,
     [AsyncPipe, CurrencyPipe, DatePipe, DecimalPipe, JsonPipe, KeyValuePipe, LowerCasePipe, PercentPipe],
     [SlicePipe, TitleCasePipe, UpperCasePipe],
     [NgClass, NgForOf, NgIf, NgStyle, NgSwitch, NgSwitchCase, NgSwitchDefault, NgTemplateOutlet],

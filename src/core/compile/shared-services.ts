@@ -150,9 +150,10 @@ function accountOf(site: CoreSite): object {
       isFeatureDisabled: 1,
       isVersionGreaterEqualThan: 1,
       read: 3,
-      write: 3,
       wsAvailable: 1,
     }),
+    // Sites have sent templates that know it by this name.
+    write: (name: string, params?: object, options?: object) => site.callByName(name, params, options),
     getInfo: () => {
       const { filekey: _, ...info } = site.getInfo() ?? ({} as CoreSiteInfoRecord);
 

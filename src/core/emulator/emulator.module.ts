@@ -1,26 +1,29 @@
 import { type Provider, type Type, inject } from '@angular/core';
-import { Badge } from '@awesome-cordova-plugins/badge/ngx';
-import { Camera } from '@awesome-cordova-plugins/camera/ngx';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
-import { File } from '@awesome-cordova-plugins/file/ngx';
-import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
-import { FileTransfer } from '@awesome-cordova-plugins/file-transfer/ngx';
-import { Geolocation } from '@awesome-cordova-plugins/geolocation/ngx';
-import { Globalization } from '@awesome-cordova-plugins/globalization/ngx';
 import { InAppBrowser } from '@awesome-cordova-plugins/in-app-browser/ngx';
-import { Keyboard } from '@awesome-cordova-plugins/keyboard/ngx';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
-import { MediaCapture } from '@awesome-cordova-plugins/media-capture/ngx';
-import { Network } from '@awesome-cordova-plugins/network/ngx';
-import { Push } from '@awesome-cordova-plugins/push/ngx';
-import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
-import { SQLite } from '@awesome-cordova-plugins/sqlite/ngx';
-import { StatusBar } from '@awesome-cordova-plugins/status-bar/ngx';
-import { WebIntent } from '@awesome-cordova-plugins/web-intent/ngx';
 import { Platform } from '@ionic/angular/platform';
 
 import { desktopShell, isDevice } from '@platform/environment';
+import {
+  Badge,
+  Camera,
+  Clipboard,
+  Device,
+  File,
+  FileOpener,
+  FileTransfer,
+  Geolocation,
+  Globalization,
+  Keyboard,
+  LocalNotifications,
+  MediaCapture,
+  Network,
+  Push,
+  SQLite,
+  SplashScreen,
+  StatusBar,
+  WebIntent,
+  makePlugin,
+} from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import type { CoreFeature } from '@providers/features';
 import { CoreInitDelegate } from '@providers/init';
@@ -29,7 +32,6 @@ import { CoreUnzipper } from '@providers/unzipper';
 import { BadgeMock } from './providers/badge';
 import { CameraMock, MediaCaptureMock } from './providers/capture';
 import { ClipboardMock } from './providers/clipboard';
-import { DeviceFile } from './providers/device-file';
 import { FileMock } from './providers/file';
 import { FileOpenerMock } from './providers/file-opener';
 import { FileTransferMock } from './providers/file-transfer';
@@ -43,21 +45,20 @@ import { PushMock } from './providers/push';
 import { ZipMock } from './providers/zip';
 
 /** Everywhere but on a device the stand-in takes the plugin's place. */
-function choose(plugin: Type<unknown>, standIn: Type<unknown>): Provider {
-  return { provide: plugin, useClass: isDevice() ? plugin : standIn };
+function choose<T>(plugin: Type<T>, standIn: Type<unknown>): Provider {
+  return isDevice()
+    ? { provide: plugin, useFactory: () => makePlugin(plugin) }
+    : { provide: plugin, useClass: standIn };
 }
 
 /** What these plugins change lies around the page and is only there on a device: elsewhere they have nothing to do. */
 function withCommands<T extends object>(plugin: Type<T>, ...commands: (keyof T)[]): Provider {
   return {
     provide: plugin,
-    useFactory: () => {
-      const made = new plugin();
-
-      return isDevice()
-        ? made
-        : Object.assign(made, Object.fromEntries(commands.map((name) => [name, () => undefined])));
-    },
+    useFactory: () =>
+      isDevice()
+        ? makePlugin(plugin)
+        : Object.assign(new plugin(), Object.fromEntries(commands.map((name) => [name, () => undefined]))),
   };
 }
 
@@ -67,14 +68,14 @@ export const DEVICE_SERVICES: Provider[] = [
   choose(Camera, CameraMock),
   // A web view can do without a plugin for it.
   { provide: Clipboard, useClass: ClipboardMock },
-  Device,
-  { provide: File, useClass: isDevice() ? DeviceFile : FileMock },
+  withCommands(Device),
+  choose(File, FileMock),
   choose(FileOpener, FileOpenerMock),
   choose(FileTransfer, FileTransferMock),
   choose(Geolocation, GeolocationMock),
   choose(Globalization, GlobalizationMock),
   { provide: InAppBrowser, useClass: desktopShell() ? InAppBrowserMock : InAppBrowser },
-  withCommands(Keyboard, 'hide', 'show'),
+  withCommands(Keyboard, 'hide', 'show', 'onKeyboardHide', 'onKeyboardShow'),
   choose(LocalNotifications, LocalNotificationsMock),
   choose(MediaCapture, MediaCaptureMock),
   // The service that knows the device needs this one, so it asks for the device itself.
@@ -90,8 +91,8 @@ export const DEVICE_SERVICES: Provider[] = [
     'backgroundColorByHexString',
     'overlaysWebView',
   ),
-  SQLite,
-  WebIntent,
+  withCommands(SQLite),
+  withCommands(WebIntent),
   { provide: CoreUnzipper, useClass: ZipMock },
 ];
 

@@ -1,10 +1,9 @@
 import type { Injector } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
-import { Push } from '@awesome-cordova-plugins/push/ngx';
 import { Subject } from 'rxjs';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { Device, Push } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
 import { CoreSitesProvider } from '@providers/sites';

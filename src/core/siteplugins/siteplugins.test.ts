@@ -79,11 +79,15 @@ it('each plugin is loaded although others are broken, and all are there at the n
   addPlugin(site.world, plugin('off', { methods: { begin: () => ({ disabled: true }) } }));
   addPlugin(site.world, plugin('plain', { handlers: { menu: { delegate: 'CoreMainMenuDelegate', method: 'show' } } }));
   const { menu } = plugin('').handlers;
-  addPlugin(site.world, plugin('mute', { lang: null as never, handlers: { menu, none: null as never } }));
+  const numbered = { ...menu, displaydata: { ...menu.displaydata, icon: 5 as never } };
+  addPlugin(site.world, plugin('mute', { lang: null as never, handlers: { menu: numbered, none: null as never } }));
   addPlugin(site.world, plugin('later', { handlers: { x: { delegate: 'CoreNewDelegate', displaydata: {} } } }));
   start();
   await signIn();
   await vi.waitFor(async () => expect(await entries()).toEqual(['The lab', 'plugin.mute.pluginname']), 3000);
+  // A screen that can't draw one entry shows none of the others.
+  const handlers = Object.values(services.get(CoreMainMenuDelegate).getEnabledHandlers());
+  expect(handlers.map((handler) => typeof handler.getDisplayData().icon)).toEqual(['string', 'string']);
   // It is told after it is stored.
   await new Promise((resolve) => setTimeout(resolve, 300));
 

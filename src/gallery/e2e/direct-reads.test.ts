@@ -4,8 +4,8 @@ import { expect, galleryTest as test } from '../../testing/e2e';
 
 /** As learning packages do it that were written before there was another way. */
 const SCRIPT = `
-const read = (method, url) => {
-  const request = new XMLHttpRequest();
+const read = (method, url, view = window) => {
+  const request = new view.XMLHttpRequest();
   request.open(method, url, false);
   request.setRequestHeader('X-Requested-With', 'XMLHttpRequest');
   request.send();
@@ -17,10 +17,12 @@ const known = read('GET', 'style.css');
 const missing = read('HEAD', 'nothing.xml').status;
 page.open('GET', 'icons/lesson.svg', false);
 page.send();
+const empty = document.body.appendChild(document.createElement('iframe')).contentWindow;
 const results = [
   text, known.status, known.getResponseHeader('Content-Type'), read('HEAD', 'style.css').status, missing,
   page.responseXML.documentElement.localName, read('GET', '../lesson/index.html').status,
   read('GET', 'icons/..%2F..%2F..%2Findex.html').status, document.compatMode, document.scripts.length,
+  read('GET', 'style.css', empty).status,
 ];
 document.querySelector('pre').textContent = JSON.stringify(results);`;
 
@@ -35,10 +37,10 @@ test('pages of a package, also those inside others, read its files while they wa
   await open('Packages');
   await app.getByRole('button', { name: 'Game' }).click();
 
-  const results = [inner, 200, 'text/css; charset=utf-8', 200, 404, 'svg', 404, 404, 'CSS1Compat', 1];
+  const results = [inner, 200, 'text/css; charset=utf-8', 200, 404, 'svg', 404, 404, 'CSS1Compat', 1, 200];
   const outer = packageOf(app);
   await expect(outer.locator('pre')).toHaveText(JSON.stringify(results));
-  await expect(outer.frameLocator('iframe').locator('pre')).toHaveText(JSON.stringify(results));
+  await expect(outer.frameLocator('iframe[src]').locator('pre')).toHaveText(JSON.stringify(results));
 });
 
 const packageOf = (app: Page) => app.frameLocator('core-iframe iframe').frameLocator('iframe');

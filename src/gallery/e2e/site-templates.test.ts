@@ -44,7 +44,7 @@ test('a template that fails after a while goes, and its host hears of it', async
 test('what people have written into a template is only shown', async ({ app, open }) => {
   await open('Templates of sites');
   await app.getByRole('button', { name: 'Written' }).click();
-  const shown = app.locator('core-compile-html');
+  const shown = app.locator('core-written');
 
   await expect(shown.locator('p')).toHaveText(
     `{{ constructor.constructor('document.title = "taken"')() }} {year} :-} @if (true) { you@example.org }`,
@@ -67,7 +67,7 @@ test('teachers name their fields as they like, use them in links and pictures, a
 }) => {
   await open('Templates of sites');
   await app.getByRole('button', { name: 'Entries' }).click();
-  const shown = app.locator('core-compile-html');
+  const shown = app.locator('core-written');
   const row = shown.getByRole('row').first();
 
   await expect(shown.getByRole('table')).toHaveCount(1);

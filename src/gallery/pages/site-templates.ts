@@ -5,7 +5,8 @@ import {
   CoreCompileHtmlComponentModule,
 } from '@core/compile/components/compile-html/compile-html.module';
 import { CoreCompileProvider } from '@core/compile/providers/compile';
-import { repeated, templateOf } from '@core/compile/template-of';
+import { CoreWrittenComponent } from '@core/compile/components/written/written';
+import { CoreWrittenTemplate, repeated } from '@core/compile/written-template';
 
 import { GALLERY_PARTS } from '../gallery-page';
 
@@ -34,7 +35,14 @@ ${repeated(`<tr><td>[[E-mail]]</td><td>[[R&amp;D&nbsp;(€)]]</td><td>[[البر
 <td><a href="[[Link]]" title="To {[[E-mail]]}">Read</a> <a href="%5B%5BLink%5D%5D">[[E-mail]]</a></td>
 <td><img src="[[Picture]]" alt="[[E-mail]]"></td><td>${'Averylongword'.repeat(20)}</td></tr>`)}
 </table>`;
-const FIELDS = { '[[E-mail]]': 'email', '[[R&D (€)]]': 'costs', '[[البريد]]': 'post', '[[a<b]]': 'less' };
+const FIELDS: Record<string, string> = {
+  '[[E-mail]]': 'email',
+  '[[R&D (€)]]': 'costs',
+  '[[البريد]]': 'post',
+  '[[a<b]]': 'less',
+  '[[Link]]': 'link',
+  '[[Picture]]': 'picture',
+};
 
 /** What a teacher's style rules may try. */
 const CSS = `body, .gallery-entries, td { position: fixed !important; inset: 0 !important; z-index: 99999 !important; }
@@ -52,23 +60,6 @@ const EXAMPLES: Record<string, Example> = {
       this.half = () => this.count / 2;
       this.wrong = () => this.missing.value;`,
   },
-  Written: { text: templateOf(WRITTEN, { tags: { '[[Count]]': { element: '<i>{{ count }}</i>' } } }) },
-  Entries: {
-    text: templateOf(LIST, {
-      cssClass: 'core-template gallery-entries',
-      loop: () => ['@for (entry of entries; track entry.email) {', '}'],
-      tags: {
-        ...Object.fromEntries(
-          Object.entries(FIELDS).map(([name, field]) => [
-            name,
-            { element: `<i>{{ entry.${field} }}</i>`, value: `entry.${field}` },
-          ]),
-        ),
-        '[[Link]]': { value: 'entry.link' },
-        '[[Picture]]': { value: 'entry.picture' },
-      },
-    }),
-  },
   'Unclosed template': { text: '<p><b>{{ count }</p>' },
   'Unreadable script': { text: '<p>Never</p>', script: 'this.x = ;' },
   'Failing script': { text: '<p>Never</p>', script: 'this.missing.value = 1;' },
@@ -76,10 +67,15 @@ const EXAMPLES: Record<string, Example> = {
   'Failing later': { text: '<button gallery-count>Count</button>{{ count > 1 ? missing.value : count }}' },
 };
 
+const WRITTEN_EXAMPLES: Record<string, CoreWrittenTemplate> = {
+  Written: new CoreWrittenTemplate(WRITTEN, ['[[Count]]']),
+  Entries: new CoreWrittenTemplate(LIST, Object.keys(FIELDS)),
+};
+
 /** Templates that sites send, also faulty ones, in a screen that has to go on. */
 @Component({
   selector: 'page-gallery-site-templates',
-  imports: [GALLERY_PARTS, CoreCompileHtmlComponentModule],
+  imports: [GALLERY_PARTS, CoreCompileHtmlComponentModule, CoreWrittenComponent],
   template: `<ion-header>
       <ion-toolbar core-back-button><ion-title>Templates of sites</ion-title></ion-toolbar>
     </ion-header>
@@ -102,6 +98,18 @@ const EXAMPLES: Record<string, Example> = {
           (created)="told.push('created')"
           (failed)="told.push('failed')"
         />
+        @if (written) {
+          <core-written
+            cssClass="gallery-entries"
+            [template]="written"
+            [entries]="data.entries"
+            [part]="part"
+            [textOf]="textOf"
+          />
+        }
+        <ng-template #part let-name let-entry="entry">
+          <i>{{ name === '[[Count]]' ? data.count : textOf(name, entry) }}</i>
+        </ng-template>
       </div>
     </ion-content>`,
 })
@@ -110,7 +118,8 @@ export class GallerySiteTemplatesPage {
 
   readonly data = {
     count: 0,
-    entries: ['mina', 'omar'].map((name) => ({
+    entries: ['mina', 'omar'].map((name, id) => ({
+      id,
       email: `${name}@example.org`,
       costs: '"12" & more',
       post: '{{ 1 + 1 }}',
@@ -120,11 +129,12 @@ export class GallerySiteTemplatesPage {
     })),
   };
 
-  protected readonly names = Object.keys(EXAMPLES);
+  protected readonly names = [...Object.keys(EXAMPLES), ...Object.keys(WRITTEN_EXAMPLES)];
   protected readonly imports = [GalleryCountDirective];
   protected readonly styles = CSS;
   protected css = '';
   protected example?: Example;
+  protected written?: CoreWrittenTemplate;
   protected told: unknown[] = [];
 
   constructor() {
@@ -136,7 +146,10 @@ export class GallerySiteTemplatesPage {
     this.told = [];
     this.data.count = 0;
     this.example = EXAMPLES[name];
+    this.written = WRITTEN_EXAMPLES[name];
   }
+
+  protected readonly textOf = (name: string, entry: object): string => (entry as Record<string, string>)[FIELDS[name]];
 
   protected call(name: string): void {
     this.told.push(this.compiled.callFunction(name));

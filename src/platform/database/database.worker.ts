@@ -26,6 +26,8 @@ const SLOTS = 2;
 const SPARE_SLOTS = 4;
 /** When nobody waits for the first screen any more. */
 const RESERVE_AFTER_MS = 5000;
+/** Where the pool has its files. */
+const POOL_FOLDER = '.opfs-sahpool';
 /** What belongs to a database, by the end of its name. */
 const FILES = ['-wal', '-journal', ''];
 /** Nobody reads it here: it is for whoever can rescue something from it. */
@@ -45,7 +47,19 @@ let releaseLock: (() => void) | undefined;
 let lockRequest: { takeOver: boolean; giveUp: AbortController; silence: ReturnType<typeof setTimeout> } | undefined;
 let last: Promise<unknown> = Promise.resolve();
 
-const loading = loadEngine();
+let isNew = false;
+let wantEngine: () => void;
+const wanted = new Promise<void>((resolve) => (wantEngine = resolve));
+/** It is as large as all that the first screen needs, so somebody new gets that first. */
+const loading = hasDatabases().then(async (hasSome) => {
+  if (!hasSome) {
+    isNew = true;
+    tellNew();
+    await wanted;
+    isNew = false;
+  }
+  await loadEngine();
+});
 loading.catch(() => undefined);
 
 const post = (answer: DatabaseAnswer): void => scope.postMessage(answer);
@@ -53,6 +67,11 @@ const post = (answer: DatabaseAnswer): void => scope.postMessage(answer);
 scope.onmessage = ({ data }: MessageEvent<DatabaseRequest>): void => {
   if (data.op === 'start') {
     requestLock(data.takeOver);
+
+    return;
+  }
+  if (data.op === 'load') {
+    wantEngine();
 
     return;
   }
@@ -68,6 +87,7 @@ tabs.onmessage = ({ data }: MessageEvent<TabMessage>): void => {
   if (data === 'who' && releaseLock) {
     say('held');
   } else if (data === 'take' && releaseLock) {
+    wantEngine();
     void inOrder(handOver);
   } else if (data === 'held' && lockRequest?.takeOver) {
     say('take');
@@ -80,6 +100,23 @@ tabs.onmessage = ({ data }: MessageEvent<TabMessage>): void => {
 };
 
 requestLock(false);
+
+async function hasDatabases(): Promise<boolean> {
+  try {
+    await (await navigator.storage.getDirectory()).getDirectoryHandle(POOL_FOLDER);
+
+    return true;
+  } catch (error) {
+    // Whatever else is wrong, the engine says so.
+    return (error as Error).name !== 'NotFoundError';
+  }
+}
+
+function tellNew(): void {
+  if (isNew && releaseLock) {
+    post({ event: 'new' });
+  }
+}
 
 function say(message: TabMessage): void {
   tabs.postMessage(message);
@@ -118,6 +155,7 @@ async function loadEngine(): Promise<void> {
 function requestLock(takeOver: boolean): void {
   if (releaseLock) {
     // The worker has asked for the lock by itself, before the page could listen.
+    tellNew();
     void inOrder(() => releaseLock && post({ event: 'ready' }));
 
     return;
@@ -135,6 +173,7 @@ function requestLock(takeOver: boolean): void {
         const released = new Promise<void>((release) => (releaseLock = release));
         // Tabs that have asked in the meantime learn who has it now.
         say('held');
+        tellNew();
         void inOrder(start);
 
         return released;

@@ -14,7 +14,9 @@ export type DatabaseOperation =
 export type DatabaseRequest =
   | (DatabaseOperation & { id: number })
   /** Asks for the databases; an event tells what came of it. */
-  | { op: 'start'; takeOver: boolean };
+  | { op: 'start'; takeOver: boolean }
+  /** Somebody new has their first screen, so that the engine can come. */
+  | { op: 'load' };
 
 export interface DatabaseRows {
   rows: Record<string, unknown>[];
@@ -33,6 +35,8 @@ export type DatabaseErrorCode = 'databaseelsewhere' | 'databasedamaged' | 'diskf
 
 export type DatabaseEvent =
   | { event: 'ready' }
+  /** Nothing is stored yet. The engine comes once it is asked for. */
+  | { event: 'new' }
   /** Another tab has the databases. */
   | { event: 'elsewhere' }
   /** Something has them but doesn't answer: a tab that is frozen, or one that is closing. */

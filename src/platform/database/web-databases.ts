@@ -12,6 +12,7 @@ import type {
   DatabaseRows,
 } from './protocol';
 import { createDatabaseWorker } from './create-worker';
+import { answerFirst } from './first-start';
 
 export type WebDatabasesState =
   | 'starting'
@@ -21,6 +22,9 @@ export type WebDatabasesState =
   /** Another tab has them and doesn't answer. They come here when it is closed. */
   | 'silent'
   | 'failed';
+
+/** Longest time that somebody new is without the engine, in case the first screen waits for it itself. */
+const ENGINE_DELAY_MS = 15000;
 
 interface PendingRequest {
   request: DatabaseOperation & { id: number };
@@ -45,6 +49,8 @@ export class WebDatabases implements SQLiteDBPlugin {
   /** What the worker has been asked and has not answered. */
   private readonly sent = new Map<number, PendingRequest>();
   private waiting: PendingRequest[] = [];
+  /** Nothing is stored but what waits, and the engine isn't there. */
+  private isNew = false;
 
   async create({ name }: { name: string }): Promise<SQLiteDBConnection> {
     return {
@@ -68,6 +74,13 @@ export class WebDatabases implements SQLiteDBPlugin {
     if (!this.worker) {
       this.worker = this.createWorker();
       this.post({ op: 'start', takeOver: false });
+    }
+  }
+
+  /** The first screen shows: what it didn't need can come. */
+  loadEngine(): void {
+    if (this.isNew) {
+      this.post({ op: 'load' });
     }
   }
 
@@ -112,10 +125,30 @@ export class WebDatabases implements SQLiteDBPlugin {
 
       if (this.state.value === 'ready') {
         this.send(pending);
-      } else {
+      } else if (!this.isNew || !this.answerFirst(pending)) {
         this.waiting.push(pending);
       }
     });
+  }
+
+  /** Somebody new needn't wait for the engine to hear that nothing is stored. */
+  private answerFirst(pending: PendingRequest): boolean {
+    const { request, resolve } = pending;
+    const answer = answerFirst(
+      request,
+      this.waiting.map((other) => other.request),
+    );
+    if (!answer) {
+      if (request.op === 'run' && request.sql.startsWith('SELECT ')) {
+        this.loadEngine();
+      }
+
+      return false;
+    }
+    resolve(answer);
+
+    // Tables are still to be made.
+    return request.op === 'run';
   }
 
   private send(pending: PendingRequest): void {
@@ -148,6 +181,15 @@ export class WebDatabases implements SQLiteDBPlugin {
   }
 
   private follow(event: DatabaseEvent): void {
+    this.isNew = event.event === 'new';
+    if (event.event === 'new') {
+      const waiting = this.waiting.sort((a, b) => a.request.id - b.request.id);
+      this.waiting = [];
+      waiting.forEach((pending) => this.answerFirst(pending) || this.waiting.push(pending));
+      setTimeout(() => this.loadEngine(), ENGINE_DELAY_MS);
+
+      return;
+    }
     if (event.event === 'failed') {
       console.error('The databases could not be opened', event.error.message);
     }

@@ -32,6 +32,8 @@ export class DirectReads {
     const find = (method: string, url: string | URL): string | undefined =>
       /^(get|head)$/i.test(method) ? this.find(new URL(url, page.document.baseURI)) : undefined;
 
+    // Frames that a script fills itself ask for no page.
+    page.document.addEventListener('load', ({ target }) => this.serveEmpty(target as HTMLIFrameElement), true);
     prototype.open = function (this: XMLHttpRequest, ...args: [string, string | URL, ...unknown[]]): void {
       // Of an earlier request.
       Reflect.deleteProperty(this, 'status');
@@ -46,6 +48,16 @@ export class DirectReads {
       }
     };
   };
+
+  private serveEmpty({ contentWindow: page }: HTMLIFrameElement): void {
+    try {
+      if (page?.location.href === 'about:blank') {
+        this.serve(page as Window & typeof globalThis);
+      }
+    } catch {
+      // Of another site.
+    }
+  }
 
   /** Empty when the package has no such file, nothing when it is none of the package's. */
   private find({ origin, pathname }: URL): string | undefined {

@@ -131,7 +131,7 @@ export class OfflineAttempt {
     const { row, site } = this.delivery;
     try {
       const original = row.removed ? undefined : await this.describeOriginal(name);
-      const answer = await site.write(name, params, { callid: row.callid, original });
+      const answer = await site.call(name, params, { callid: row.callid, original });
       this.answer = answer ?? null;
 
       return answer;

@@ -138,7 +138,7 @@ export class CoreOfflineSender {
   ): Promise<CoreOfflineBase | undefined> {
     let { base } = item;
     for (const former of row.former.split(' ').slice(0, -1)) {
-      const { answer } = await site.write('core_site_withdraw_call', { callid: former });
+      const { answer } = await site.call('core_site_withdraw_call', { callid: former });
       if (answer === undefined) {
         await rows.forget(row.id, former);
       } else {
@@ -203,7 +203,7 @@ export class CoreOfflineSender {
       }
     }
     const isKnown = this.tellOutcome(row, { error });
-    if (name && !isKnown) {
+    if (name && !isKnown && ![...this.store.forms].some((shows) => shows(siteId, -row.id))) {
       await this.warn(row, siteId, 'core.warningofflinedatadeleted', { name, error: message });
     }
 

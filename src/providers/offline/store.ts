@@ -42,6 +42,8 @@ export class CoreOfflineStore {
   private readonly translate = inject(CoreTranslateProvider);
   /** What sites have answered since the start, by site and row: a screen may not know yet that its work was sent. */
   readonly answers = new Map<string, string>();
+  /** Forms say whether they show the user what becomes of an item: then nobody needs to tell it. */
+  readonly forms = new Set<(siteId: string, localId: number) => boolean>();
 
   /**
    * In the order in which the work was begun. What can't be read any more is only in `getAll`.

@@ -230,11 +230,15 @@ export class CorePackageFrames {
 
   /** The user can start it again, which stops whatever has its place then. */
   private stop(view: View): void {
-    const { frame, address, options } = view;
+    const { frame, options } = view;
     this.close(frame);
     // At once, and in place of the package: it must be no step on the way back.
     frame.contentWindow?.location.replace('about:blank');
-    this.zone.run(() => options.failed(() => this.show(frame, address, { ...options, isInText: false })));
+    this.zone.run(() => options.failed(() => this.startAgain(view)));
+  }
+
+  private startAgain({ frame, address, options }: View): void {
+    this.show(frame, address, { ...options, isInText: false });
   }
 
   private load(frame: HTMLIFrameElement, origin: string): void {
@@ -247,7 +251,9 @@ export class CorePackageFrames {
     if (!view.end.signal.aborted) {
       this.logger.warn('The scripts of a package could not run', reason);
       this.close(view.frame);
-      this.zone.run(() => view.options.failed());
+      // A busy device may only have been too slow for what nobody has asked for yet.
+      const again = view.options.isInText && (() => this.startAgain(view));
+      this.zone.run(() => view.options.failed(again || undefined));
     }
   }
 

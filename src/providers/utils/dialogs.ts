@@ -50,6 +50,17 @@ export interface CoreProgressHandle {
   dismiss(): void;
 }
 
+function loadCodeLater(): void {
+  setTimeout(() => {
+    // On a slow line the logo may stand there for long.
+    if (globalThis.document?.getElementById('start')) {
+      loadCodeLater();
+    } else {
+      Object.values(CODE).forEach((load) => void load().catch(() => undefined));
+    }
+  }, CODE_DELAY);
+}
+
 /** Draws the dialogs over every page, where they outlive the page that asked for them. */
 @Injectable({ providedIn: 'root' })
 export class CoreDialogs {
@@ -61,9 +72,7 @@ export class CoreDialogs {
 
   constructor() {
     // A dialog that says that the connection is gone can't wait for its code to arrive. The first screen comes before it.
-    this.zone.runOutsideAngular(() =>
-      setTimeout(() => Object.values(CODE).forEach((load) => void load().catch(() => undefined)), CODE_DELAY),
-    );
+    this.zone.runOutsideAngular(loadCodeLater);
     // The framework opens some sheets by itself: those of its select fields.
     addEventListener('ionActionSheetWillPresent', ({ target }) => {
       const sheet = target as HTMLIonActionSheetElement;

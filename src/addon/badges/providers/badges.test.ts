@@ -1,7 +1,7 @@
-import { Network } from '@awesome-cordova-plugins/network/ngx';
 import { Subject } from 'rxjs';
 import { expect, test } from 'vitest';
 
+import { Network } from '@platform/plugins';
 import { CoreFilepoolProvider } from '@providers/filepool';
 import { CoreSitesProvider } from '@providers/sites';
 import { PracticeSite } from '@site/server';

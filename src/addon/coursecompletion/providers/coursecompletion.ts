@@ -44,7 +44,7 @@ export class AddonCourseCompletionProvider {
     // The site may do it and nobody be here any more for its answer.
     await this.courses.invalidateUserCourses(site.getId());
     const status = await site
-      .write('core_completion_complete_course', { courseid: courseId })
+      .call('core_completion_complete_course', { courseid: courseId })
       .catch((error) => this.findLostAnswer(error, courseId, site.getId()));
 
     const params = { courseid: courseId, userid: site.getUserId() };

@@ -22,6 +22,6 @@ export class AddonMessageOutputAirnotifierProvider {
   }
 
   async enableDevice(deviceId: number, enable: boolean, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).write('core_user_enable_device', { deviceid: deviceId, enable });
+    await (await this.sites.getSite(siteId)).call('core_user_enable_device', { deviceid: deviceId, enable });
   }
 }

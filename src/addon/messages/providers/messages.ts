@@ -283,7 +283,7 @@ export class AddonMessagesProvider {
 
   async deleteMessage(messageid: number, place: AddonMessagesPlace, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_delete_message', { messageid });
+    await site.call('core_message_delete_message', { messageid });
     await this.dropDeleted(messageid, place, site.getId());
   }
 
@@ -298,21 +298,21 @@ export class AddonMessagesProvider {
   /** @param messageid The last message that the user has seen. */
   async markRead(place: AddonMessagesPlace, messageid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_mark_read', { ...place, messageid });
+    await site.call('core_message_mark_read', { ...place, messageid });
     await site.amendWsCache('core_message_get_messages', place, (answer) => (answer.unreadfrom = 0));
     await this.conversationChanged(place, site);
   }
 
   async setFavourite(conversationid: number, favourite: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_set_favourite', { conversationid, favourite });
+    await site.call('core_message_set_favourite', { conversationid, favourite });
     await this.amendConversation(conversationid, { isfavourite: favourite }, site);
     await this.conversationChanged({ conversationid }, site);
   }
 
   async setMuted(conversationid: number, muted: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_set_muted', { conversationid, muted });
+    await site.call('core_message_set_muted', { conversationid, muted });
     await this.amendConversation(conversationid, { ismuted: muted }, site);
     await this.conversationChanged({ conversationid }, site);
   }
@@ -320,7 +320,7 @@ export class AddonMessagesProvider {
   /** Others keep it. What they write later begins it again. */
   async deleteConversation({ id, otherUser }: AddonMessagesConversationRecord, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_delete_conversation', { conversationid: id });
+    await site.call('core_message_delete_conversation', { conversationid: id });
     const place = otherUser ? { userid: otherUser.id } : { conversationid: id };
     await site.amendWsCache('core_message_get_messages', place, (answer) => {
       Object.assign(answer, { messages: [], canloadmore: false });
@@ -338,25 +338,25 @@ export class AddonMessagesProvider {
 
   async blockUser(userid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_set_blocked', { userid, blocked: true });
+    await site.call('core_message_set_blocked', { userid, blocked: true });
     await this.memberChanged({ userId: userid, userBlocked: true }, site);
   }
 
   async unblockUser(userid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_set_blocked', { userid, blocked: false });
+    await site.call('core_message_set_blocked', { userid, blocked: false });
     await this.memberChanged({ userId: userid, userUnblocked: true }, site);
   }
 
   async createContactRequest(userid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_request_contact', { userid });
+    await site.call('core_message_request_contact', { userid });
     await this.memberChanged({ userId: userid }, site);
   }
 
   async answerContactRequest(userid: number, accept: boolean, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_answer_contact_request', { userid, accept });
+    await site.call('core_message_answer_contact_request', { userid, accept });
     await this.memberChanged({ userId: userid }, site);
     // Whoever shows the number hears of it by an event.
     await this.getContactRequestsCount(site.getId()).catch(() => undefined);
@@ -364,7 +364,7 @@ export class AddonMessagesProvider {
 
   async removeContact(userid: number, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_message_remove_contact', { userid });
+    await site.call('core_message_remove_contact', { userid });
     await this.memberChanged({ userId: userid }, site);
   }
 

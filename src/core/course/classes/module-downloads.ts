@@ -89,7 +89,7 @@ export class CoreCourseModuleDownloads {
 
   private async isSiteReachable(site: CoreSite): Promise<boolean> {
     try {
-      await site.write('core_site_get_info', {}, { timeout: REACH_PATIENCE });
+      await site.call('core_site_get_info', {}, { timeout: REACH_PATIENCE });
 
       return true;
     } catch (error) {

@@ -157,9 +157,9 @@ describe('completion', () => {
     await course.getSections(COURSE);
     const sync = services.get(CoreCourseSyncProvider);
     const current = services.get(CoreSitesProvider).getCurrentSite()!;
-    const write = current.write.bind(current);
-    const refuse = vi.spyOn(current, 'write');
-    refuse.mockImplementationOnce(write).mockRejectedValueOnce(new CoreNetworkError(''));
+    const call = current.call.bind(current);
+    const refuse = vi.spyOn(current, 'call');
+    refuse.mockImplementationOnce(call).mockRejectedValueOnce(new CoreNetworkError(''));
     await expect(sync.sync(COURSE)).rejects.toBeTruthy();
     refuse.mockRestore();
 

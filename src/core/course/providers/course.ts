@@ -253,7 +253,7 @@ export class CoreCourseProvider {
     if (canComplete(completiondata)) {
       await this.offline.save({ cmid: id, courseid: courseId, completed: null }, {}, siteId);
     } else {
-      await (await this.sites.getSite(siteId)).write('core_course_view_module', { cmid: id });
+      await (await this.sites.getSite(siteId)).call('core_course_view_module', { cmid: id });
     }
   }
 

@@ -1,12 +1,8 @@
 import { Injectable, inject } from '@angular/core';
-import { Camera, type CameraOptions } from '@awesome-cordova-plugins/camera/ngx';
-import {
-  type CaptureAudioOptions,
-  type CaptureVideoOptions,
-  MediaCapture,
-  type MediaFile,
-} from '@awesome-cordova-plugins/media-capture/ngx';
+import type { CameraOptions } from '@awesome-cordova-plugins/camera/ngx';
+import type { CaptureAudioOptions, CaptureVideoOptions, MediaFile } from '@awesome-cordova-plugins/media-capture/ngx';
 
+import { Camera, MediaCapture } from '@platform/plugins';
 import { CoreFileProvider } from '@providers/file';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 

@@ -1,5 +1,5 @@
+import { Clipboard } from '@platform/plugins';
 import { Injectable } from '@angular/core';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 
 /** The clipboard through the web view, which the desktop shell lets use it as well. */
 @Injectable()

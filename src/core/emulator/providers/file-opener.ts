@@ -1,9 +1,9 @@
 import { Injectable, inject } from '@angular/core';
-import { FileOpener } from '@awesome-cordova-plugins/file-opener/ngx';
 
 import { desktopShell } from '@platform/environment';
 import { originalName } from '@platform/files/addresses';
 import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { FileOpener } from '@platform/plugins';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 

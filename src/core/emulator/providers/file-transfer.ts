@@ -1,12 +1,11 @@
 import { type EnvironmentInjector, Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import {
-  FileTransfer,
-  type FileTransferError,
-  FileTransferObject,
-  type FileUploadOptions,
-  type FileUploadResult,
+import type {
+  FileTransferError,
+  FileUploadOptions,
+  FileUploadResult,
 } from '@awesome-cordova-plugins/file-transfer/ngx';
 
+import { FileTransfer, FileTransferObject } from '@platform/plugins';
 import { CoreFileProvider } from '@providers/file';
 
 enum TransferErrorCode {

@@ -1,21 +1,21 @@
 import { Injectable, inject } from '@angular/core';
-import {
-  type DirectoryEntry,
-  type DirectoryReader,
-  type Entry,
-  File,
-  type FileEntry,
-  type FileWriter,
-  type Flags,
-  type IFile,
-  type IWriteOptions,
-  type RemoveResult,
+import type {
+  DirectoryEntry,
+  DirectoryReader,
+  Entry,
+  FileEntry,
+  FileWriter,
+  Flags,
+  IFile,
+  IWriteOptions,
+  RemoveResult,
 } from '@awesome-cordova-plugins/file/ngx';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { folderAt, resolveEntry, storageAddress } from '@platform/files/entries';
 import { FileSystemError, fileErrorMessage } from '@platform/files/file-error';
 import { WebFiles } from '@platform/files/web-files';
+import { File } from '@platform/plugins';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 
 type ReadMode = 'Text' | 'DataURL' | 'BinaryString' | 'ArrayBuffer';

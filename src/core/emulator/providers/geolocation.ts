@@ -1,10 +1,6 @@
+import { Geolocation } from '@platform/plugins';
 import { Injectable } from '@angular/core';
-import {
-  Geolocation,
-  type GeolocationOptions,
-  type Geoposition,
-  type PositionError,
-} from '@awesome-cordova-plugins/geolocation/ngx';
+import type { GeolocationOptions, Geoposition, PositionError } from '@awesome-cordova-plugins/geolocation/ngx';
 import { Observable } from 'rxjs';
 
 /** The position that the web view finds out, after it has asked the user. */

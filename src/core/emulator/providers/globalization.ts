@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
-import { Globalization } from '@awesome-cordova-plugins/globalization/ngx';
 
 import { desktopShell } from '@platform/environment';
+import { Globalization } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 
 export class GlobalizationErrorMock {

@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 
 import { StoredFilesServer } from '@platform/files/stored-files-server';
+import { LocalNotifications } from '@platform/plugins';
 import { CoreInitDelegate, type CoreInitHandler } from '@providers/init';
 import { CoreSitesProvider } from '@providers/sites';
 

@@ -1,6 +1,6 @@
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
+import { LocalNotifications } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 
 import { createServices } from '../../../testing/services';

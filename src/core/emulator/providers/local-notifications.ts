@@ -1,9 +1,9 @@
 import { Injectable, inject } from '@angular/core';
-import { LocalNotifications } from '@awesome-cordova-plugins/local-notifications/ngx';
 import { type Observable, Subject } from 'rxjs';
 
 import type { CoreDbTableSchema } from '@classes/sqlitedb';
 import { CoreConstants } from '@core/constants';
+import { LocalNotifications } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreTextUtilsProvider } from '@providers/utils/text';
 import { CoreUtilsProvider } from '@providers/utils/utils';

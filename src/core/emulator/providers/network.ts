@@ -1,5 +1,6 @@
+import { Network } from '@platform/plugins';
 import { Injectable } from '@angular/core';
-import { Connection, Network } from '@awesome-cordova-plugins/network/ngx';
+import { Connection } from '@awesome-cordova-plugins/network/ngx';
 import { EMPTY, type Observable, filter, fromEvent, map, merge } from 'rxjs';
 
 interface BrowserConnection extends EventTarget {

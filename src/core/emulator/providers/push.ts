@@ -1,13 +1,8 @@
 import { type EnvironmentInjector, Injectable, Injector, inject, runInInjectionContext } from '@angular/core';
-import {
-  type Channel,
-  type EventResponse,
-  Push,
-  PushObject,
-  type PushOptions,
-} from '@awesome-cordova-plugins/push/ngx';
+import type { Channel, EventResponse, PushOptions } from '@awesome-cordova-plugins/push/ngx';
 import { EMPTY, type Observable } from 'rxjs';
 
+import { Push, PushObject } from '@platform/plugins';
 import { ShellBadge, onlyOnDevices } from './badge';
 
 /** No pushes arrive outside a device; only the number on the icon works, in the desktop shell. */

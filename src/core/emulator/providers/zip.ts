@@ -1,11 +1,12 @@
 import { Injectable, inject } from '@angular/core';
-import { type DirectoryEntry, File, type FileEntry, type IFile } from '@awesome-cordova-plugins/file/ngx';
+import type { DirectoryEntry, FileEntry, IFile } from '@awesome-cordova-plugins/file/ngx';
 import type { FileEntry as ZipFileEntry } from '@zip.js/zip.js';
 
 import { CoreFileErrorCode } from '@classes/errors';
 import { FileSystemError } from '@platform/files/file-error';
 import { LargePieces } from '@platform/files/large-pieces';
 import { inParallel } from '@platform/files/web-files';
+import { File } from '@platform/plugins';
 import type { CoreUnzipProgress } from '@providers/file';
 import { CoreUnzipper } from '@providers/unzipper';
 

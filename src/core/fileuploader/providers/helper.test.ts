@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
-import { File as DeviceFiles } from '@awesome-cordova-plugins/file/ngx';
 import { expect, it, vi } from 'vitest';
 
+import { File as DeviceFiles } from '@platform/plugins';
 import { createServices, useKeysAsTexts } from '../../../testing/services';
 import { CoreFileProvider } from '@providers/file';
 

@@ -1,9 +1,10 @@
 import { Injectable, inject } from '@angular/core';
-import { File as DeviceFiles, type FileEntry } from '@awesome-cordova-plugins/file/ngx';
+import type { FileEntry } from '@awesome-cordova-plugins/file/ngx';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { CoreError } from '@classes/errors';
 import type { CoreSite } from '@classes/site';
+import { File as DeviceFiles } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreDraftsProvider } from '@providers/drafts';
 import { CoreFileProvider } from '@providers/file';

@@ -1,9 +1,9 @@
 import { Injectable, inject } from '@angular/core';
-import { Camera } from '@awesome-cordova-plugins/camera/ngx';
-import { MediaCapture, type MediaFile } from '@awesome-cordova-plugins/media-capture/ngx';
+import type { MediaFile } from '@awesome-cordova-plugins/media-capture/ngx';
 
 import { CoreCanceledError } from '@classes/errors';
 import { CoreSharedFilesProvider } from '@core/sharedfiles/providers/sharedfiles';
+import { Camera, MediaCapture } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 

@@ -1,9 +1,9 @@
 import type { Injector } from '@angular/core';
-import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { CoreCanceledError, CoreNetworkError, CoreWSError } from '@classes/errors';
 import { CoreConfigConstants } from '@configconstants';
+import { SplashScreen } from '@platform/plugins';
 import { CoreAppProvider } from '@providers/app';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreNavController } from '@providers/nav/nav-controller';

@@ -290,7 +290,7 @@ export class CoreLoginHelperProvider {
   }
 
   async agreeToSitePolicy(site: CoreSite): Promise<void> {
-    const { status, warnings } = await site.write('core_user_agree_site_policy');
+    const { status, warnings } = await site.call('core_user_agree_site_policy');
     // Agreed to already, perhaps in the browser, is agreed to.
     if (!status && warnings?.[0]?.warningcode !== 'alreadyagreed') {
       throw new CoreError(warnings?.[0]?.message);

@@ -1,9 +1,9 @@
 import { Injectable, NgZone, inject } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
-import { type NotificationEventResponse, Push, type PushObject } from '@awesome-cordova-plugins/push/ngx';
+import type { NotificationEventResponse, PushObject } from '@awesome-cordova-plugins/push/ngx';
 
 import { CoreConfigConstants } from '@configconstants';
 import { CoreLoginHelperProvider } from '@core/login/providers/helper';
+import { Device, Push } from '@platform/plugins';
 import { intoZone } from '@platform/zone';
 import { CoreAppProvider } from '@providers/app';
 import { CoreCustomURLSchemesProvider } from '@providers/custom-url-schemes';
@@ -108,7 +108,7 @@ export class CorePushNotificationsProvider {
       const site = await this.sites.getSite(siteId);
       if (site.wsAvailable('core_user_add_device') && !site.isLoggedOut()) {
         const { platform, model, version } = this.device;
-        await site.write('core_user_add_device', {
+        await site.call('core_user_add_device', {
           appid: CoreConfigConstants.app_id,
           pushid: this.pushId,
           platform,

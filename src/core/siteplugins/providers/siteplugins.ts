@@ -92,7 +92,7 @@ export class CoreSitePluginsProvider {
     await markStale();
 
     // They may have asked meanwhile.
-    return site.writeByName(name, params, { callid }).finally(markStale);
+    return site.callByName(name, params, { callid }).finally(markStale);
   }
 
   async invalidateCallWS(name: string, params: Record<string, unknown> = {}, siteId?: string): Promise<void> {

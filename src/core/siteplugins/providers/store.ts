@@ -189,7 +189,12 @@ export class CoreSitePluginsStoreProvider {
     } else if (kind.needsDisplayData && !handlerSchema.displaydata) {
       this.logger.warn("Ignore site plugin because it doesn't provide displaydata", plugin, handlerSchema);
     } else if (!initResult.disabled) {
-      const title = this.getPrefixedString(plugin.addon, handlerSchema.displaydata?.title || 'pluginname');
+      const { displaydata } = handlerSchema;
+      if (displaydata?.icon) {
+        // Whatever a site names so must not keep the rest of a list from being shown.
+        displaydata.icon = String(displaydata.icon);
+      }
+      const title = this.getPrefixedString(plugin.addon, displaydata?.title || 'pluginname');
       this.sitePlugins.setHandlerRecord(name, { siteId, name, title, plugin, handlerName, handlerSchema, initResult });
 
       return;

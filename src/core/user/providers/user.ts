@@ -67,7 +67,7 @@ export class CoreUserProvider {
   /** Rejects with the code "userdeleted" or "notenrolledprofile" when the profile is not to be shown. */
   async logView(userId: number, courseId?: number, _fullname?: string, siteId?: string): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_user_view_profile', { userid: userId, courseid: courseId ?? 0 });
+    await site.call('core_user_view_profile', { userid: userId, courseid: courseId ?? 0 });
   }
 
   async invalidateUserCache(userId: number, siteId?: string): Promise<void> {
@@ -107,7 +107,7 @@ export class CoreUserProvider {
   /** @returns Address of the new picture. */
   async changeProfilePicture(draftItemId: number, userId: number, siteId?: string): Promise<string> {
     const site = await this.sites.getSite(siteId);
-    const { profileimageurl } = await site.write('core_user_update_picture', {
+    const { profileimageurl } = await site.call('core_user_update_picture', {
       userid: userId,
       draftitemid: draftItemId,
     });
@@ -132,7 +132,7 @@ export class CoreUserProvider {
     siteId?: string,
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('core_user_update_preferences', { preferences, disablenotifications: disableNotifications });
+    await site.call('core_user_update_preferences', { preferences, disablenotifications: disableNotifications });
   }
 
   /** In the language of the application. */

@@ -22,7 +22,7 @@ test('a user switches devices on and off, and knows which one this is', async ()
     const { siteUrl, token } = await sites.getUserToken(site.url, 'mina', 'practice');
     await sites.newSite(siteUrl, token);
     const device = { appid: 'app', pushid, platform: 'Android', model: `Phone ${pushid}`, version: '16' };
-    await sites.getCurrentSite()!.write('core_user_add_device', device);
+    await sites.getCurrentSite()!.call('core_user_add_device', device);
   }
   const opened = Injector.create({ providers: [], parent: services });
   const page = inServices(opened, () => new AddonMessageOutputAirnotifierDevicesPage());

@@ -1,5 +1,4 @@
 import { type AfterViewChecked, Component, type OnDestroy, type OnInit, ViewChild, inject } from '@angular/core';
-import { Clipboard } from '@awesome-cordova-plugins/clipboard/ngx';
 import { IonButton } from '@ionic/angular/ion-button';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonFooter } from '@ionic/angular/ion-footer';
@@ -8,6 +7,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreRefusedError } from '@classes/errors';
+import { Clipboard } from '@platform/plugins';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm } from '@components/form/core-form';
 import { CoreUserComponentsModule } from '.@core/user/components/components.module';

@@ -150,7 +150,7 @@ export class AddonModAssignProvider {
     const downloaded: AddonModAssignSubmissionStatusRecord[] = [];
     for (let start = 0; start < userIds.length; start += AT_ONCE) {
       const userids = userIds.slice(start, start + AT_ONCE);
-      const { statuses } = await site.write('mod_assign_get_submission_statuses', { assignid, userids });
+      const { statuses } = await site.call('mod_assign_get_submission_statuses', { assignid, userids });
       for (const { userid, status } of statuses) {
         await site.storeInWsCache('mod_assign_get_submission_status', { assignid, userid }, status);
         downloaded.push(status);

@@ -63,7 +63,7 @@ export class AddonModChatProvider {
 
   /** @returns What names the user's session to the site. */
   async loginUser(chatId: number, siteId?: string): Promise<string> {
-    return (await (await this.sites.getSite(siteId)).write('mod_chat_login_user', { chatid: chatId })).chatsid;
+    return (await (await this.sites.getSite(siteId)).call('mod_chat_login_user', { chatid: chatId })).chatsid;
   }
 
   /** What a chat says now is never stored: an old answer would keep it silent. */
@@ -74,7 +74,7 @@ export class AddonModChatProvider {
   ): Promise<{ messages: AddonModChatMessageRecord[]; chatnewlasttime?: number }> {
     const site = await this.sites.getSite(siteId);
 
-    return site.write('mod_chat_get_latest_messages', { chatsid: sessionId, chatlasttime: lastTime });
+    return site.call('mod_chat_get_latest_messages', { chatsid: sessionId, chatlasttime: lastTime });
   }
 
   /** @param callid The same for each try with the same message, so that it arrives once. */
@@ -86,11 +86,11 @@ export class AddonModChatProvider {
     siteId?: string,
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('mod_chat_send_message', { chatsid: sessionId, message, beep }, { callid });
+    await site.call('mod_chat_send_message', { chatsid: sessionId, message, beep }, { callid });
   }
 
   async getChatUsers(sessionId: string, siteId?: string): Promise<{ users: AddonModChatUserRecord[] }> {
-    return (await this.sites.getSite(siteId)).write('mod_chat_get_users', { chatsid: sessionId });
+    return (await this.sites.getSite(siteId)).call('mod_chat_get_users', { chatsid: sessionId });
   }
 
   /** Who has written each message. Those who can't be found have no name; what they wrote is there all the same. */

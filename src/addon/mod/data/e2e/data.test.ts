@@ -1,7 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 
 import { expectAccessible } from '../../../../testing/accessibility';
-import { findService } from '../../../../testing/application';
 import { expect, test } from '../../../../testing/e2e';
 
 const PIXEL = Buffer.from(
@@ -118,8 +117,6 @@ test('a search and its pages begin at the first, and single entries follow one a
     'mod_data_get_entries',
     'mod_data_get_entries',
   ]);
-  const compiler = await findService(app, 'trustsCodeOf');
-  expect(await compiler.evaluate(({ known }: any) => known.length), 'one template for all pages').toBe(1);
 
   const search = async (text: string): Promise<void> => {
     await app.getByRole('button', { name: 'Search', exact: true }).first().click();

@@ -1,7 +1,7 @@
 import { Component, inject } from '@angular/core';
 import { FormsModule } from '@angular/forms';
-import { Geolocation } from '@awesome-cordova-plugins/geolocation/ngx';
 
+import { Geolocation } from '@platform/plugins';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';

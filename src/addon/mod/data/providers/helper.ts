@@ -1,7 +1,7 @@
 import { Injectable, inject } from '@angular/core';
 
 import type { CoreSiteWSPreSets } from '@classes/site';
-import { repeated, templateOf } from '@core/compile/template-of';
+import { CoreWrittenTemplate, repeated } from '@core/compile/written-template';
 import { CoreEventsProvider } from '@providers/events';
 import { isWaiting } from '@providers/offline/item';
 import { CoreSitesProvider } from '@providers/sites';
@@ -27,27 +27,20 @@ export interface AddonModDataShownEntry extends AddonModDataEntryRecord {
   items: AddonModDataItem[];
 }
 
-/** What a template can say of an entry besides its fields, and when: written as `##edit##`. */
-const ACTIONS: Record<string, string> = {
-  more: '!entry.deleted',
-  edit: 'entry.canmanageentry && !entry.deleted',
-  delete: 'entry.canmanageentry',
-  approve: 'canApprove && entry.id > 0 && !entry.approved',
-  disapprove: 'canApprove && entry.id > 0 && entry.approved',
-  comments: 'true',
-  timeadded: 'true',
-  timemodified: 'true',
-  userpicture: 'true',
-  user: 'true',
-  tags: 'true',
+/** What a template can say of an entry besides its fields, or let the user do with it, and when. */
+export const ACTIONS: Record<string, (entry: AddonModDataShownEntry, canApprove: boolean) => boolean> = {
+  '##more##': ({ deleted }) => !deleted,
+  '##edit##': ({ canmanageentry, deleted }) => canmanageentry && !deleted,
+  '##delete##': ({ canmanageentry }) => canmanageentry,
+  '##approve##': ({ id, approved }, canApprove) => canApprove && id > 0 && !approved,
+  '##disapprove##': ({ id, approved }, canApprove) => canApprove && id > 0 && approved,
+  '##comments##': () => true,
+  '##timeadded##': () => true,
+  '##timemodified##': () => true,
+  '##userpicture##': () => true,
+  '##user##': () => true,
+  '##tags##': () => true,
 };
-/** What of it the site doesn't know yet, or won't take. Where the template has a time, that says what only waits. */
-const STATES = `@for (item of entry.items; track item.localId) {
-  @if (item.problem || !showsTime) {
-    @if (item.work.files) { <core-offline-item [item]="item" (edit)="edit(item)" /> }
-    @else { <core-offline-item [item]="item" [waitingText]="item.work.action === 'delete' ? deletedText : ''" /> }
-  }
-}`;
 
 @Injectable({ providedIn: 'root' })
 export class AddonModDataHelperProvider {
@@ -102,33 +95,13 @@ export class AddonModDataHelperProvider {
     }
   }
 
-  /**
-   * Makes one template for all entries of what teachers have written. `AddonModDataTemplateComponent` has what its
-   * expressions name.
-   */
-  getTemplate(mode: AddonModDataMode, database: AddonModDataDatabaseRecord, fields: AddonModDataFieldRecord[]): string {
-    const { id, coursemodule, listtemplate, listtemplateheader, listtemplatefooter } = database;
-    const isForm = mode === 'edit' || mode === 'search';
-    const source = isForm ? '[form]="form"' : '[value]="entry.contents[ID]" (gotoEntry)="gotoEntry($event)"';
-    const fieldTags = fields.map((field) => [
-      `[[${field.name}]]`,
-      {
-        element:
-          `<addon-mod-data-field-plugin mode="${mode}" [field]="fields[ID]" [database]="database" ${source} />`.replaceAll(
-            'ID',
-            String(field.id),
-          ),
-        value: isForm ? "''" : `textOf(fields[${field.id}], entry.contents[${field.id}])`,
-      },
-    ]);
-    const actionTags = Object.entries(ACTIONS).map(([action, condition]) => [
-      `##${action}##`,
-      {
-        element: isForm
-          ? ''
-          : `@if (${condition}) { <addon-mod-data-action mode="${mode}" action="${action}" [entry]="entry" [database]="database" [module]="module" [group]="group" /> }`,
-      },
-    ]);
+  /** What teachers have written for all entries, or for a form. */
+  getTemplate(
+    mode: AddonModDataMode,
+    database: AddonModDataDatabaseRecord,
+    fields: AddonModDataFieldRecord[],
+  ): CoreWrittenTemplate {
+    const { listtemplate, listtemplateheader, listtemplatefooter } = database;
     const text = {
       list: `${listtemplateheader}${repeated(listtemplate)}${listtemplatefooter}`,
       show: repeated(database.singletemplate),
@@ -136,18 +109,14 @@ export class AddonModDataHelperProvider {
       search: database.asearchtemplate,
     }[mode];
 
-    return templateOf(text, {
-      tags: Object.fromEntries([...fieldTags, ...actionTags]),
-      loop: (isInTable) => this.getLoop(mode, isInTable),
-      cssClass: `core-template addon-data-contents addon-data-entries-${id} addon-mod-data-${mode}${mode === 'list' ? ' core-entries' : ''}`,
-      component: AddonModDataProvider.COMPONENT,
-      componentId: coursemodule,
-    });
+    return new CoreWrittenTemplate(text, [...fields.map(nameInTemplate), ...Object.keys(ACTIONS)]);
   }
 
   /** The fields that a form shows. What isn't there can't be filled in. */
-  getShownFields(template: string, fields: AddonModDataFieldRecord[]): AddonModDataFieldRecord[] {
-    return fields.filter(({ id }) => template.includes(`"fields[${id}]"`));
+  getShownFields(database: AddonModDataDatabaseRecord, fields: AddonModDataFieldRecord[]): AddonModDataFieldRecord[] {
+    const { shownNames } = this.getTemplate('edit', database, fields);
+
+    return fields.filter((field) => shownNames.has(nameInTemplate(field)));
   }
 
   /**
@@ -237,21 +206,6 @@ export class AddonModDataHelperProvider {
     });
   }
 
-  private getLoop(mode: AddonModDataMode, isInTable: boolean): [string, string] {
-    const [begin, end] = mode === 'list' ? ['@for (entry of entries; track entry.id) {', '}'] : ['', ''];
-    if (isInTable) {
-      return [
-        begin,
-        `@if (entry.items.length && (!showsTime || entry.items.some(hasProblem))) { <tr><td colspan="99">${STATES}</td></tr> }${end}`,
-      ];
-    }
-
-    return [
-      `${begin}<article class="core-template ${mode === 'list' ? 'core-entry' : 'core-card'}">`,
-      `${STATES}</article>${end}`,
-    ];
-  }
-
   private async act(
     action: AddonModDataEntryAction,
     databaseid: number,
@@ -269,6 +223,11 @@ export class AddonModDataHelperProvider {
       siteId,
     );
   }
+}
+
+/** As teachers write it. */
+export function nameInTemplate({ name }: AddonModDataFieldRecord): string {
+  return `[[${name}]]`;
 }
 
 function isIn(groupId: number, { groupid }: { groupid: number }): boolean {

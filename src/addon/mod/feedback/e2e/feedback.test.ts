@@ -110,11 +110,15 @@ test('a response that is written on two devices at once keeps the answers of bot
   await expect(phone.getByText('Which stations helped you?')).toBeVisible();
   await others.close();
 
-  // The first device knows nothing of that.
+  // The first device knows nothing of that, and its next page doesn't wait for a slow site.
+  site.faults.set('mod_feedback_save_response', { kind: 'late', ms: 2500 });
   await app.getByLabel('Very clear').check();
   await app.getByRole('button', { name: 'Next page' }).click();
   await expect(app.locator('blockquote')).toHaveText('How clear were the instructions? Mostly clear');
+  site.faults.clear();
   await app.getByRole('button', { name: /keep mine/i }).click();
+  await app.getByRole('button', { name: 'Previous page' }).click();
+  await expect(app.getByLabel('Very clear')).toBeChecked();
   await app.getByRole('button', { name: 'Next page' }).click();
   await expect(app.getByLabel('How many hours did you prepare?', { exact: true })).toBeVisible();
   await app.goBack();

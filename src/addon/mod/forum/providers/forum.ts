@@ -127,7 +127,7 @@ export class AddonModForumProvider {
   /** Reads several discussions at once, and stores them as if each had been opened. */
   async downloadDiscussions(discussionids: number[], siteId?: string): Promise<AddonModForumPostsRecord[]> {
     const site = await this.sites.getSite(siteId);
-    const { discussions } = await site.write('mod_forum_get_posts', { discussionids });
+    const { discussions } = await site.call('mod_forum_get_posts', { discussionids });
     for (const whole of discussions) {
       await site.storeInWsCache('mod_forum_get_discussion', { discussionid: whole.discussion.discussion }, whole);
     }
@@ -170,7 +170,7 @@ export class AddonModForumProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    const { locked, pinned, starred } = await site.write('mod_forum_set_discussion_state', {
+    const { locked, pinned, starred } = await site.call('mod_forum_set_discussion_state', {
       discussionid: discussion,
       ...state,
     });
@@ -205,7 +205,7 @@ export class AddonModForumProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<void> {
     const site = await this.sites.getSite(siteId);
-    await site.write('mod_forum_delete_post', { postid: postId! });
+    await site.call('mod_forum_delete_post', { postid: postId! });
     await site.amendWsCache('mod_forum_get_discussion', { discussionid: discussion }, (stored) => {
       stored.posts = stored.posts.filter(({ id }) => id !== postId);
     });

@@ -21,6 +21,6 @@ export class AddonModLtiProvider {
 
   /** An address for this launch. It is never stored: the tool takes it once. */
   async getLaunchUrl(moduleId: number, siteId?: string): Promise<string> {
-    return (await (await this.sites.getSite(siteId)).write('mod_lti_launch', { cmid: moduleId })).url;
+    return (await (await this.sites.getSite(siteId)).call('mod_lti_launch', { cmid: moduleId })).url;
   }
 }

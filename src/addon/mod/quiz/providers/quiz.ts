@@ -150,7 +150,7 @@ export class AddonModQuizProvider {
     siteId = this.sites.getCurrentSiteId(),
   ): Promise<AddonModQuizProgress> {
     const site = await this.site(siteId);
-    const progress = await site.write('mod_quiz_start_attempt', { quizid, preflightdata }, { timeout: PATIENCE });
+    const progress = await site.call('mod_quiz_start_attempt', { quizid, preflightdata }, { timeout: PATIENCE });
     // Without a connection the attempt has to be found again.
     await site.amendWsCache('mod_quiz_get_user_attempts', { quizid }, ({ attempts }) =>
       attempts.push(progress.attempt),

@@ -67,7 +67,7 @@ export class AddonModQuizSyncProvider extends CoreSyncBaseProvider<AddonModQuizW
       if (code !== OUT_OF_SEQUENCE && code !== CLOSED) {
         throw error;
       }
-      const { questions, ...progress } = await site.write('mod_quiz_get_attempt_summary', { attemptid });
+      const { questions, ...progress } = await site.call('mod_quiz_get_attempt_summary', { attemptid });
       const answers = refreshAnswers(work.answers, questions);
       // Pressed again, it could cost a try.
       const isPressed = !button || hasGoneOn(button, work.answers, questions);

@@ -164,9 +164,13 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
       return { src: launch };
     }
     const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
+    if (!stored) {
+      // It may be whole, and only not to be shown at this moment.
+      throw new CoreError(this.translate.instant('addon.mod_scorm.errorgetscorm'));
+    }
     const [path] = launch.split(/[?#]/);
     const place = decodePath(path);
-    if (!stored || !(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
+    if (!(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
       throw new CoreError(this.translate.instant('addon.mod_scorm.errormissingpage'));
     }
 
@@ -175,7 +179,7 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
 
   /** Reports that an entry was opened. */
   async logLaunchSco(scormid: number, scoid: number, siteId?: string): Promise<void> {
-    await (await this.sites.getSite(siteId)).write('mod_scorm_launch_sco', { scormid, scoid });
+    await (await this.sites.getSite(siteId)).call('mod_scorm_launch_sco', { scormid, scoid });
   }
 
   /** Keeps results on the device, and sends them. What is there already isn't sent again. */

@@ -53,7 +53,7 @@ test('a download reads only what has changed, and a section changes nothing else
   const module = { id: place.id, instance: place.instance, name: place.name, modname: 'wiki' } as any;
   const [first] = place.data.subwikis[0].pages;
   const wikis = services.get(AddonModWikiProvider);
-  const asked = vi.spyOn(await sites.getSite(siteId), 'write');
+  const asked = vi.spyOn(await sites.getSite(siteId), 'call');
   const handler = services.get(AddonModWikiPrefetchHandler);
 
   await handler.getDownloadSize(module, place.course, siteId);

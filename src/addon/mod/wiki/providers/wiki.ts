@@ -57,7 +57,7 @@ export class AddonModWikiProvider {
       }
     }
     for (let from = 0; from < ids.length; from += AT_ONCE) {
-      const answer = await site.write('mod_wiki_get_pages_contents', { pageids: ids.slice(from, from + AT_ONCE) });
+      const answer = await site.call('mod_wiki_get_pages_contents', { pageids: ids.slice(from, from + AT_ONCE) });
       for (const page of answer.pages) {
         await site.storeInWsCache('mod_wiki_get_page_contents', { pageid: page.id }, { page });
       }
@@ -80,7 +80,7 @@ export class AddonModWikiProvider {
   ): Promise<{ title: string; content?: string; version: number }> {
     const site = await this.sites.getSite(siteId);
 
-    return site.write('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly });
+    return site.call('mod_wiki_get_page_for_editing', { pageid: pageId, section, lockonly: lockOnly });
   }
 
   async invalidateWiki(cmid: number, siteId?: string): Promise<void> {

@@ -127,7 +127,7 @@ export class AddonModWorkshopProvider {
     siteId?: string,
   ): Promise<(AddonModWorkshopSubmissionInfo & { assessments: AddonModWorkshopAssessmentRecord[] })[]> {
     const site = await this.sites.getSite(siteId);
-    const { submissions } = await site.write('mod_workshop_get_whole_submissions', { submissionids });
+    const { submissions } = await site.call('mod_workshop_get_whole_submissions', { submissionids });
     for (const { assessments, ...info } of submissions) {
       await site.storeInWsCache('mod_workshop_get_submission', { submissionid: info.submission.id! }, info);
       for (const assessment of assessments) {

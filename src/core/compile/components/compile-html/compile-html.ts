@@ -48,7 +48,7 @@ import { allowAgain, isHanging, watchScript } from '../../script-guard';
 export class CoreCompileHtmlComponent implements OnChanges, DoCheck, OnDestroy {
   @ViewChild('slot', { read: ViewContainerRef, static: true }) private container!: ViewContainerRef;
 
-  /** Is code: what users have written belongs into `jsData`, or goes through `templateOf`. */
+  /** Is code: what users have written belongs into `jsData`, or `core-written` shows it. */
   @Input() text?: string | null;
   /** Runs with the instance as `this` before it is shown. */
   @Input() script?: string | null;

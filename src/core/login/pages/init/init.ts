@@ -1,7 +1,8 @@
 import { Component, type OnDestroy, type OnInit, inject } from '@angular/core';
-import { SplashScreen } from '@awesome-cordova-plugins/splash-screen/ngx';
 
 import type { CoreSite } from '@classes/site';
+import { WebDatabases } from '@platform/database/web-databases';
+import { SplashScreen } from '@platform/plugins';
 import { CoreInitDelegate } from '@providers/init';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreRestartProvider } from '@providers/restart';
@@ -32,6 +33,7 @@ const MAX_DECISIONS = 3;
   `,
 })
 export class CoreLoginInitPage implements OnInit, OnDestroy {
+  private readonly databases = inject(WebDatabases);
   private readonly init = inject(CoreInitDelegate);
   private readonly loginHelper = inject(CoreLoginHelperProvider);
   private readonly nav = inject(CoreNavController);
@@ -52,6 +54,7 @@ export class CoreLoginInitPage implements OnInit, OnDestroy {
 
   ngOnDestroy(): void {
     document.getElementById('start')?.remove();
+    this.databases.loadEngine();
   }
 
   async loadPage(): Promise<void> {

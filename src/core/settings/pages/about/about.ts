@@ -1,5 +1,4 @@
 import { Component, inject } from '@angular/core';
-import { Device } from '@awesome-cordova-plugins/device/ngx';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonHeader } from '@ionic/angular/ion-header';
 import { IonItem } from '@ionic/angular/ion-item';
@@ -9,6 +8,7 @@ import { IonTitle } from '@ionic/angular/ion-title';
 import { IonToolbar } from '@ionic/angular/ion-toolbar';
 import { Platform } from '@ionic/angular/platform';
 
+import { Device } from '@platform/plugins';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreConfigConstants } from '@configconstants';
 import { CorePushNotificationsProvider } from '@core/pushnotifications/providers/pushnotifications';

@@ -1,3 +1,4 @@
+import { NgTemplateOutlet } from '@angular/common';
 import {
   Component,
   EventEmitter,
@@ -10,34 +11,38 @@ import {
 } from '@angular/core';
 
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreCompileHtmlComponent } from '@core/compile/components/compile-html/compile-html';
+import { CoreWrittenComponent } from '@core/compile/components/written/written';
+import type { CoreWrittenTemplate } from '@core/compile/written-template';
 import type { CoreCourseModuleRecord } from '@core/course/server';
 import { injectPageNav } from '@directives/page-nav';
-import { CoreTranslateProvider } from '@providers/translate';
+import { CorePipesModule } from '.@pipes/pipes.module';
 
 import type { AddonModDataFormRecord, AddonModDataMode } from '../../fields/field-base';
+import { AddonModDataProvider } from '../../providers/data';
 import { AddonModDataFieldsDelegate } from '../../providers/fields-delegate';
-import { AddonModDataHelperProvider, type AddonModDataShownEntry } from '../../providers/helper';
+import {
+  ACTIONS,
+  AddonModDataHelperProvider,
+  type AddonModDataShownEntry,
+  nameInTemplate,
+} from '../../providers/helper';
 import type { AddonModDataItem } from '../../providers/offline';
-import type { AddonModDataContentRecord, AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+import type { AddonModDataDatabaseRecord, AddonModDataFieldRecord } from '../../server';
+import { AddonModDataComponentsModule } from '../components.module';
 
 /** Shows entries, a form or a search in the way that the activity's teachers have written for them. */
 @Component({
   selector: 'addon-mod-data-template',
-  imports: [CoreCompileHtmlComponent, CoreComponentsModule],
-  template: `@if (mode !== 'search') {
-      <core-style [css]="database.csstemplate" [prefix]="'.addon-data-entries-' + database.id" />
-    }
-    @if (extraImports) {
-      <core-compile-html
-        [text]="text"
-        [jsData]="jsData"
-        [extraImports]="extraImports"
-        (compiling)="compiling.emit($event)"
-      />
-    }`,
+  imports: [
+    AddonModDataComponentsModule,
+    CoreComponentsModule,
+    CorePipesModule,
+    CoreWrittenComponent,
+    NgTemplateOutlet,
+  ],
+  templateUrl: 'template.html',
   styleUrl: 'template.scss',
-  // What is compiled isn't part of this component's own template.
+  // What teachers have written isn't part of this component's own template.
   encapsulation: ViewEncapsulation.None,
 })
 export class AddonModDataTemplateComponent implements OnChanges {
@@ -51,52 +56,61 @@ export class AddonModDataTemplateComponent implements OnChanges {
   @Input() canApprove = false;
   /** The user has tapped something that leads to an entry. */
   @Output() readonly gotoEntry = new EventEmitter<number>();
-  @Output() readonly compiling = new EventEmitter<boolean>();
 
-  protected text = '';
-  protected jsData: Record<string, unknown> = {};
-  protected extraImports?: readonly unknown[];
+  protected readonly component = AddonModDataProvider.COMPONENT;
+  protected template!: CoreWrittenTemplate;
+  protected fieldsByName = new Map<string, AddonModDataFieldRecord>();
+  /** Says of an entry what only waits. */
+  private showsTime = false;
+  /** What the template was made of. */
+  private source = '';
 
   private readonly delegate = inject(AddonModDataFieldsDelegate);
   private readonly getNav = injectPageNav();
   private readonly helper = inject(AddonModDataHelperProvider);
-  private readonly translate = inject(CoreTranslateProvider);
-
-  constructor() {
-    // The list holds a screen that shows this component.
-    void import('../components.module').then((m) => (this.extraImports = m.AddonModDataComponentsModule));
-  }
 
   ngOnChanges({ database, fields }: SimpleChanges): void {
-    if (database || fields) {
-      this.text = this.helper.getTemplate(this.mode, this.database, this.fields);
+    if (!database && !fields) {
+      return;
     }
-    const { entries, form, module, group, canApprove } = this;
-    this.jsData = {
-      database: this.database,
-      fields: Object.fromEntries(this.fields.map((field) => [field.id, field])),
-      entries,
-      entry: entries[0],
-      form,
-      module,
-      group,
-      canApprove,
-      gotoEntry: this.open,
-      edit: this.edit,
-      textOf: this.textOf,
-      showsTime: /action="time(added|modified)"/.test(this.text),
-      hasProblem: ({ problem }: AddonModDataItem): boolean => !!problem,
-      deletedText: this.translate.instant('addon.mod_data.deletednotsent'),
-    };
+    this.fieldsByName = new Map(this.fields.map((field) => [nameInTemplate(field), field]));
+    const { listtemplate, listtemplateheader, listtemplatefooter, singletemplate, addtemplate, asearchtemplate } =
+      this.database;
+    const source = JSON.stringify([
+      [listtemplate, listtemplateheader, listtemplatefooter, singletemplate, addtemplate, asearchtemplate],
+      this.fields.map(({ id, name }) => [id, name]),
+    ]);
+    // What somebody is doing in the elements of the same template goes on.
+    if (source !== this.source) {
+      this.source = source;
+      this.template = this.helper.getTemplate(this.mode, this.database, this.fields);
+      this.showsTime = ['##timeadded##', '##timemodified##'].some((name) => this.template.shownNames.has(name));
+    }
   }
 
-  private readonly open = (entryId: number): void => this.gotoEntry.emit(entryId);
+  protected get isForm(): boolean {
+    return this.mode === 'edit' || this.mode === 'search';
+  }
+
+  protected isOffered(name: string, entry?: AddonModDataShownEntry): boolean {
+    return !this.isForm && !!entry && ACTIONS[name](entry, this.canApprove);
+  }
+
+  /** What of it the site doesn't know yet, or won't take. */
+  protected statesOf({ items }: AddonModDataShownEntry): AddonModDataItem[] {
+    return items.filter(({ problem }) => problem || !this.showsTime);
+  }
+
+  protected readonly textOf = (name: string, entry?: AddonModDataShownEntry): string => {
+    const field = this.fieldsByName.get(name);
+
+    return field && entry ? this.delegate.getText(field, entry.contents[field.id]) : '';
+  };
+
   /** What the site won't take is changed in the form in which it was written. */
-  private readonly edit = ({ localId, work }: AddonModDataItem): void => {
+  protected edit({ localId, work }: AddonModDataItem): void {
     const { id: instance, coursemodule: id, name, course: courseId } = this.database;
     const module = this.module ?? ({ id, instance, name } as CoreCourseModuleRecord);
     void this.getNav()?.push('AddonModDataEditPage', { module, courseId, entryId: work.entryid || localId });
-  };
-  private readonly textOf = (field: AddonModDataFieldRecord, content?: AddonModDataContentRecord): string =>
-    this.delegate.getText(field, content);
+  }
 }

@@ -74,7 +74,7 @@ export class AddonModDataEditPage {
     asksBeforeLeaving: true,
     check: ({ values }) => {
       const { data, fieldsArray } = this.content.value!;
-      const shown = this.helper.getShownFields(this.helper.getTemplate('edit', data, fieldsArray), fieldsArray);
+      const shown = this.helper.getShownFields(data, fieldsArray);
 
       return this.delegate.getProblems(shown, values, (list) => this.editForm.filesOf(list));
     },

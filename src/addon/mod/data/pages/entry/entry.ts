@@ -90,8 +90,6 @@ export class AddonModDataEntryPage implements OnInit {
   private readonly params = inject(CoreNavParams<'AddonModDataEntryPage'>).data;
   readonly module = this.params.module;
   readonly commentsEnabled = inject(CoreCommentsProvider).areCommentsEnabledInSite();
-  /** What the entry looks like is being worked out. */
-  renderingEntry = true;
 
   private readonly announcer = inject(CoreAnnouncer);
   private readonly course = inject(CoreCourseProvider);

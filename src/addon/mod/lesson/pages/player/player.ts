@@ -17,8 +17,8 @@ import type { CoreSiteFile } from '@classes/attachment';
 import { isRefusal } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
 import { CoreForm, type CoreFormOptions } from '@components/form/core-form';
-import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
+import { CoreCourseAttemptFrame } from '@core/course/classes/attempt-frame';
 import { CoreDirectivesModule } from '.@directives/directives.module';
 import { CorePipesModule } from '.@pipes/pipes.module';
 import { CoreAppProvider } from '@providers/app';
@@ -30,7 +30,6 @@ import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams, CorePageVisibility } from '@providers/nav/page-view';
 import { CoreModalLateralTransition } from '@providers/nav/transitions';
 import { CoreOfflineQueue } from '@providers/offline/queue';
-import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -142,16 +141,12 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   private readonly nav = inject(CoreNavController);
   private readonly navigator = inject(CoreNavigatorProvider);
   private readonly offline = inject(AddonModLessonOfflineProvider);
-  private readonly sync = inject(CoreSyncProvider);
-  private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
   private readonly translate = inject(CoreTranslateProvider);
   private readonly visibility = inject(CorePageVisibility);
 
   private sitting?: AddonModLessonSitting;
   private reviewPage?: AddonModLessonReviewPage;
-  private work: Promise<unknown> = Promise.resolve();
   private isTimeUp = false;
-  private readonly operation = `player-${crypto.randomUUID()}`;
 
   readonly opening = new CoreLoader<Opening>({
     fetch: async ({ siteId }) => {
@@ -178,6 +173,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     () => void this.timeUp(),
   );
   private readonly siteId = this.opening.siteId;
+  private readonly frame = new CoreCourseAttemptFrame(this.component, this.lessonId, this.siteId);
   /** Asked before the form: what was written goes with the attempt that ends. */
   private readonly guard = this.guardLeaving();
   private readonly formOptions: CoreFormOptions<AddonModLessonAnswerWork, AddonModLessonPlace> = {
@@ -263,16 +259,15 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   ngOnInit(): void {
     // The enter key does what the button does, before the form saves itself.
     this.element.addEventListener('submit', (event) => void this.submitQuestion(event), true);
-    this.sync.blockOperation(this.component, this.lessonId, this.operation, this.siteId);
     void this.opening.load();
   }
 
   ionViewWillEnter(): void {
-    this.tabs?.changeVisibility(this.app.isWide());
+    this.frame.hideMainMenu();
   }
 
   ionViewWillLeave(): void {
-    this.tabs?.changeVisibility(true);
+    this.frame.showMainMenu();
   }
 
   ngOnDestroy(): void {
@@ -280,7 +275,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     this.observers.forEach((observer) => observer.unsubscribe());
     this.sent.off();
     this.visibility.guards.delete(this.guard);
-    this.unblock();
   }
 
   buttonClicked(data: AddonModLessonPageButton['data']): void {
@@ -510,7 +504,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
       this.processData = undefined;
       this.eolData = this.helper.getEolData(access, place.end, this.sitting!.isOffline);
       this.clock.stop();
-      this.unblock();
+      this.frame.allowSync();
       this.changed();
     } else if (place.page) {
       const { id, type, answers } = place.page;
@@ -560,7 +554,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     if (this.isBusy && !waits) {
       return;
     }
-    const done = this.work.then(async () => {
+    await this.frame.runInOrder(async () => {
       while (this.questionForm.isSaving) {
         await new Promise((resolve) => setTimeout(resolve, 50));
       }
@@ -576,8 +570,6 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
         this.isWorking = false;
       }
     });
-    this.work = done;
-    await done;
   }
 
   private fail(error: unknown): void {
@@ -627,9 +619,5 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
   private leave(): void {
     this.forceLeave = true;
     void this.nav.remove(this);
-  }
-
-  private unblock(): void {
-    this.sync.unblockOperation(this.component, this.lessonId, this.operation, this.siteId);
   }
 }

@@ -1,4 +1,4 @@
-import { Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, EventEmitter, Input, type OnInit, Output, ViewChild } from '@angular/core';
 
 import { CoreIconComponent } from '@components/icon/icon';
 import { CoreQuestionComponent } from '@core/question/components/question/question';
@@ -10,12 +10,16 @@ import type { AddonModQuizAttemptRecord, AddonModQuizRecord } from '../../server
 /** What a result looks like once it may be known. */
 const COLOURS: Record<string, string> = { correct: 'core-good', partiallycorrect: 'core-due', incorrect: 'core-bad' };
 
-/** A question of a quiz with its number, its state and its marks, in the player and in the review. */
+/**
+ * A question of a quiz with its number, its state and its marks, in the player and in the review. Typing in one leaves the
+ * others of a page alone.
+ */
 @Component({
   selector: 'addon-mod-quiz-question',
   imports: [CoreIconComponent, CorePipesModule, CoreQuestionComponent],
   templateUrl: 'question.html',
   styleUrl: 'question.scss',
+  changeDetection: ChangeDetectionStrategy.OnPush,
 })
 export class AddonModQuizQuestionComponent implements OnInit {
   @ViewChild(CoreQuestionComponent) private readonly host?: CoreQuestionComponent;

@@ -18,8 +18,8 @@ import { IonToolbar } from '@ionic/angular/ion-toolbar';
 
 import { CoreNetworkError, type CoreWSError } from '@classes/errors';
 import { CoreComponentsModule } from '.@components/components.module';
-import { CoreMainTabsComponent } from '@components/main-tabs/main-tabs';
 import { CoreCourseAttemptClock } from '@core/course/classes/attempt-clock';
+import { CoreCourseAttemptFrame } from '@core/course/classes/attempt-frame';
 import { CoreQuestionDelegate } from '@core/question/providers/delegate';
 import { CoreQuestionHelperProvider } from '@core/question/providers/helper';
 import type { CoreQuestionBehaviourButton, CoreQuestionRecord } from '@core/question/server';
@@ -35,7 +35,6 @@ import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
 import { CoreOfflineQueue } from '@providers/offline/queue';
-import { CoreSyncProvider } from '@providers/sync';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 
@@ -70,6 +69,13 @@ declare module '@classes/pages' {
 
 const SUMMARY = -1;
 const NO_PAGE = -2;
+
+/**
+ * What the page shows: nothing yet but a button to begin, the attempt on its way, its questions, or all answers before they
+ * are submitted. Nothing leads away from the last two: questions that can't be shown here, and an attempt that is over for
+ * the user while the site doesn't know yet.
+ */
+type Phase = 'notBegun' | 'beginning' | 'questions' | 'summary' | 'unreadable' | 'waiting';
 
 /** Lets the user sit an attempt at a quiz. */
 @Component({
@@ -106,15 +112,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   questions: CoreQuestionRecord[] = [];
   previousPage = NO_PAGE;
   nextPage = NO_PAGE;
-  showSummary = false;
+  phase: Phase = 'notBegun';
   preventSubmitMessages: string[] = [];
   navigation: AddonModQuizNavigationEntry[] = [];
   reloadNavigaton = true;
-  /** An attempt is being started, or its page is on the way. */
-  isBeginning = false;
-  quizAborted = false;
-  /** The attempt is over for the user, and the site doesn't know yet. */
-  waits = false;
   timeUpCalled = false;
   /** The last answers could not be sent. */
   saveFailed = false;
@@ -137,8 +138,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly questionHelper = inject(CoreQuestionHelperProvider);
   private readonly quizProvider = inject(AddonModQuizProvider);
   private readonly rules = inject(AddonModQuizAccessRuleDelegate);
-  private readonly sync = inject(CoreSyncProvider);
-  private readonly tabs = inject(CoreMainTabsComponent, { optional: true });
   private readonly translate = inject(CoreTranslateProvider);
   private readonly zone = inject(NgZone);
 
@@ -173,11 +172,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   private readonly answering = [CoreEventsProvider.SESSION_RENEWED, CoreEventsProvider.SITE_ANSWERS_AGAIN].map((name) =>
     this.events.on(name, () => this.reachable(), this.siteId),
   );
-  /** Another player of the same quiz may be open above this one. */
-  private readonly operation = `player-${crypto.randomUUID()}`;
+  private readonly frame = new CoreCourseAttemptFrame(this.component, this.quizId, this.siteId);
   private sitting?: AddonModQuizSitting;
   private forceLeave = false;
-  private work: Promise<unknown> = Promise.resolve();
 
   get quiz(): AddonModQuizRecord | undefined {
     return this.opening.value?.quiz;
@@ -192,25 +189,27 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   get loaded(): boolean {
-    return this.opening.loaded && !this.isBeginning;
+    return this.opening.loaded && this.phase !== 'beginning';
   }
 
   get showsQuestions(): boolean {
-    return !!this.questions.length && !this.quizAborted && !this.showSummary && !this.waits;
+    return this.phase === 'questions' && !!this.questions.length;
+  }
+
+  get showSummary(): boolean {
+    return this.phase === 'summary';
   }
 
   ngOnInit(): void {
-    this.sync.blockOperation(this.component, this.quizId, this.operation, this.siteId);
     void this.start();
   }
 
-  /** The bar of the main menu takes room from the questions on a phone. */
   ionViewWillEnter(): void {
-    this.tabs?.changeVisibility(this.app.isWide());
+    this.frame.hideMainMenu();
   }
 
   ionViewWillLeave(): void {
-    this.tabs?.changeVisibility(true);
+    this.frame.showMainMenu();
     void this.navigator.closeModal();
   }
 
@@ -231,7 +230,6 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.autoSave.stopCheckChangesProcess();
     this.observers.forEach((observer) => observer.unsubscribe());
     this.answering.forEach((observer) => observer.off());
-    this.unblock();
   }
 
   /** Begins an attempt, or goes on with the one that is open. */
@@ -293,7 +291,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
         attempt,
         preflightData,
         async () => {
-          await this.queue(() => this.sitting!.saveDraft());
+          await this.frame.runInOrder(() => this.sitting!.saveDraft());
 
           return { attempt };
         },
@@ -308,7 +306,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   abortQuiz(): void {
-    this.quizAborted = true;
+    this.phase = 'unreadable';
     this.autoSave.stopCheckChangesProcess();
   }
 
@@ -319,7 +317,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
       }
       await this.alone('core.sending', async () => {
         // It may have been finished while this one waited.
-        if (!this.forceLeave && !this.waits) {
+        if (!this.forceLeave && this.phase !== 'waiting') {
           await this.finish(userFinish, timeUp);
         }
       });
@@ -385,7 +383,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
       return;
     }
-    this.isBeginning = true;
+    this.phase = 'beginning';
     try {
       await this.helper.withPreflightData(
         quiz,
@@ -413,11 +411,10 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     } catch (error) {
       this.autoSave.stopCheckChangesProcess();
       this.sitting = undefined;
+      this.phase = 'notBegun';
       if (!this.forceLeave) {
         this.domUtils.showErrorModalDefault(error, 'addon.mod_quiz.errorgetquestions', true);
       }
-    } finally {
-      this.isBeginning = false;
     }
   }
 
@@ -454,20 +451,12 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     }
   }
 
-  /** One thing after the other: what is sent must not change meanwhile. */
-  private queue<T>(work: () => Promise<T>): Promise<T> {
-    const result = this.work.then(work);
-    this.work = result.catch(() => undefined);
-
-    return result;
-  }
-
   /** Works behind a dialog. The user waits for the site until the deadline, and no longer. */
   private async alone<T>(text: string, work: (deadline: number) => Promise<T>): Promise<T> {
     const deadline = performance.now() + PATIENCE;
     const loading = this.domUtils.showModalLoading(text, true);
     try {
-      return await this.queue(() => work(deadline));
+      return await this.frame.runInOrder(() => work(deadline));
     } finally {
       loading.dismiss();
     }
@@ -479,7 +468,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.questions = data.questions;
     this.previousPage = this.quiz!.isSequential ? NO_PAGE : data.page - 1;
     this.nextPage = data.nextpage;
-    this.showSummary = false;
+    this.show('questions');
     this.reloadNavigaton = true;
     this.autoSave.startCheckChangesProcess(this.quiz!);
     if (this.sitting!.hasUnsent) {
@@ -495,7 +484,14 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.preventSubmitMessages = [...types]
       .filter((type) => !this.questionDelegate.supportsType(type))
       .map((type) => this.translate.instant('core.question.errorquestionnotsupported', { $a: type }));
-    this.showSummary = true;
+    this.show('summary');
+  }
+
+  /** What was asked for before the attempt was over may come only now. */
+  private show(phase: 'questions' | 'summary'): void {
+    if (this.phase !== 'unreadable' && this.phase !== 'waiting') {
+      this.phase = phase;
+    }
   }
 
   private async loadNavigation(): Promise<void> {
@@ -529,9 +525,9 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
   }
 
   private async saveDraft(): Promise<boolean> {
-    await this.work;
+    await this.frame.settled();
     const { sitting } = this;
-    if (!sitting?.hasUnsent || this.forceLeave || this.waits || this.needsPassword) {
+    if (!sitting?.hasUnsent || this.forceLeave || this.phase === 'waiting' || this.needsPassword) {
       return true;
     }
     this.reloadNavigaton = true;
@@ -545,7 +541,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     });
     if (sitting.isOvertaken) {
       // Without it the page stays as it is until the next save.
-      await this.queue(() => this.fixSequenceChecks()).catch(() => undefined);
+      await this.frame.runInOrder(() => this.fixSequenceChecks()).catch(() => undefined);
     }
 
     return isSent;
@@ -556,7 +552,7 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
     this.pressed.add(slot);
     try {
       if (await this.sitting!.later) {
-        await this.queue(() => this.fixSequenceChecks(slot));
+        await this.frame.runInOrder(() => this.fixSequenceChecks(slot));
         // The user may be at another question by now.
         this.announcer.say(this.questions.find((question) => question.slot === slot)?.status ?? '');
       } else {
@@ -626,21 +622,17 @@ export class AddonModQuizPlayerPage implements OnInit, OnDestroy {
 
   /** Nothing can be changed any more, and everything goes out as soon as the site can be reached. */
   private wait(): void {
-    this.waits = true;
+    this.phase = 'waiting';
     this.clock.stop();
-    this.unblock();
+    this.frame.allowSync();
     this.finished(false);
   }
 
   /** The site takes answers again. Those that could not be sent go out without another tap. */
   private reachable(): void {
-    if (this.sitting && !this.waits) {
+    if (this.sitting && this.phase !== 'waiting') {
       void this.autoSave.save();
     }
-  }
-
-  private unblock(): void {
-    this.sync.unblockOperation(this.component, this.quizId, this.operation, this.siteId);
   }
 
   private hostOf(slot: number): Element | null {
