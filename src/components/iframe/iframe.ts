@@ -56,7 +56,7 @@ export class CoreIframeComponent implements AfterViewInit, OnChanges, OnDestroy 
   private readonly iframeUtils = inject(CoreIframeUtilsProvider);
   private readonly sites = inject(CoreSitesProvider);
   private readonly utils = inject(CoreUtilsProvider);
-  private address = '';
+  protected address = '';
   private patience?: ReturnType<typeof setTimeout>;
 
   /** The empty text makes the frame leave its page. */

@@ -54,6 +54,15 @@ test('a fetch takes away what is gone, but nothing that is older than its answer
   expect(list.canLoadMore).toBe(false);
 });
 
+test('nothing is missing between what was shown and what the user has sent, however much has come meanwhile', () => {
+  const list = new AddonMessagesMessageList(() => false);
+  const { timecreated, ...own } = sent(9, ME, NOON, 'a');
+  list.update(answer([sent(1), sent(2)], true), [{ ...own, timecreated: timecreated * 1000 }]);
+  expect([namesOf(list), list.newestId]).toEqual([[1, 2, 9], 2]);
+  list.update(answer([sent(8), sent(9, ME, NOON, 'a')], true), []);
+  expect(namesOf(list)).toEqual([8, 9]);
+});
+
 test('days, authors and tails show where a run of messages begins and ends', () => {
   const list = new AddonMessagesMessageList((userId) => userId !== ME);
   list.update(answer([sent(1), sent(2), sent(3, 4), sent(4, ME), sent(5, 2), sent(6, 2, NOON + DAY)]), []);

@@ -34,6 +34,8 @@ export class AddonMessagesMessageList {
   private readonly keepMessageMap = new Map<string, boolean>();
   private readonly shown = new Map<string, AddonMessagesShownMessage>();
   private hasChanged = false;
+  /** Up to here nothing is missing. What the user has sent since may stand behind messages that were never fetched. */
+  private reached = 0;
 
   /** @param showsAuthor Whether a message of somebody else names its author: in groups, when they are known. */
   constructor(private readonly showsAuthor: (userId: number) => boolean) {}
@@ -45,18 +47,17 @@ export class AddonMessagesMessageList {
 
   /** Id of the newest one. */
   get newestId(): number {
-    return this.messages.findLast(({ id }) => id)?.id ?? 0;
+    return this.reached;
   }
 
   /**
-   * Takes in the newest messages of the site and those that wait. What neither of them has goes, as far back as the
+   * Takes in the newest messages of the site and the user's own. What neither of them has goes, as far back as the
    * site's answer reaches.
    *
-   * @param waiting Read before the site's answer was: a message that was sent between the two is then in both, and not
-   * in neither.
+   * @param own What waits, and what the site has taken since it was asked. The answer may know of it all the same.
    * @returns Whether the list is another one now.
    */
-  update({ messages, canloadmore }: AddonMessagesMessagesRecord, waiting: AddonMessagesShownMessage[]): boolean {
+  update({ messages, canloadmore }: AddonMessagesMessagesRecord, own: AddonMessagesShownMessage[]): boolean {
     this.hasChanged = false;
     const oldest = canloadmore ? (messages[0]?.id ?? 0) : 0;
     // So much has come that nobody knows what stands between: the list begins anew.
@@ -66,15 +67,16 @@ export class AddonMessagesMessageList {
     }
     const arrived = new Set(messages.map(({ clientid }) => clientid).filter(Boolean));
     messages.map(toShown).forEach((message) => this.addMessage(message));
-    waiting.filter(({ clientid }) => !arrived.has(clientid)).forEach((message) => this.addMessage(message));
+    own.filter(({ clientid }) => !arrived.has(clientid)).forEach((message) => this.addMessage(message));
 
     for (let index = this.messages.length - 1; index >= 0; index--) {
-      const { id, hash: own } = this.messages[index];
+      const { id, hash: key } = this.messages[index];
       if (id && id < reachesTo) {
         break;
       }
-      this.removeMessage(own!);
+      this.removeMessage(key!);
     }
+    this.reached = messages.at(-1)?.id ?? 0;
     this.arrange();
 
     return this.hasChanged;
@@ -146,7 +148,7 @@ function showDate({ timecreated }: AddonMessagesShownMessage, previous?: AddonMe
   return !previous || new Date(timecreated).toDateString() !== new Date(previous.timecreated).toDateString();
 }
 
-function toShown({ timecreated, ...message }: AddonMessagesMessageRecord): AddonMessagesShownMessage {
+export function toShown({ timecreated, ...message }: AddonMessagesMessageRecord): AddonMessagesShownMessage {
   return { ...message, timecreated: timecreated * 1000 };
 }
 

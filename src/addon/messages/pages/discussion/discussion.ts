@@ -400,7 +400,7 @@ export class AddonMessagesDiscussionPage implements AfterViewChecked, OnDestroy,
       this.reader.userId = answer.place.userid;
     }
     this.takeMembers(answer);
-    this.list.update(answer, answer.waiting);
+    this.list.update(answer, answer.own);
 
     if (!this.unreadMessageFrom && answer.unreadfrom) {
       this.unreadMessageFrom = answer.unreadfrom;

@@ -17,11 +17,10 @@ import {
 import type {
   AddonMessagesConversationMemberRecord,
   AddonMessagesConversationRecord,
-  AddonMessagesMessageRecord,
   AddonMessagesMessagesRecord,
   AddonMessagesPlace,
 } from '../../server';
-import type { AddonMessagesShownMessage } from '../../classes/message-list';
+import { type AddonMessagesShownMessage, toShown } from '../../classes/message-list';
 
 export interface AddonMessagesInfo {
   conversation?: AddonMessagesConversationRecord;
@@ -34,7 +33,8 @@ export interface AddonMessagesAnswer extends AddonMessagesMessagesRecord {
 }
 
 export interface AddonMessagesNewest extends AddonMessagesAnswer {
-  waiting: AddonMessagesShownMessage[];
+  /** What the user has written, and the answer doesn't know of yet. */
+  own: AddonMessagesShownMessage[];
 }
 
 /** How many messages are asked for on the way to one that was found. */
@@ -131,19 +131,11 @@ export class AddonMessagesReader {
   }
 
   /** With what the user has written. */
-  async join(answer: AddonMessagesAnswer, { own }: CoreJoin): Promise<AddonMessagesNewest> {
-    const items = await own(this.offline, syncIdOf(answer.place));
-    const known = new Set(answer.messages.map(({ id }) => id));
-    const sent = items
-      .filter(({ isTaken }) => isTaken)
-      .map((item): AddonMessagesMessageRecord => item.answer.message)
-      .filter(({ id }) => !known.has(id) && !this.deleted.has(id));
+  async join(answer: AddonMessagesAnswer, join: CoreJoin): Promise<AddonMessagesNewest> {
+    const items = await join.own(this.offline, syncIdOf(answer.place));
+    const own = items.map((item) => (item.isTaken ? toShown(item.answer.message) : this.toMessage(item)));
 
-    return {
-      ...answer,
-      messages: [...answer.messages, ...sent],
-      waiting: items.filter(({ isTaken }) => !isTaken).map((item) => this.toMessage(item)),
-    };
+    return { ...answer, own: own.filter(({ id }) => !this.deleted.has(id)) };
   }
 
   private toMessage(item: AddonMessagesOfflineMessage): AddonMessagesShownMessage {

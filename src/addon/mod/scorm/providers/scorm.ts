@@ -164,9 +164,13 @@ export class AddonModScormProvider implements CorePackageResultsTaker {
       return { src: launch };
     }
     const stored = await this.packages.find({ siteId, component: AddonModScormProvider.COMPONENT, moduleId });
+    if (!stored) {
+      // It may be whole, and only not to be shown at this moment.
+      throw new CoreError(this.translate.instant('addon.mod_scorm.errorgetscorm'));
+    }
     const [path] = launch.split(/[?#]/);
     const place = decodePath(path);
-    if (!stored || !(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
+    if (!(await this.file.getFile(`${stored.folder}/${place}`).catch(() => undefined))) {
       throw new CoreError(this.translate.instant('addon.mod_scorm.errormissingpage'));
     }
 
