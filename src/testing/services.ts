@@ -20,12 +20,14 @@ import { StoredFilesServer } from '@platform/files/stored-files-server';
 import { WebFiles } from '@platform/files/web-files';
 import {
   Camera,
+  Device,
   File as DeviceFiles,
   FileOpener,
   Keyboard,
   LocalNotifications,
   MediaCapture,
   Network,
+  Push,
   SQLite,
   SplashScreen,
 } from '@platform/plugins';
@@ -124,10 +126,12 @@ export function createServices(providers: Provider[] = []): Injector {
       { provide: CoreDomUtilsProvider, useValue: fakeDomUtils() },
       { provide: CoreNavigatorProvider, useValue: fakeNavigator() },
       { provide: CoreAnnouncer, useValue: { say: vi.fn(), goTo: vi.fn(async () => undefined) } },
-      ...[Camera, InAppBrowser, Keyboard, LocalNotifications, MediaCapture, SplashScreen, SQLite].map((plugin) => ({
-        provide: plugin as Type<unknown>,
-        useValue: {},
-      })),
+      ...[Camera, Device, InAppBrowser, Keyboard, LocalNotifications, MediaCapture, Push, SplashScreen, SQLite].map(
+        (plugin) => ({
+          provide: plugin as Type<unknown>,
+          useValue: {},
+        }),
+      ),
       {
         provide: Network,
         useValue: {

@@ -119,6 +119,11 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
       : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
   }
 
+  /** Whether the site has deleted it since somebody was told of the last change. */
+  isDeleted(eventId: number, siteId: string): boolean {
+    return !!this.taken.get(`${siteId} ${eventId}`)?.deleted.includes(eventId);
+  }
+
   private takeResult(eventId: number, siteId: string): Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'> {
     const result = this.taken.get(`${siteId} ${eventId}`) ?? { events: [], deleted: [] };
     this.taken.delete(`${siteId} ${eventId}`);

@@ -181,15 +181,19 @@ test.describe('with a finger', () => {
   }) => {
     await signIn();
     await expect(app.getByRole('button', { name: 'Cell biology', exact: true })).toBeVisible();
+    // What comes late stands above the courses, which keep their place.
+    const scrollUp = (): Promise<boolean> =>
+      app.evaluate(async () => {
+        const contents = [...document.querySelectorAll('ion-content')];
+        await Promise.all(contents.map((content) => content.scrollToTop(0)));
+        await new Promise((resolve) => setTimeout(resolve, 500));
+        const parts = await Promise.all(contents.map((content) => content.getScrollElement()));
+
+        return parts.every(({ scrollTop }) => !scrollTop);
+      });
+    await expect.poll(scrollUp).toBe(true);
     site.faults.set('*', { kind: 'late', ms: 1500 });
     site.calls.length = 0;
-
-    // What has come late stands above the courses, which keep their place.
-    await app.evaluate(async () => {
-      for (const content of document.querySelectorAll('ion-content')) {
-        await content.scrollToTop(0);
-      }
-    });
     await moveFinger(app, 300, 560);
     const ring = (await app.locator('.refresher-refreshing-icon').filter({ visible: true }).boundingBox())!;
     expect(ring.x + ring.width / 2).toBeCloseTo(195, 0);

@@ -57,6 +57,12 @@ export class CoreEmulatorCaptureHelperProvider {
 /** The device's camera, over that of the web view. */
 @Injectable()
 export class CameraMock extends Camera {
+  // Whoever asks for a picture takes the plugin's numbers from here.
+  override readonly DestinationType = { DATA_URL: 0, FILE_URI: 1, NATIVE_URI: 2 };
+  override readonly EncodingType = { JPEG: 0, PNG: 1 };
+  override readonly MediaType = { PICTURE: 0, VIDEO: 1, ALLMEDIA: 2 };
+  override readonly PictureSourceType = { PHOTOLIBRARY: 0, CAMERA: 1, SAVEDPHOTOALBUM: 2 };
+
   private readonly helper = inject(CoreEmulatorCaptureHelperProvider);
   private readonly file = inject(CoreFileProvider);
 

@@ -225,9 +225,9 @@ describe('the page for the policy of a site', () => {
     ['leaves open what the user would lose', false, 0],
   ])('%s after the user has agreed', async (_, mayLeave, opened) => {
     open({ siteId: 'site' });
-    const write = vi.fn(async () => ({ status: true }));
+    const call = vi.fn(async () => ({ status: true }));
     const site = {
-      write,
+      call,
       getConfig: async () => Promise.reject(new CoreNetworkError('No answer')),
       getStoredConfig: () => ({ sitepolicy: 'https://one.example.org/policy' }),
       invalidateWsCache: async () => undefined,
@@ -239,7 +239,7 @@ describe('the page for the policy of a site', () => {
     expect(page.sitePolicy).toBe('https://one.example.org/policy');
 
     await page.accept();
-    expect(write).toHaveBeenCalledOnce();
+    expect(call).toHaveBeenCalledOnce();
     expect(setRoot).toHaveBeenCalledTimes(opened);
   });
 });

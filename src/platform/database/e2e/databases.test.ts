@@ -15,7 +15,8 @@ const ELSEWHERE = 'Open in another tab';
 const cover = (page: Page) => page.getByRole('alertdialog', { name: ELSEWHERE });
 const useHere = (page: Page) => page.getByRole('button', { name: 'Use it here' }).click();
 
-test.use({ freshBrowser: true });
+// Nothing here needs the stored application, and storing it takes longer than the rest.
+test.use({ freshBrowser: true, serviceWorkers: 'block' });
 
 test('a second tab asks before it takes the data, and nothing that waited is lost', async ({ app, site, signIn }) => {
   await signIn();

@@ -21,6 +21,7 @@ import { CoreLocalNotificationsProvider } from '@providers/local-notifications';
 import { CoreNavController } from '@providers/nav/nav-controller';
 import { CoreNavigatorProvider } from '@providers/nav/navigator';
 import { CoreNavParams } from '@providers/nav/page-view';
+import { CoreOfflineQueue } from '@providers/offline/queue';
 import { CoreTranslateProvider } from '@providers/translate';
 import { CoreDomUtilsProvider } from '@providers/utils/dom';
 import { toPlainText } from '@providers/utils/html';
@@ -128,6 +129,13 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   private readonly observers = [AddonCalendarSyncProvider.AUTO_SYNCED, AddonCalendarSyncProvider.MANUAL_SYNCED].map(
     (name) => this.events.on(name, (result) => this.checkSyncResult(result), this.event.siteId),
   );
+  /** A slow site may say so after the user has stopped waiting for it. */
+  private readonly sent = this.events.on(
+    CoreOfflineQueue.SENT,
+    () => this.sync.isDeleted(this.eventId, this.event.siteId) && this.close(),
+    this.event.siteId,
+  );
+  private isClosed = false;
 
   get hasOffline(): boolean {
     return !!this.event.value?.offline || !!this.event.value?.deleted;
@@ -150,7 +158,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   }
 
   ngOnDestroy(): void {
-    this.observers.forEach((observer) => observer.off());
+    [...this.observers, this.sent].forEach((observer) => observer.off());
   }
 
   openEdit(): void {
@@ -228,6 +236,10 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
   /** The event is gone. */
   private close(): void {
+    if (this.isClosed) {
+      return;
+    }
+    this.isClosed = true;
     this.domUtils.showToast('addon.calendar.eventcalendareventdeleted', true, 3000, undefined, false);
     void this.nav.remove(this);
   }

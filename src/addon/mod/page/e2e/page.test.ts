@@ -21,8 +21,8 @@ test('a page is downloaded and read offline with its pictures, and goes from the
   site.faults.set('file', { kind: 'drop' });
   await row.getByRole('button', { name: 'Download' }).click();
   await app.getByRole('button', { name: 'OK' }).click();
-  site.faults.clear();
   await row.getByRole('button', { name: 'Download' }).click();
+  site.faults.clear();
   await expect(row.getByText('On this device')).toBeVisible();
 
   // A picture that the site has replaced shows with the next refresh, though the text is the same.
