@@ -8,7 +8,8 @@ export default defineConfig({
   testMatch: ['src/**/e2e/**/*.test.ts', 'desktop/e2e/*.test.ts'],
   outputDir: 'test-results',
   fullyParallel: true,
-  workers: process.env['CI'] ? availableParallelism() : 2,
+  // Each has several processes of a browser. With more of them all become slower.
+  workers: process.env['CI'] ? Math.ceil(availableParallelism() * 0.75) : 2,
   // Only for what hangs: on a slow or busy machine everything takes several times as long.
   timeout: 180000,
   expect: { timeout: 45000 },

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { JSONReport, JSONReportSuite } from '@playwright/test/reporter';
 
 import { build, buildGallery } from './build';
-import { findChromium } from './chromium';
+import { findChromium, findShell } from './chromium';
 import { ROOT } from './files';
 import { lint, runQuietly } from './lint';
 import { buildShell } from './desktop';
@@ -44,6 +44,9 @@ function ensureChromium(): void {
   }
   if (!findChromium()) {
     throw new Error('The tests need Chromium: install it, or name an installed one in CHROMIUM.');
+  }
+  if (!findShell()) {
+    install('chromium-headless-shell');
   }
 }
 
