@@ -117,7 +117,6 @@ test('the application opens and saves when everything else has used up the devic
       async () => (await getUsage()).usageBreakdown.find(({ storageType }) => storageType === 'file_systems')!.usage,
     )
     .toBeGreaterThan(8000000);
-  await app.waitForFunction(() => !!navigator.serviceWorker.controller);
   const { usage } = await getUsage();
   await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: usage });
 
