@@ -48,7 +48,12 @@ beforeAll(async () => {
   services = createServices([
     {
       provide: CorePackagesProvider,
-      useValue: { origins: ['https://*.packages.example.org'], runsStored: true, prepareOffline: () => undefined },
+      useValue: {
+        origins: ['https://*.packages.example.org'],
+        runsStored: true,
+        prepareOffline: () => undefined,
+        preparedOffline: async () => undefined,
+      },
     },
   ]);
   useKeysAsTexts(services);

@@ -55,8 +55,8 @@ export class CorePackagesProvider {
   private readonly injector = inject(Injector);
   private readonly logger = inject(CoreLoggerProvider).getInstance('CorePackagesProvider');
 
-  /** Accounts whose packages can begin without a connection. */
-  private readonly prepared = new Set<string>();
+  /** By accounts: resolves once their packages can begin without a connection. */
+  private readonly prepared = new Map<string, Promise<void>>();
 
   /**
    * Without a connection packages only run where their origin has been opened before. Whoever brings one to the device
@@ -64,11 +64,16 @@ export class CorePackagesProvider {
    */
   prepareOffline(siteId: string): void {
     if (!isDevice() && this.runsStored && !this.prepared.has(siteId)) {
-      this.prepared.add(siteId);
-      this.getFrames()
+      const preparing = this.getFrames()
         .then((frames) => frames.prepareOffline(siteId))
         .catch((error) => this.logger.warn('Packages may not run offline', error));
+      this.prepared.set(siteId, preparing);
     }
+  }
+
+  /** What was downloaded a moment ago is ready only then. */
+  async preparedOffline(siteId: string): Promise<void> {
+    await this.prepared.get(siteId);
   }
 
   async getFrames(): Promise<CorePackageFrames> {

@@ -41,7 +41,12 @@ const use = (providers: Parameters<typeof createServices>[0] = []): void => {
   services = createServices([
     {
       provide: CorePackagesProvider,
-      useValue: { origins: ['https://*.packages.example.org'], runsStored: true, prepareOffline: () => undefined },
+      useValue: {
+        origins: ['https://*.packages.example.org'],
+        runsStored: true,
+        prepareOffline: () => undefined,
+        preparedOffline: async () => undefined,
+      },
     },
     ...providers,
   ]);

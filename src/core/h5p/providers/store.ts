@@ -112,6 +112,7 @@ export class CoreH5PStore {
     }
     try {
       await this.extractH5PFile(fileUrl, file, siteId);
+      await this.packages.preparedOffline(siteId);
 
       return true;
     } catch (error) {
