@@ -119,9 +119,9 @@ export class AddonCalendarSyncProvider extends CoreSyncBaseProvider<AddonCalenda
       : { name: toPlainText(work.original?.name ?? this.translate.instant('addon.calendar.calendarevent')) };
   }
 
-  /** Whether the site has deleted it since somebody was told of the last change. */
-  isDeleted(eventId: number, siteId: string): boolean {
-    return !!this.taken.get(`${siteId} ${eventId}`)?.deleted.includes(eventId);
+  /** Whether an event has gone with what the site has just taken: that of another one may concern the whole series. */
+  isDeletedWith(eventId: number, syncId: number | string, siteId: string): boolean {
+    return !!this.taken.get(`${siteId} ${syncId}`)?.deleted.includes(eventId);
   }
 
   private takeResult(eventId: number, siteId: string): Pick<AddonCalendarSyncResultRecord, 'events' | 'deleted'> {

@@ -33,7 +33,7 @@ import { AddonCalendarEventIconComponent } from '../../components/event-icon/eve
 import { AddonCalendarWaitingComponent } from '../../components/waiting/waiting';
 import { AddonCalendarProvider } from '../../providers/calendar';
 import { AddonCalendarOfflineProvider } from '../../providers/offline';
-import { type AddonCalendarSyncResultRecord, AddonCalendarSyncProvider } from '../../providers/sync';
+import { AddonCalendarSyncProvider } from '../../providers/sync';
 import { AddonCalendarTimes } from '../../providers/times';
 import type { AddonCalendarServerEvent } from '../../server';
 
@@ -126,13 +126,13 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   reminders: ShownReminder[] = [];
   syncIcon = 'sync';
 
-  private readonly observers = [AddonCalendarSyncProvider.AUTO_SYNCED, AddonCalendarSyncProvider.MANUAL_SYNCED].map(
-    (name) => this.events.on(name, (result) => this.checkSyncResult(result), this.event.siteId),
-  );
   /** A slow site may say so after the user has stopped waiting for it. */
   private readonly sent = this.events.on(
     CoreOfflineQueue.SENT,
-    () => this.sync.isDeleted(this.eventId, this.event.siteId) && this.close(),
+    ({ component, syncId }) =>
+      component === this.offline.component &&
+      this.sync.isDeletedWith(this.eventId, syncId, this.event.siteId) &&
+      this.close(),
     this.event.siteId,
   );
   private isClosed = false;
@@ -158,7 +158,7 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
   }
 
   ngOnDestroy(): void {
-    [...this.observers, this.sent].forEach((observer) => observer.off());
+    this.sent.off();
   }
 
   openEdit(): void {
@@ -226,12 +226,6 @@ export class AddonCalendarEventPage implements OnDestroy, OnInit {
 
   protected isPast({ at }: ShownReminder): boolean {
     return at <= this.timeUtils.timestamp();
-  }
-
-  private checkSyncResult({ deleted }: AddonCalendarSyncResultRecord): void {
-    if (deleted.includes(this.eventId)) {
-      this.close();
-    }
   }
 
   /** The event is gone. */
