@@ -17,7 +17,7 @@ export interface CoreFilterOptions {
 /** Does on the device what a filter of the server needs done there. Its name is that of the server's filter. */
 export interface CoreFilterHandler extends CoreDelegateHandler {
   /** Whether the text holds anything for the filter. It is asked for every text, so it has to be quick. */
-  concerns(text: string, options: CoreFilterOptions): boolean;
+  appliesTo(text: string, options: CoreFilterOptions): boolean;
   /** The text would stand there several times without it. */
   isAlwaysOn?: boolean;
   filter?(text: string, options: CoreFilterOptions): string | Promise<string>;
@@ -46,7 +46,7 @@ export class CoreFilterDelegate extends CoreDelegate<CoreFilterHandler> {
   /** The enabled handlers that have something to do in a text. */
   getHandlersFor(text: string, options: CoreFilterOptions): CoreFilterHandler[] {
     return Object.values(this.getEnabledHandlers()).filter(
-      (handler) => isWanted(handler, options) && handler.concerns(text, options),
+      (handler) => isWanted(handler, options) && handler.appliesTo(text, options),
     );
   }
 }

@@ -160,7 +160,7 @@ export class CoreCourseProvider {
 
       return { ...module };
     } catch (error) {
-      // Who has waited for a silent site doesn't wait for it again.
+      // After waiting for a silent site once, the user shouldn't have to wait a second time.
       const lastKnown = preSets.lastKnown || error instanceof CoreNetworkError;
       const sections =
         courseId && preSets.emergencyCache !== false && !isRefusal(error)
@@ -419,7 +419,7 @@ export class CoreCourseProvider {
   }
 }
 
-/** A module that was never asked for alone is known from its course. Rejects with the error where that isn't so either. */
+/** Looks for a module in the stored contents of its course. Rejects with the error when it isn't there. */
 function findStored(
   site: CoreSite,
   isMeant: (module: CoreCourseModuleRecord) => boolean,

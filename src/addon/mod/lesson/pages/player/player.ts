@@ -424,7 +424,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
     if (end || !result) {
       await this.showPlace(place);
     } else if (result.feedback) {
-      this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+      this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
       this.processData = this.helper.getProcessData(place, result);
       this.changed();
     } else {
@@ -497,7 +497,7 @@ export class AddonModLessonPlayerPage implements OnInit, OnDestroy {
 
   private async showPlace(place: AddonModLessonPlace): Promise<void> {
     const { access } = this.opening.value!;
-    this.clock.take({ timenow: place.timenow, endtime: place.retake.endtime });
+    this.clock.updateEnd({ timenow: place.timenow, endtime: place.retake.endtime });
     this.retake = place.retake.number;
     this.pageData = this.helper.getPageData(place);
     if (place.end) {
