@@ -164,7 +164,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     await Promise.all([this.contents.load(), options]);
     this.dataLoaded = true;
     if (this.downloadCourseEnabled) {
-      void this.download.follow(this.course.id);
+      void this.download.showStatusOf(this.course.id);
     }
     void this.checkUpdates();
     if (this.contents.value) {
@@ -211,7 +211,7 @@ export class CoreCourseSectionPage implements OnInit, OnDestroy {
     } catch (error) {
       this.domUtils.showErrorModalDefault(error, 'core.errordownloading', true);
     } finally {
-      void this.download.follow(this.course.id);
+      void this.download.showStatusOf(this.course.id);
       done?.();
     }
   }
