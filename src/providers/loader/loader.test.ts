@@ -18,7 +18,7 @@ const dialogs = () => vi.mocked(services.get(CoreDomUtilsProvider).showErrorModa
 
 beforeEach(() => {
   page = new CorePageVisibility();
-  page.set(true);
+  page.setShown(true);
   services = createServices([{ provide: CorePageVisibility, useValue: page }]);
   vi.spyOn(console, 'warn').mockReturnValue();
 });
@@ -44,7 +44,7 @@ describe('a loader', () => {
       services,
       () =>
         new CoreLoader<string, { order: string }>({
-          by: { order: 'newest' },
+          choices: { order: 'newest' },
           changesAt: () => changesAt,
           fetch: (load) => new Promise((answer, fail) => asked.push({ load, answer, fail })),
           isEmpty: (value) => !value,
@@ -71,9 +71,9 @@ describe('a loader', () => {
     const invalidate = vi.fn(async () => undefined);
     const options = { fetch, invalidate, reloadOnReturn: true, errorMessage: 'failed' };
     await inServices(services, () => new CoreLoader<string>(options)).load();
-    page.set(false);
+    page.setShown(false);
     expect(fetch).toHaveBeenCalledTimes(1);
-    page.set(true);
+    page.setShown(true);
     await settle();
 
     expect(invalidate).toHaveBeenCalledTimes(1);
@@ -124,13 +124,22 @@ describe('a loader', () => {
     await settle();
     void loader.choose({ order: 'unread' });
     void loader.choose({ order: 'name' });
-    expect(asked.map(({ load }) => load.by)).toEqual([{ order: 'oldest' }, { order: 'unread' }, { order: 'name' }]);
+    expect(asked.map(({ load }) => load.choices)).toEqual([
+      { order: 'oldest' },
+      { order: 'unread' },
+      { order: 'name' },
+    ]);
     expect(loader).toMatchObject({ loaded: false, value: undefined });
 
     asked[1].fail(new Error('No connection'));
     asked[2].fail(new Error('No connection'));
     await settle();
-    expect(loader).toMatchObject({ loaded: true, error: undefined, value: 'old ones first', by: { order: 'oldest' } });
+    expect(loader).toMatchObject({
+      loaded: true,
+      error: undefined,
+      value: 'old ones first',
+      choices: { order: 'oldest' },
+    });
     expect(dialogs()).toHaveBeenCalledTimes(1);
   });
 
@@ -158,11 +167,11 @@ describe('a loader', () => {
     changesAt = [new Date(2026, 5, 1, 23, 30).getTime() / 1000];
     const countWhile = async (minutes: number, isAway = false) => {
       if (isAway) {
-        page.set(false);
+        page.setShown(false);
       }
       await vi.advanceTimersByTimeAsync(minutes * 60000);
       if (isAway) {
-        page.set(true);
+        page.setShown(true);
       }
       const now = asked.splice(0);
       now.forEach(({ answer }) => answer('here'));
@@ -183,7 +192,7 @@ describe('a loader', () => {
     asked[0].answer('unread');
     await settle();
     void loader.reload();
-    loader.change(() => (loader.value = 'read'));
+    loader.changeAnswer(() => (loader.value = 'read'));
     asked[1].answer('unread');
     await settle();
     expect(loader.value).toBe('read');
@@ -251,12 +260,12 @@ describe('a loader', () => {
     void loader.load();
     asked[0].answer('here');
     await settle();
-    page.set(false);
+    page.setShown(false);
     void loader.reload(true);
     void loader.reload();
     expect(asked).toHaveLength(1);
 
-    page.set(true);
+    page.setShown(true);
     await settle();
     expect(asked).toHaveLength(2);
   });
@@ -303,8 +312,8 @@ describe('own work among what the site has said', () => {
       () =>
         new CoreLoader<string, unknown, string>({
           fetch: () => new Promise((answer) => answers.push(answer)),
-          join: async (answer, { own }) =>
-            [answer, ...(await own(offline, 1)).map(({ work }) => (work as { text: string }).text)].join(),
+          addOwnWork: async (answer, { getItems }) =>
+            [answer, ...(await getItems(offline, 1)).map(({ work }) => (work as { text: string }).text)].join(),
           errorMessage: 'failed',
         }),
     );
@@ -341,7 +350,7 @@ describe('own work among what the site has said', () => {
   });
 
   it('is seen while its page is behind another one', async () => {
-    page.set(false);
+    page.setShown(false);
     items = [note('mine')];
     await tell(CoreOfflineTaken.CHANGED);
 
@@ -431,7 +440,7 @@ describe('a list', () => {
       () =>
         new CoreListLoader<number>({
           fetch,
-          join: async (part) => ({ ...part, items: [-2, -1, ...part.items] }),
+          addOwnWork: async (part) => ({ ...part, items: [-2, -1, ...part.items] }),
           id: (row) => row,
           pageSize: 20,
           errorMessage: 'failed',

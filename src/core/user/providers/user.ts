@@ -8,7 +8,7 @@ import { CoreTranslateProvider } from '@providers/translate';
 
 import type { CoreUserParticipantRecord, CoreUserRecord } from '../server';
 
-/** Gives the users of a site, and changes what is the user's own. */
+/** Reads the users of a site, and changes the current user's own data. */
 @Injectable({ providedIn: 'root' })
 export class CoreUserProvider {
   static readonly PARTICIPANTS_PER_PAGE = 50;
@@ -49,7 +49,7 @@ export class CoreUserProvider {
     const { user } = await site
       .read('core_user_get_profile', { userid: userId, courseid: courseId ?? 0 }, preSets)
       .catch((error) =>
-        // A profile that was seen in another course will do, but for the roles there.
+        // A profile from another course will do, except for the user's roles there.
         site.findInStoredAnswers(
           'core_user_get_profile',
           ({ user: known }) => (known?.id === userId ? { user: { ...known, roles: undefined } } : undefined),
@@ -111,7 +111,7 @@ export class CoreUserProvider {
       userid: userId,
       draftitemid: draftItemId,
     });
-    // The old one stands in whatever the site has said of the user.
+    // Any stored answer may hold the address of the old picture.
     await site.invalidateWsCache();
 
     return profileimageurl;

@@ -126,7 +126,9 @@ export class AddonModForumPostComponent {
       isprivatereply: false,
     });
     // The subject is there already.
-    void this.announcer.goTo(() => this.element.querySelector<HTMLElement>('core-rich-text-editor [role="textbox"]'));
+    void this.announcer.moveFocusTo(() =>
+      this.element.querySelector<HTMLElement>('core-rich-text-editor [role="textbox"]'),
+    );
   }
 
   /** Changes what the user has written, wherever it is by now. */
