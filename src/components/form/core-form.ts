@@ -2,6 +2,7 @@ import { DestroyRef, NgZone, inject } from '@angular/core';
 
 import type { CoreAttachment } from '@classes/attachment';
 import { type CoreWSError, isRefusal } from '@classes/errors';
+import type { CoreSiteWSPreSets } from '@classes/site';
 import { isSame, mergeVersions, replaceAt, valueAt } from '@classes/versions';
 import { CoreAppProvider } from '@providers/app';
 import { CoreEventsProvider } from '@providers/events';
@@ -34,8 +35,11 @@ export interface CoreFormOptions<Work extends object, Answer = any> extends Part
   saved?(answer: Answer | undefined, work: Work, localId: number): unknown;
   /** With `saved`: the user has given up what waited. Otherwise an empty form takes its place. */
   removed?(): void;
-  /** Whether the site takes it at all by now: asked when it has been refused. Otherwise the fields are locked. */
-  canStillSave?(): Promise<boolean>;
+  /**
+   * Whether the site takes it at all by now: asked when it has been refused. Otherwise, and when the site refuses even this,
+   * the fields are locked.
+   */
+  canStillSave?(asked: { work: Work; siteId: string; preSets: CoreSiteWSPreSets }): Promise<boolean>;
   /** How to show what somebody else has chosen meanwhile, where that isn't a text. */
   describe?(path: string, theirs: any): string | undefined;
   /** How long it stays open for the site's answer, in milliseconds. */
@@ -214,15 +218,16 @@ export class CoreForm<Work extends object, Answer = any> {
   }
 
   private async beginNow(start: CoreFormStart<Work>): Promise<void> {
-    this.isLocked = !!start.isLocked;
     const record = this.createRecord(start);
     if (this.is('editing', 'storing', 'sending') && this.record?.isAbout(record)) {
       this.mergeServerChange(start);
+      this.lockFor(start);
 
       return;
     }
     const leaving = this.leaveRecord();
     this.record = record;
+    this.isLocked = !!start.isLocked;
     this.showAsSaved(record.savedContent);
     await leaving;
     const stored = await this.readStored(record);
@@ -239,7 +244,17 @@ export class CoreForm<Work extends object, Answer = any> {
     if (!this.is('storing', 'sending')) {
       this.enter('editing');
     }
+    this.lockFor(start);
     this.holdItem();
+  }
+
+  /** Where the page doesn't know it, the site is asked about what it has refused. */
+  private lockFor({ isLocked }: CoreFormStart<Work>): void {
+    if (isLocked === undefined && this.record!.item?.isRefused) {
+      void this.lockIfOver();
+    } else {
+      this.isLocked = !!isLocked;
+    }
   }
 
   private async readStored(record: CoreFormRecord<Work>): Promise<CoreFormContent<Work> | undefined> {
@@ -517,8 +532,10 @@ export class CoreForm<Work extends object, Answer = any> {
   /** What the site has refused may be mended, unless it takes nothing any more. */
   private async lockIfOver(): Promise<void> {
     const { record } = this;
-    const canSave = await this.options.canStillSave?.().catch(() => true);
-    if (record === this.record) {
+    const canSave = await this.options
+      .canStillSave?.({ work: this.value, siteId: this.siteId, preSets: { getFromCache: false } })
+      .catch((error) => !isRefusal(error));
+    if (record === this.record && this.is('editing')) {
       this.isLocked = canSave === false;
     }
   }

@@ -53,6 +53,8 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
   readonly form = new CoreForm<AddonModSurveyWork>({
     offline: this.offline,
     saved: () => this.content.showOwn(),
+    canStillSave: async ({ work: { cmid }, siteId, preSets }) =>
+      !(await this.surveys.getSurvey(cmid, siteId, preSets)).surveydone,
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModSurveyRecord>({
@@ -70,6 +72,9 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
       this.questions = this.helper.formatQuestions(survey.questions);
       if (!survey.surveydone && !this.hasOffline) {
         void this.form.begin({ value: { cmid: this.module.id, name: survey.name, answers: {} } });
+      } else if (survey.surveydone) {
+        // The user may have answered on another device meanwhile.
+        this.form.lockOrEnd();
       }
       this.dataRetrieved.emit(survey);
     },
