@@ -100,7 +100,7 @@ export class AddonCalendarEditEventPage implements DoCheck, OnInit {
     asksBeforeLeaving: true,
     // A new one may still become the user's own.
     canStillSave: async ({ work: { eventid }, siteId, preSets }) =>
-      eventid < 0 || (await this.calendar.getEvent(eventid, siteId, preSets)).canedit,
+      eventid < 0 || (await this.calendar.readEvent(eventid, siteId, preSets)).canedit,
   });
 
   readonly content = new CoreLoader<EditContent>({

@@ -42,7 +42,7 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
 
   survey?: AddonModSurveyRecord;
   questions: AddonModSurveyQuestionRecord[] = [];
-  /** What the site did not take. */
+  /** What the site did not take, once there is no form that shows it. */
   refused: CoreOfflineItem<AddonModSurveyWork>[] = [];
 
   protected override readonly sync = inject(AddonModSurveySyncProvider);
@@ -50,11 +50,11 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
   private readonly offline = inject(AddonModSurveyOfflineProvider);
   private readonly surveys = inject(AddonModSurveyProvider);
 
-  readonly form = new CoreForm<AddonModSurveyWork>({
+  readonly form: CoreForm<AddonModSurveyWork> = new CoreForm<AddonModSurveyWork>({
     offline: this.offline,
     saved: () => this.content.showOwn(),
-    canStillSave: async ({ work: { cmid }, siteId, preSets }) =>
-      !(await this.surveys.getSurvey(cmid, siteId, preSets)).surveydone,
+    // Nothing else could be written in another way.
+    canStillSave: async () => !!this.form.problem?.fields,
   });
 
   readonly content = new CoreLoader<Content, unknown, AddonModSurveyRecord>({
@@ -67,7 +67,7 @@ export class AddonModSurveyIndexComponent extends CoreCourseActivityIndexBaseCom
     invalidate: (siteId) => this.surveys.invalidateSurvey(this.module.id, siteId),
     show: ({ survey, items }) => {
       this.survey = survey;
-      this.refused = items.filter(({ isRefused }) => isRefused);
+      this.refused = items.filter(({ isRefused }) => isRefused && survey.surveydone);
       this.hasOffline = items.some(isWaiting);
       this.questions = this.helper.formatQuestions(survey.questions);
       if (!survey.surveydone && !this.hasOffline) {
