@@ -155,8 +155,12 @@ export class CoreCourseProvider {
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
 
+    const place = { cmid: moduleId };
+    const isMeant = ({ id }: CoreCourseModuleRecord): boolean => id === moduleId;
     try {
-      const { module } = await site.read('core_course_get_module', { cmid: moduleId }, preSets);
+      const { module } = await site.readOrFind('core_course_get_module', place, preSets, () =>
+        findModule(site, isMeant),
+      );
 
       return { ...module };
     } catch (error) {
@@ -166,9 +170,12 @@ export class CoreCourseProvider {
         courseId && preSets.emergencyCache !== false && !isRefusal(error)
           ? await this.getSections(courseId, false, false, site.getId(), { ...preSets, lastKnown }).catch(() => [])
           : [];
-      const module = sections.flatMap(({ modules }) => modules).find(({ id }) => id === moduleId);
+      const module = sections.flatMap(({ modules }) => modules).find(isMeant);
+      if (!module) {
+        throw error;
+      }
 
-      return module ?? findStored(site, ({ id }) => id === moduleId, preSets, error);
+      return module;
     }
   }
 
@@ -207,13 +214,12 @@ export class CoreCourseProvider {
     preSets: CoreSiteWSPreSets = {},
   ): Promise<CoreCourseModuleRecord> {
     const site = await this.sites.getSite(siteId);
-    try {
-      const { module } = await site.read('core_course_get_module_by_instance', { modname, instance }, preSets);
+    const place = { modname, instance };
+    const { module } = await site.readOrFind('core_course_get_module_by_instance', place, preSets, () =>
+      findModule(site, (candidate) => candidate.modname === modname && candidate.instance === instance),
+    );
 
-      return { ...module };
-    } catch (error) {
-      return findStored(site, (module) => module.modname === modname && module.instance === instance, preSets, error);
-    }
+    return { ...module };
   }
 
   /**
@@ -419,19 +425,16 @@ export class CoreCourseProvider {
   }
 }
 
-/** A module that was never asked for alone is known from its course. Rejects with the error where that isn't so either. */
-function findStored(
+/** A module that was never asked for alone is known from its course. */
+async function findModule(
   site: CoreSite,
   isMeant: (module: CoreCourseModuleRecord) => boolean,
-  preSets: CoreSiteWSPreSets,
-  error: unknown,
-): Promise<CoreCourseModuleRecord> {
-  return site.findInStoredAnswers(
-    'core_course_get_contents',
-    ({ sections }) => sections.flatMap(({ modules = [] }) => modules).find(isMeant),
-    preSets,
-    error,
+): Promise<{ module: CoreCourseModuleRecord } | undefined> {
+  const module = await site.findInStoredAnswers('core_course_get_contents', ({ sections }) =>
+    sections.flatMap(({ modules = [] }) => modules).find(isMeant),
   );
+
+  return module && { module };
 }
 
 type Mark = CoreOfflineItem<CoreCourseOfflineCompletion>;
